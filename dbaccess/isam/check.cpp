@@ -57,6 +57,7 @@ struct tree_check {
                     return fail("is out of order in " + name);
                 low = entry;
             }
+            if (level == 0 && !check_record(entry)) return false;
             const std::uint8_t* next = level > 0 && number + 1 < count ? entry + size : high;
             if (level > 0 && !check_page(get_be32(entry + length), level - 1, low, next)) return false;
         }

@@ -25,8 +25,9 @@ static int commit_keys(file_change& change, std::vector<index_key> keys, const s
 }
 
 static bool find_trees(const page_view& view, std::vector<tree>& trees) {
-    for (const index_key& key : view.file->keys)
-        if (!find_tree(view, static_cast<int>(trees.size()) + 1, key.length, trees.emplace_back()))
+    trees.resize(view.file->keys.size());
+    for (std::size_t number = 0; number < trees.size(); number++)
+        if (!find_tree(view, static_cast<int>(number) + 1, view.file->keys[number].length, trees[number]))
             return false;
     return true;
 }

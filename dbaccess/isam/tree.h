@@ -7,10 +7,10 @@
 #include "dbaccess/isam/pages.h"
 
 struct tree {
-    int number;  // in page 1: 0 free record numbers, 1... the keys
-    std::uint32_t root;
-    int levels;  // 0: empty
-    int key_length;
+    int number = 0;  // in page 1: 0 free record numbers, 1... the keys
+    std::uint32_t root = 0;
+    int levels = 0;  // 0: empty
+    int key_length = 0;
 };
 
 // From the root to an entry of a leaf. The pointer into the leaf is good as long as the view is valid.

@@ -142,8 +142,9 @@ bool join_neighbour(file_change& change, const tree& tree, const tree_path& path
 // The root shrinks: an empty one goes, one with a single child makes way for it.
 void settle_root(file_change& change, tree tree) {
     while (tree.levels > 0 && change.error == 0) {
+        int count = load16(find_page(change.view, tree.root) + node_page::count);
+        if (count > 1 || (count == 1 && tree.levels == 1)) return;
         node root = wrap(alter_page(change, tree.root), tree.levels - 1, tree.key_length);
-        if (root.count > 1 || (root.count == 1 && tree.levels == 1)) return;
         std::uint32_t child = root.count == 1 ? get_be32(root.entry(0) + tree.key_length + 4) : 0;
         free_page(change, tree.root);
         tree.levels = root.count == 1 ? tree.levels - 1 : 0;
