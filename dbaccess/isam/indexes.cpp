@@ -63,13 +63,16 @@ static void collect_pages(const page_view& view, const tree& tree, std::uint32_t
         collect_pages(view, tree, get_be32(child), level - 1, pages);
 }
 
-// Pages are freed after the index is gone. Should the process die meanwhile, bcheck finds the rest.
-static void free_pages(isam_file& file, const std::vector<std::uint32_t>& pages) {
-    for (std::size_t from = 0; from < pages.size(); from += journal_pages / 2) {
+constexpr std::size_t pages_at_once = journal_pages - 8;
+
+// The pages of a large index are freed after it is gone. Should the process die meanwhile, bcheck finds the
+// rest.
+static void free_pages(isam_file& file, std::vector<std::uint32_t>& pages) {
+    while (!pages.empty()) {
         file_change change;
         if (begin_change(file, change) != 0) return;
-        for (std::size_t at = from; at < std::min(pages.size(), from + journal_pages / 2); at++)
-            free_page(change, pages[at]);
+        for (std::size_t count = 0; count < pages_at_once && !pages.empty(); count++, pages.pop_back())
+            free_page(change, pages.back());
         if (commit_change(change) != 0) return;
     }
 }
@@ -88,6 +91,10 @@ static int remove_index(isam_file& file, int number) {
     std::vector<index_key> keys = file.keys;
     keys.erase(keys.begin() + number - 1);
     trees.erase(trees.begin() + number - 1);
+    if (pages.size() <= pages_at_once) {
+        for (std::uint32_t page : pages) free_page(change, page);
+        pages.clear();
+    }
     if (int error = commit_keys(change, keys, trees)) return error;
     forget_index(file, number);
     free_pages(file, pages);

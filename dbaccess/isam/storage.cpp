@@ -18,7 +18,8 @@ void storage_step() {
 
 // Counts a write; true when a test wants it to fail.
 static bool write_fails() {
-    long step = ++storage_test.steps;
+    storage_step();
+    long step = storage_test.steps;
     if (storage_test.fail_at == 0 || step < storage_test.fail_at ||
         step >= storage_test.fail_at + storage_test.fail_for)
         return false;

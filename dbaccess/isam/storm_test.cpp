@@ -121,7 +121,7 @@ int kill_at_random(std::mt19937& random, std::vector<pid_t>& children, double se
         clock_type::now() + std::chrono::microseconds(static_cast<long>(seconds * 1e6));
     int kills = 0;
     for (; clock_type::now() < end && broken == 0; kills++) {
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 8000));
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
         std::size_t victim = random() % children.size();
         kill(children[victim], SIGKILL);
         wait_for(children[victim]);
