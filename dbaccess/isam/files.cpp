@@ -174,8 +174,7 @@ static int put_in_order(isam_file& file, file_use use) {
         if (trusted) return sizes ? 0 : ISERR_FORMAT;
         if (sizes && verify_indexes(file, {})) return 0;
     }
-    int duplicates = 0;
-    return rebuild_indexes(file, {}, duplicates);
+    return rebuild_indexes(file);
 }
 
 // Without the right to write, the control file can only be watched.

@@ -14,6 +14,7 @@ storage_fault storage_test;
 
 void storage_step() {
     if (++storage_test.steps == storage_test.die_at) kill(getpid(), SIGKILL);
+    if (storage_test.steps == storage_test.stop_at) kill(getpid(), SIGSTOP);
 }
 
 // Counts a write; true when a test wants it to fail.
