@@ -101,11 +101,11 @@ TEST_F(sessions, a_record_taken_by_another_terminal_ends_the_program) {
     EXPECT_EQ(table(), record(1, "/dev/tty8"));
 }
 
-TEST_F(sessions, many_at_once_leave_a_whole_table) {
-    constexpr int count = 200;
+// Runs many sessions at the same time.
+static void start_and_end(int count, std::string (*terminal)(int)) {
     for (int i = 0; i < count; ++i) {
         if (fork() == 0) {
-            set_utab_tty("/dev/pts/" + std::to_string(i));
+            set_utab_tty(terminal(i));
             const bool good = zor_utab("prog", "/") == 0;
             end_utab();
             _exit(good ? 0 : 1);
@@ -113,9 +113,20 @@ TEST_F(sessions, many_at_once_leave_a_whole_table) {
     }
     int status;
     while (wait(&status) > 0) EXPECT_EQ(status, 0);
+}
+
+TEST_F(sessions, many_at_once_leave_a_whole_table) {
+    constexpr int count = 200;
+    start_and_end(count, [](int i) { return "/dev/pts/" + std::to_string(i); });
     ASSERT_EQ(table().size(), std::size_t{count * utab_bytes});
     for (std::size_t slot = 0; slot < count; ++slot) {
         EXPECT_EQ(entry(slot).pid, 0);
         EXPECT_EQ(entry(slot).program, "prog");
     }
+}
+
+TEST_F(sessions, many_on_one_terminal_leave_its_record_free) {
+    start_and_end(200, [](int) { return std::string("/dev/tty7"); });
+    ASSERT_EQ(table().size(), std::size_t{utab_bytes});
+    EXPECT_EQ(entry(0).pid, 0);
 }
