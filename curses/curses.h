@@ -162,7 +162,7 @@ void savetty();
 void resetty();
 void def_prog_mode();
 void reset_prog_mode();
-void def_shell_mode();
+void def_shell_mode();  // the modes of the shell are those that savetty kept
 inline void saveterm() {
     def_prog_mode();
 }
