@@ -19,3 +19,6 @@ endfunction()
 add_executable(window_demo window_demo.cpp)
 target_link_libraries(window_demo PRIVATE curses)
 screen_test(terminal_test window_demo)
+
+add_executable(field_demo field_demo.cpp)
+target_link_libraries(field_demo PRIVATE display)
