@@ -87,7 +87,7 @@ struct expansion {
     }
 
     void command(char code) {
-        bool variable = peek() >= 'a' && peek() <= 'z';
+        std::size_t variable = static_cast<unsigned char>(peek()) - std::size_t{'a'};
         switch (code) {
             case 'd': output += std::to_string(pop()); return;
             case 'c': {
@@ -102,9 +102,9 @@ struct expansion {
                 return;
             case 'P':
             case 'g':
-                if (!variable) break;
-                if (code == 'P') variables[peek() - 'a'] = static_cast<int>(pop());
-                if (code == 'g') push(variables[peek() - 'a']);
+                if (variable >= variables.size()) break;
+                if (code == 'P') variables[variable] = static_cast<int>(pop());
+                if (code == 'g') push(variables[variable]);
                 skip();
                 return;
             case '\'':
