@@ -1,216 +1,172 @@
-// Moves the terminal's cursor with the fewest bytes: by its address, or by steps from where it is, which
-// include sending the characters that it passes once more.
+// Moves the terminal's cursor with the fewest bytes: by its address, or by steps from where it is or from a
+// corner. Sending the characters that the cursor passes once more is a step like any other.
 #include <algorithm>
-#include <cstring>
 
 #include "curses/internal.h"
 
 namespace {
 
-int tty_row, tty_col;    // where the terminal's cursor is
-int dest_row, dest_col;  // where it must go
-bool plod_counting;
-int plod_budget;
+struct position {
+    int row, col;
+};
 
-int plodput(int character) {
-    if (plod_counting) {
-        plod_budget--;
+// Bytes that move the cursor, and where they leave it.
+struct path {
+    std::string bytes;
+    position at;
+    bool possible = true;
+};
+
+// The bytes of a capability as they are sent, padding included.
+std::string sent(const char* capability) {
+    static std::string bytes;
+    bytes.clear();
+    tputs(capability, 1, [](int character) {
+        bytes += static_cast<char>(character);
         return character;
+    });
+    return bytes;
+}
+
+// The shortest of the ways that the terminal offers.
+struct shortest {
+    std::string bytes;
+    bool found = false;
+
+    void offer(const std::string& way) {
+        if (!found || way.size() < bytes.size()) bytes = way;
+        found = true;
     }
-    return _putchar(character);
-}
-
-// Sends a capability or, while counting, takes its length from the budget.
-void step(const char* capability) {
-    tputs(capability, 1, plodput);
-}
-
-void newline() {
-    const char* nel = cur_term->str("nel");
-    if (nel) {
-        step(nel);
-    } else {
-        plodput('\n');
+    void offer(const char* capability, std::initializer_list<int> parameters) {
+        if (capability) offer(sent(tparm(capability, parameters).c_str()));
     }
-    if (nel || newline_returns()) tty_col = 0;
-}
-
-void carriage_return() {
-    const char* cr = cur_term->str("cr");
-    step(cr ? cr : "\r");
-    tty_col = 0;
-}
-
-// Chooses the corner to start from when a corner is nearer than the cursor. False: there is no way up.
-bool start_from_corner() {
-    const char* up = cur_term->str("cuu1");
-    const char* home = cur_term->str("home");
-    if (!home) return dest_row >= tty_row || up;
-    int from_left = dest_col, from_cursor;
-    if (dest_col >= tty_col) {
-        from_cursor = dest_col - tty_col;
-    } else if (tty_col - dest_col <= from_left) {
-        from_cursor = from_left = tty_col - dest_col;
-    } else {
-        from_cursor = from_left + 1;
+    void offer_repeated(const char* capability, int count) {
+        if (!capability) return;
+        std::string one = sent(capability), all;
+        for (; count > 0; count--) all += one;
+        offer(all);
     }
-    from_cursor += std::abs(tty_row - dest_row);
-    const char* lower_left = cur_term->str("ll");
-    int above_last = LINES - 1 - dest_row;
-    if (from_left + dest_row < from_cursor || (dest_row < tty_row && !up)) {
-        step(home);
-        tty_row = tty_col = 0;
-    } else if (lower_left && from_left + above_last + 2 < from_cursor && (above_last <= 0 || up)) {
-        step(lower_left);
-        tty_row = LINES - 1;
-        tty_col = 0;
-    }
-    return true;
-}
+};
 
-bool within_budget() {
-    return !plod_counting || plod_budget > 0;
-}
-
-void move_down() {
-    const char* down = cur_term->str("cud");
-    if (down && dest_row - tty_row > 4) {
-        step(tparm(down, {dest_row - tty_row}).c_str());
-        tty_row = dest_row;
-    }
-    for (; tty_row < dest_row && within_budget(); tty_row++) newline();
-}
-
-void move_up() {
-    const char* up = cur_term->str("cuu");
-    if (up && tty_row - dest_row > 1) {
-        step(tparm(up, {tty_row - dest_row}).c_str());
-        tty_row = dest_row;
-    }
-    for (; tty_row > dest_row && within_budget(); tty_row--) step(cur_term->str("cuu1"));
-}
-
-// True when sending the character under the cursor again leaves the screen as it is.
 bool can_resend(cell character) {
     if (_character_output != character_output::raw && (character & 0x80)) return false;
-    return _win && (character & _avail_attrs & A_ATTRIBUTES) == curscr->attrs;
+    return looks_same(character);
 }
 
-void move_right() {
-    const char* right = cur_term->str("cuf");
-    if (right && dest_col - tty_col > 1) {
-        std::string steps = tparm(right, {dest_col - tty_col});
-        const cell* line = curscr->line[tty_row];
-        bool resend = dest_col - tty_col <= static_cast<int>(steps.size()) && dest_col <= curscr->cols &&
-                      std::all_of(line + tty_col, line + dest_col, can_resend);
-        if (!resend) {
-            step(steps.c_str());
-            tty_col = dest_col;
-        }
-    }
-    for (; tty_col < dest_col && within_budget(); tty_col++) {
-        cell under =
-            tty_row < curscr->lines && tty_col < curscr->cols ? curscr->line[tty_row][tty_col] : BLANK;
-        const char* one = cur_term->str("cuf1");
-        if (one && !can_resend(under)) {
-            step(one);
-        } else if (plod_counting) {
-            plod_budget--;
-        } else {
-            put_character(under);
-        }
-    }
+std::string characters(int row, int from, int to) {
+    std::string text;
+    for (int col = from; col < to; col++) text += static_cast<char>(curscr->line[row][col] & A_CHARTEXT);
+    return text;
 }
 
-// Moves by steps. With a budget above 0 it only counts and gives what the steps leave of it; 0 sends them.
-// -1: the destination can't be reached.
-int plod(int budget) {
-    int start_row = tty_row, start_col = tty_col;
-    plod_counting = budget > 0;
-    plod_budget = budget;
-    if (!start_from_corner()) {
-        plod_counting = false;
-        return -1;
+void move_down(path& way, int row) {
+    int distance = row - way.at.row;
+    shortest down;
+    down.offer(cur_term->str("cud"), {distance});
+    down.offer(cur_term->str("vpa"), {row});
+    bool newlines_return = newline_returns() && way.at.col > 0;
+    if (!newlines_return || !down.found) {
+        down.offer_repeated("\n", distance);
+        if (newlines_return) way.at.col = 0;
     }
-    if (tty_col - dest_col > dest_col + 1 && (newline_returns() || dest_row <= tty_row)) carriage_return();
-    move_down();
-    for (; tty_col > dest_col && within_budget(); tty_col--) plodput('\b');
-    move_up();
-    move_right();
-    if (plod_counting) {
-        tty_row = start_row;
-        tty_col = start_col;
+    way.bytes += down.bytes;
+    way.at.row = row;
+}
+
+void move_up(path& way, int row) {
+    shortest up;
+    up.offer_repeated(cur_term->str("cuu1"), way.at.row - row);
+    up.offer(cur_term->str("cuu"), {way.at.row - row});
+    up.offer(cur_term->str("vpa"), {row});
+    way.possible = up.found;
+    way.bytes += up.bytes;
+    way.at.row = row;
+}
+
+void move_left(path& way, int col) {
+    shortest left;
+    left.offer_repeated("\b", way.at.col - col);
+    left.offer(cur_term->str("cub"), {way.at.col - col});
+    left.offer(cur_term->str("hpa"), {col});
+    way.bytes += left.bytes;
+    way.at.col = col;
+}
+
+void move_right(path& way, int col) {
+    int distance = col - way.at.col;
+    shortest right;
+    right.offer_repeated(cur_term->str("cuf1"), distance);
+    right.offer(cur_term->str("cuf"), {distance});
+    right.offer(cur_term->str("hpa"), {col});
+    // Outside a refresh others may have written on the screen. A terminal that only prints has no other way.
+    const cell* line = curscr->line[way.at.row];
+    bool same_look = _win && std::all_of(line + way.at.col, line + col, can_resend);
+    if (same_look || !right.found) right.offer(characters(way.at.row, way.at.col, col));
+    way.bytes += right.bytes;
+    way.at.col = col;
+}
+
+path steps(path way, position to) {
+    if (way.at.row < to.row) move_down(way, to.row);
+    if (way.at.row > to.row) move_up(way, to.row);
+    if (way.at.col > to.col) move_left(way, to.col);
+    if (way.at.col < to.col) move_right(way, to.col);
+    return way;
+}
+
+// The cheapest way. Nothing is found only when the terminal can't move up.
+shortest way_to(position from, position to) {
+    const char* cr = cur_term->str("cr");
+    std::vector<path> starts{{"", from}, {sent(cr ? cr : "\r"), {from.row, 0}}};
+    if (const char* home = cur_term->str("home")) starts.push_back({sent(home), {0, 0}});
+    if (const char* lower_left = cur_term->str("ll")) starts.push_back({sent(lower_left), {LINES - 1, 0}});
+    shortest best;
+    best.offer(cur_term->str("cup"), {to.row, to.col});
+    for (const path& start : starts) {
+        path way = steps(start, to);
+        if (way.possible) best.offer(way.bytes);
     }
-    plod_counting = false;
-    return plod_budget;
+    return best;
+}
+
+void send(std::string_view bytes) {
+    for (unsigned char byte : bytes) _putchar(byte);
 }
 
 // The cursor stands behind the last column: the terminal has wrapped, or is made to.
-void leave_margin(int cols, int lines) {
-    int wrapped = (tty_col + 1) / cols;
-    tty_row += wrapped;
-    tty_col %= cols;
+void leave_margin(position& from, position& to, int cols, int lines) {
+    int wrapped = (from.col + 1) / cols;
+    from.row += wrapped;
+    from.col %= cols;
     if (!cur_term->flag("am")) {
-        while (wrapped-- > 0) {
-            if (!newline_returns()) carriage_return();
-            newline();
-        }
-        tty_col = 0;
+        for (; wrapped > 0; wrapped--) send("\r\n");
+        from.col = 0;
     }
-    if (tty_row > lines - 1) {
-        dest_row -= tty_row - (lines - 1);
-        tty_row = lines - 1;
+    if (from.row > lines - 1) {
+        to.row -= from.row - (lines - 1);
+        from.row = lines - 1;
     }
 }
 
-void fgoto();
-
-// A destination below the last line: newlines on the last line scroll the screen.
-void scroll_to_destination(int lines) {
-    int wanted = dest_row;
-    dest_row = lines - 1;
-    if (tty_row < lines - 1) {
-        int col = dest_col;
-        if (newline_returns() && !cur_term->str("cup")) dest_col = 0;
-        fgoto();
-        dest_col = col;
-    }
-    for (; wanted >= lines; wanted--) newline();
-}
-
-void fgoto() {
+void fgoto(position from, position to) {
     int cols = screen_cols(), lines = screen_lines();
-    if (dest_col >= cols) {
-        dest_row += dest_col / cols;
-        dest_col %= cols;
+    to.row += to.col / cols;
+    to.col %= cols;
+    if (from.col >= cols) leave_margin(from, to, cols, lines);
+    if (to.row >= lines) {
+        // Below the last line: newlines there scroll the screen.
+        fgoto(from, {lines - 1, 0});
+        for (; to.row >= lines; to.row--) send("\n");
+        from = {lines - 1, 0};
     }
-    plod_counting = false;
-    if (tty_col >= cols) leave_margin(cols, lines);
-    if (dest_row >= lines) scroll_to_destination(lines);
-    const char* address = cur_term->str("cup");
-    if (dest_row < tty_row && !address && !cur_term->str("cuu1") && !cur_term->str("home"))
-        dest_row = tty_row;
-    if (address) {
-        std::string bytes = tparm(address, {dest_row, dest_col});
-        if (plod(static_cast<int>(bytes.size())) > 0) {
-            plod(0);
-        } else {
-            tputs(bytes.c_str(), 1, _putchar);
-        }
-    } else {
-        plod(0);
-    }
-    tty_row = dest_row;
-    tty_col = dest_col;
+    shortest way = way_to(from, to);
+    if (!way.found) way = way_to(from, {from.row, to.col});
+    send(way.bytes);
 }
 
 }  // namespace
 
 void mvcur(int from_row, int from_col, int to_row, int to_col) {
-    if (!cur_term || to_row < 0 || to_col < 0) return;
-    tty_row = from_row;
-    tty_col = from_col;
-    dest_row = to_row;
-    dest_col = to_col;
-    fgoto();
+    if (!cur_term || !curscr || to_row < 0 || to_col < 0) return;
+    fgoto({from_row, from_col}, {to_row, to_col});
 }

@@ -13,8 +13,15 @@ extern character_output _character_output;
 // The terminal no longer shows what curscr says: it was given away or has just been started.
 extern bool _screen_lost;
 
+void move_terminal_cursor(int row, int col);
+void settle_cursor();  // sends the cursor where the last refresh has left it
+
 void put_string(const char* capability);  // null sends nothing
 void put_character(cell character);       // a cell's character, in the terminal's own encoding
+
+// A blank looks the same with these attributes as without.
+constexpr int unseen_on_blanks = A_ALTCHARSET | A_BOLD | A_DIM | A_BLINK;
+bool looks_same(cell character);  // with the attributes that are on now
 
 inline int screen_cols() {
     return _are_wide ? WCOLS : COLS;

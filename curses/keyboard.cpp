@@ -192,6 +192,7 @@ void keypad(WINDOW* window, bool on) {
 
 int wgetch(WINDOW* window) {
     if (_batched) return 0;
+    settle_cursor();
     bool set_raw = _echoit && !_rawmode;
     if (set_raw) raw();
     int key = read_key(window);

@@ -46,14 +46,31 @@ bool is_on(int attribute) {
     return curscr->attrs & attribute;
 }
 
-// Without `sgr` one attribute at a time can be shown.
-const char* single_attribute(int attrs) {
-    if ((attrs & A_ALTCHARSET) && cur_term->str("smacs")) return cur_term->str("smacs");
-    if ((attrs & A_UNDERLINE) && cur_term->str("smul")) return cur_term->str("smul");
-    if ((attrs & A_REVERSE) && cur_term->str("rev")) return cur_term->str("rev");
-    if ((attrs & A_BLINK) && cur_term->str("blink")) return cur_term->str("blink");
-    if ((attrs & A_BOLD) && cur_term->str("bold")) return cur_term->str("bold");
-    return (attrs & A_DIM) ? cur_term->str("dim") : nullptr;
+struct attribute_string {
+    cell attribute;
+    capability<string_names> on;
+};
+
+// In the order in which they are taken where only one can be shown.
+constexpr attribute_string attribute_strings[] = {
+    {A_ALTCHARSET, "smacs"}, {A_UNDERLINE, "smul"}, {A_REVERSE, "rev"},
+    {A_BLINK, "blink"},      {A_BOLD, "bold"},      {A_DIM, "dim"},
+};
+
+// Sends the first string that turns one of the attributes on.
+bool put_single_attribute(int attrs) {
+    for (auto& entry : attribute_strings) {
+        if (!(attrs & entry.attribute) || !cur_term->str(entry.on)) continue;
+        put_string(cur_term->str(entry.on));
+        return true;
+    }
+    return false;
+}
+
+// One attribute more than now has a shorter string than `sgr`.
+bool put_one_more(int attrs) {
+    int changed = attrs ^ curscr->attrs;
+    return (attrs & changed) == changed && (changed & (changed - 1)) == 0 && put_single_attribute(changed);
 }
 
 }  // namespace
@@ -95,31 +112,48 @@ void multi_putchar(int character) {
     pending_count = next ? 1 : 0;
 }
 
+bool looks_same(cell character) {
+    int different = (character & _avail_attrs & A_ATTRIBUTES) ^ curscr->attrs;
+    bool blank = (character & A_CHARTEXT) == ' ' && !_draw_data_borders;
+    return !(blank ? different & ~unseen_on_blanks : different);
+}
+
 void put_string(const char* capability) {
     tputs(capability, 1, _putchar);
 }
 
 void _attron(int attrs) {
     attrs &= _avail_attrs;
+    if (attrs == curscr->attrs) return;
     if (!attrs) return _attroff();
-    if (is_on(A_ALTCHARSET) && !(attrs & A_ALTCHARSET)) _attroff();
-    if (const char* sgr = cur_term->str("sgr")) {
+    const char* sgr = cur_term->str("sgr");
+    if (is_on(A_ALTCHARSET) && !(attrs & A_ALTCHARSET)) {
+        if (const char* rmacs = sgr ? cur_term->str("rmacs") : nullptr) {
+            put_string(rmacs);
+            curscr->attrs &= ~A_ALTCHARSET;
+        } else {
+            _attroff();
+        }
+    }
+    if (attrs == curscr->attrs) return;
+    if (!sgr) {
+        put_single_attribute(attrs);
+    } else if (!put_one_more(attrs)) {
         auto on = [attrs](int attribute) { return (attrs & attribute) != 0; };
         put_string(tparm(sgr, {0, on(A_UNDERLINE), on(A_REVERSE), on(A_BLINK), on(A_LEFT_BORDER), on(A_BOLD),
                                on(A_DIM), on(A_DATA_AREA), on(A_ALTCHARSET)})
                        .c_str());
-    } else {
-        put_string(single_attribute(attrs));
     }
     curscr->attrs = static_cast<std::uint16_t>(attrs);
 }
 
 void _attroff() {
     if (!curscr || !curscr->attrs) return;
-    if (const char* all = cur_term->str("sgr0")) {
-        put_string(all);
-    } else if (is_on(A_ALTCHARSET) && cur_term->str("rmacs")) {
+    const char* sgr0 = cur_term->str("sgr0");
+    if (is_on(A_ALTCHARSET) && cur_term->str("rmacs") && (!sgr0 || curscr->attrs == A_ALTCHARSET)) {
         put_string(cur_term->str("rmacs"));
+    } else if (sgr0) {
+        put_string(sgr0);
     } else if (is_on(A_UNDERLINE) && cur_term->str("rmul")) {
         put_string(cur_term->str("rmul"));
     } else if (is_on(A_REVERSE)) {

@@ -14,8 +14,9 @@ bool _screen_lost = false;
 
 namespace {
 
-// Where the terminal's cursor is while a window is being refreshed.
-int last_row, last_col;
+// Where the terminal's cursor is. curscr has the place where it belongs: it is sent there when a key is read,
+// so that the refreshes in between don't send it to and fro.
+int last_row = 0, last_col = 0;
 
 enum class outcome { done, stopped_at_corner };
 
@@ -82,7 +83,7 @@ bool clear_to_end(line_update& line, int col) {
     int spared = old_text - std::max(line.last_text, col - 1);
     line.last_text = -1;
     if (spared < static_cast<int>(std::strlen(el)) || old_text >= line.window->cols) return false;
-    _attroff();
+    if (!looks_same(BLANK)) _attroff();
     put_string(el);
     std::fill(line.shown + col, line.shown + old_text + 1, BLANK);
     return line.finished = true;
@@ -90,7 +91,7 @@ bool clear_to_end(line_update& line, int col) {
 
 void write_cell(line_update& line, int col) {
     cell character = line.from[col];
-    if ((character & _avail_attrs & A_ATTRIBUTES) != curscr->attrs) _attron(character & A_ATTRIBUTES);
+    if (!looks_same(character)) _attron(character & A_ATTRIBUTES);
     if (!line.redraw) line.shown[col] = character;
     multi_putchar(character);
     last_col++;
@@ -165,22 +166,20 @@ void reset_changes(WINDOW* window, int row) {
 }
 
 void place_cursor(WINDOW* window) {
-    if (window == curscr) {
-        go_to(curscr->cur_row, curscr->cur_col);
-    } else if (window->leave_ok) {
-        curscr->cur_row = static_cast<std::int16_t>(last_row);
-        curscr->cur_col = static_cast<std::int16_t>(last_col);
-        int row = last_row - window->beg_row, col = last_col - window->beg_col;
+    if (window == curscr) return;
+    int row = window->beg_row + window->cur_row;
+    int col = window->beg_col + window->cur_col - _curscr_offset;
+    if (window->leave_ok) {
+        row = last_row - window->beg_row;
+        col = last_col - window->beg_col;
         bool inside = row >= 0 && row < window->lines && col >= 0 && col < window->cols;
         window->cur_row = static_cast<std::int16_t>(inside ? row : 0);
         window->cur_col = static_cast<std::int16_t>(inside ? col : 0);
-    } else {
-        int row = window->beg_row + window->cur_row;
-        int col = window->beg_col + window->cur_col - _curscr_offset;
-        go_to(row, col);
-        curscr->cur_row = static_cast<std::int16_t>(row);
-        curscr->cur_col = static_cast<std::int16_t>(col);
+        row = last_row;
+        col = last_col;
     }
+    curscr->cur_row = static_cast<std::int16_t>(row);
+    curscr->cur_col = static_cast<std::int16_t>(col);
 }
 
 int refresh_lines(WINDOW* window, int lines) {
@@ -193,8 +192,6 @@ int refresh_lines(WINDOW* window, int lines) {
             wrefresh(curscr);
         }
     }
-    last_row = curscr->cur_row;
-    last_col = curscr->cur_col;
     _win = window;
     clear_terminal(window);
     int result = 1;
@@ -226,11 +223,31 @@ void domvcur(int from_row, int from_col, int to_row, int to_col) {
     mvcur(from_row, from_col, to_row, to_col);
 }
 
-void crefresh(int row, int col) {
-    if (_batched || !curscr) return;
-    domvcur(curscr->cur_row, curscr->cur_col, row, col);
+void move_terminal_cursor(int row, int col) {
+    go_to(row, col);
+}
+
+void record_cursor(int row, int col) {
+    last_row = row;
+    last_col = col;
     curscr->cur_row = static_cast<std::int16_t>(row);
     curscr->cur_col = static_cast<std::int16_t>(col);
+}
+
+void settle_cursor() {
+    if (_batched || _no_output || _endwin || !curscr) return;
+    if (last_row == curscr->cur_row && last_col == curscr->cur_col) return;
+    _win = curscr;
+    go_to(curscr->cur_row, curscr->cur_col);
+    _win = nullptr;
+    multi_putchar(0);
+    std::fflush(stdout);
+}
+
+void crefresh(int row, int col) {
+    if (_batched || !curscr) return;
+    go_to(row, col);
+    record_cursor(row, col);
     multi_putchar(0);
     std::fflush(stdout);
 }

@@ -20,9 +20,8 @@ void tmp_endwin() {
     // Drawing may be suppressed by now, but whoever uses the terminal next needs it in its own state.
     std::uint8_t suppressed = std::exchange(_no_output, 0);
     if (_endmove) {
-        mvcur(curscr->cur_row, curscr->cur_col, LINES - 1, 0);
-        curscr->cur_row = static_cast<std::int16_t>(LINES - 1);
-        curscr->cur_col = 0;
+        move_terminal_cursor(LINES - 1, 0);
+        record_cursor(LINES - 1, 0);
     }
     _attroff();
     _endwin = _screen_lost = true;

@@ -67,11 +67,7 @@ const di_back_end_operations di_character_back_end = {
             row = curscr->cur_row;
             col = curscr->cur_col;
         },
-    .set_terminal_cursor =
-        [](int row, int col) {
-            curscr->cur_row = static_cast<std::int16_t>(row);
-            curscr->cur_col = static_cast<std::int16_t>(col);
-        },
+    .set_terminal_cursor = record_cursor,
     .input_field = [](di_field* field, std::span<char> buffer, int length,
                       int) { return di_curses_input(field, buffer, length); },
     .input_grid_column = nullptr,

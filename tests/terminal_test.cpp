@@ -23,7 +23,7 @@ TEST_P(shipped_terminal, shows_texts_attributes_and_lines) {
     EXPECT_EQ(user.line(9).substr(0, 40), std::string(40, '='));
     for (int row = 0; row < 23; row++)
         EXPECT_EQ(user.find("|" + std::to_string(10000 + row).substr(1)), (terminal::position{row, 74}));
-    EXPECT_EQ(user.cursor(), (terminal::position{10, 0}));
+    user.wait_until([&] { return user.cursor() == terminal::position{10, 0}; }, "the cursor on line 10");
     user.type("q");
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_TRUE(user.echoes());
