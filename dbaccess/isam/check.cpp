@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "dbaccess/isam/files.h"
 #include "dbaccess/isam/tree.h"
 
 namespace {
@@ -104,6 +105,9 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     const std::uint8_t* meta = find_page(view, 1);
     std::uint32_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots);
     std::size_t stored = file.data.size / slot_size(file);
+    if (!head_is_sound(file, 0)) report("The head of the index file is damaged");
+    if (!head_is_sound(file, 2) || !head_is_sound(file, 3))
+        report("A copy of the key descriptions is damaged");
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;

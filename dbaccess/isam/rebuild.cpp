@@ -131,12 +131,8 @@ void put_tree(std::uint8_t* meta, int number, const built_tree& tree) {
 int mend_head(isam_file& file) {
     std::vector<std::uint8_t> pages = first_pages(file);
     for (std::size_t page : {0, 2, 3}) {
+        if (head_is_sound(file, page)) continue;
         std::span<const std::uint8_t> right = std::span(pages).subspan(page * page_size, page_size);
-        const std::uint8_t* found = file.index.bytes + page * page_size;
-        bool sound = page == 0 ? std::memcmp(right.data(), found, head_page::version) == 0 &&
-                                     std::memcmp(right.data() + 12, found + 12, 3) == 0
-                               : std::memcmp(right.data(), found, page_size) == 0;
-        if (sound) continue;
         if (int error = storage_write(file.index, page * page_size, right)) return error;
         if (int error = storage_sync(file.index)) return error;
     }
