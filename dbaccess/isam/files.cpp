@@ -85,7 +85,8 @@ static bool names_lead_here(const isam_file& file) {
 }
 
 static int read_head(isam_file& file, file_use use) {
-    if (int error = storage_map(file.index, file.index.size, false)) return error;
+    bool through_map = !file.only_readable && storage_keeps_promises(file.index);
+    if (int error = storage_map(file.index, file.index.size, through_map)) return error;
     if (int error = storage_map(file.data, file.data.size, false)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
     if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
