@@ -124,7 +124,7 @@ int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_
 
 bool storage_keeps_promises(const mapped_file& file) {
     struct statfs system;
-    return fstatfs(file.descriptor, &system) == 0 &&
+    return statfs(file.path.c_str(), &system) == 0 &&
            (system.f_type == EXT4_SUPER_MAGIC || system.f_type == TMPFS_MAGIC);
 }
 
