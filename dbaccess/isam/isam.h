@@ -1,0 +1,122 @@
+// Indexed files: fixed-length records in PATH.dat, reachable by number and in the order of up to 16 keys
+// whose trees stand in PATH.idx, shared by any number of processes. This is the whole call interface.
+//
+// Calls return 0 (isopen and isbuild: a handle) or -1, and always set `iserrno`: 0 after success, else a
+// system error below 100 or one of the ISAM numbers below. A failed call changes neither the file, nor the
+// caller's record, nor the place of the handle. No call waits for a record lock: the caller does.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+enum {                      // errors, beside the system's 2, 13, 17, 24, 28...
+    ISERR_DUPLICATE = 100,  // the value stands in a unique key already
+    ISERR_NOT_OPEN = 101,   // no such handle, or a change through a handle opened for input
+    ISERR_ARGUMENT = 102,
+    ISERR_KEY = 103,  // key description: wrong, unknown, or longer than the kit can hold
+    ISERR_TOO_MANY_FILES = 104,
+    ISERR_FORMAT = 105,
+    ISERR_LOCKED = 107,       // the record or file is locked by another process
+    ISERR_KEY_EXISTS = 108,   // isaddindex: the file has that key
+    ISERR_PRIMARY_KEY = 109,  // isdelindex: the first key stays
+    ISERR_END = 110,          // end or beginning of the file
+    ISERR_NOT_FOUND = 111,
+    ISERR_NO_CURRENT = 112,
+    ISERR_FILE_LOCKED = 113,
+    ISERR_NO_SPACE = 131,
+    ISERR_KEY_LOCKED = 144,
+};
+
+// Log records carry these numbers, so they never change.
+inline constexpr int ISINPUT = 0x1;  // open modes: one of these two
+inline constexpr int ISINOUT = 0x2;
+inline constexpr int ISMANULOCK = 0x10;  // plus one of these two
+inline constexpr int ISEXCLLOCK = 0x20;
+
+inline constexpr int ISFIRST = 1;  // places for isstart and isread
+inline constexpr int ISLAST = 2;
+inline constexpr int ISNEXT = 3;
+inline constexpr int ISPREV = 4;
+inline constexpr int ISCURR = 5;
+inline constexpr int ISEQUAL = 6;
+inline constexpr int ISGREAT = 7;
+inline constexpr int ISGTEQ = 8;
+inline constexpr int ISLOCK = 0x100;  // added to a place: lock the record read
+
+inline constexpr int ISDUPS = 1;       // key flags: several records may have the same value
+inline constexpr int DCOMPRESS = 0x2;  // accepted for old descriptions, without effect
+inline constexpr int LCOMPRESS = 0x4;
+inline constexpr int TCOMPRESS = 0x8;
+
+inline constexpr int CHARTYPE = 0;  // key part types; numbers stand big-endian in the record
+inline constexpr int INTTYPE = 1;   // 16 bits, signed
+inline constexpr int LONGTYPE = 2;  // 32 bits, signed
+inline constexpr int DOUBLETYPE = 3;
+inline constexpr int FLOATTYPE = 4;
+inline constexpr int ISDESC = 0x80;  // added to a type: descending
+
+inline constexpr int is_max_parts = 8;
+inline constexpr int is_max_keys = 16;
+inline constexpr int is_max_record = 32'000;  // bytes
+
+struct is_key_part {
+    std::int16_t start;   // offset in the record
+    std::int16_t length;  // of numbers: a multiple of the type's size, several values in a row
+    std::int16_t type;
+};
+
+struct is_key_desc {
+    std::int16_t flags;
+    std::int16_t parts;  // 0: the order of record numbers
+    is_key_part part[is_max_parts];
+};
+
+struct is_file_info {
+    std::int16_t keys;
+    std::int16_t record_length;
+    std::int16_t node_size;
+    std::int32_t records;
+};
+
+extern int iserrno;
+extern std::int32_t
+    isrecnum;  // number of the record last read or written; the wanted one for reads by number
+extern const char* const is_errlist[];  // text of error n: is_errlist[n - 100]
+extern const int is_nerr;               // the highest error number with a text
+extern const char isversnumber[];
+
+// Paths are given without extension; a trailing ".dat" or ".idx" belongs to the name.
+int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode);
+int isopen(const std::string& path, int mode);
+int isclose(int handle);
+int iscleanup();  // closes every file
+int iserase(const std::string& path);
+
+int isaddindex(int handle, const is_key_desc* key);
+int isdelindex(int handle, const is_key_desc* key);
+int isindexinfo(int handle, is_file_info* info, int number = 0);
+int isindexinfo(int handle, is_key_desc* key, int number);  // from 1, in the order of the keys' creation
+
+// Chooses the index `key` (compared as a whole; without parts: record-number order, where ISEQUAL and its
+// kind compare isrecnum) and places the handle just before the record found: ISNEXT and ISCURR read it,
+// ISPREV the one before. With ISLAST the place is behind the last record. `length` is 0: the whole key.
+int isstart(int handle, const is_key_desc* key, int length, const void* record, int place);
+
+// Makes record `number` the current one in the order of `key` and copies it, all in one step; ISNEXT goes on
+// behind it, among equal keys too. ISERR_NOT_FOUND when no such record exists.
+int isposition(int handle, const is_key_desc* key, std::int32_t number, void* record);
+
+int isread(int handle, void* record, int place);
+int iswrcurr(int handle, const void* record);
+int isrewcurr(int handle, const void* record);
+int isrewrec(int handle, std::int32_t number, const void* record);
+int isdelcurr(int handle);
+int isdelrec(int handle, std::int32_t number);
+int isrelease(int handle);  // all record locks of the handle
+
+// Closes the descriptors of files that are not in use just now; they come back by themselves. Returns how
+// many became free.
+int vclose();
+
+std::int32_t ldlong(const void* from);
+void stlong(std::int32_t value, void* to);

@@ -1,0 +1,57 @@
+// Dates are day numbers: 16-bit counts of days since 1 January 1900, the last one being 6 June 2079. Times
+// are seconds since midnight, date-times seconds since 1 January 1970.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+struct calendar_date {
+    int day;
+    int month;  // 1 to 12
+    int year;
+};
+
+inline constexpr int day_of_1970 = 25567;
+inline constexpr int seconds_per_day = 86400;
+
+calendar_date convdate(std::uint16_t day_number);
+
+// The day number of a date; months beyond a year's end count on into other years, and so do days beyond a
+// month's. Years of up to two digits go through the year window. Dates that no day number can hold give 0.
+std::uint16_t julian(int day, int month, int year);
+
+// The same day `months` later, or the month's last day; with `end_of_month` last days stay last days.
+std::uint16_t add_month(std::uint16_t day_number, int months, bool end_of_month);
+
+int dow(std::uint16_t day_number);     // 0 Sunday to 6 Saturday
+int days_in_mth(int month, int year);  // 0 for a month outside 1 to 12
+bool leap_year(int year);
+int get_century(bool with_year_offset);  // the first year of the current century
+
+// A day number that stands in for today where a typed date leaves parts out; 0 none. A successful parse
+// clears it.
+extern std::uint16_t def_date;
+
+enum date_error { date_malformed = -1, date_bad_day = -2, date_bad_month = -3, date_bad_year = -4 };
+
+// The day number of a date as users type it in the configured order, 0 for an empty text, or a `date_error`.
+std::int32_t checkdate(std::string_view text);
+// The same, but the text may go on: `rest` becomes the position of the first character behind the date.
+std::int32_t parse_date(std::string_view text, std::size_t& rest);
+// The month, 1 to 12, whose name or start of name stands at `position`, which moves behind it; -1 when none
+// does.
+int get_mmm(std::string_view text, std::size_t& position);
+
+// Seconds since midnight; -1 for a malformed text, -2 for a value out of range.
+std::int32_t checktime(std::string_view text);
+// A date and perhaps a time, in seconds since 1970; 0 for an empty text, or an error as above.
+std::int64_t check_date_time(std::string_view text);
+
+std::int64_t ztime();      // now, local time
+std::int32_t tz_offset();  // local time minus UTC in seconds
+
+// The nearest integer, halves away from zero, where a fraction from 0.49999998 counts as a half. 0 beyond 32
+// bits.
+std::int32_t double2long(double value);
+std::uint32_t double2ulong(double value);

@@ -1,0 +1,54 @@
+// Small text helpers, case mapping and the wildcard search of file names and of the language.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "lib/bytes.h"
+
+// A text made as by printf.
+[[gnu::format(printf, 1, 2)]] std::string text_format(const char* format, ...);
+std::string text_vformat(const char* format, std::va_list arguments);
+
+// Removes every trailing byte of code 32 and below.
+std::string& strip_trail(std::string& text);
+std::string_view strip_trail(std::string_view text);
+
+// Decimal digits, right-aligned with blanks to `width` characters (at most 19).
+std::string sascii(std::uint32_t value, int width);
+
+// Cuts the last '.' of the last path component and all after it.
+std::string& remove_ext(std::string& path);
+// Replaces the extension; `extension` carries its own dot.
+std::string& change_ext(std::string& path, std::string_view extension);
+
+// The leading decimal number of a text after blanks, with its sign; 0 when there is none.
+int leading_number(std::string_view text);
+
+// Fixed text fields of files: filled with NUL bytes behind a shorter text, without a terminator when full.
+void put_text(byte_span field, std::string_view text);
+std::string_view get_text(const_bytes field);
+
+// Signed big-endian integers.
+inline int Get_S(const std::uint8_t* from) {
+    return static_cast<std::int16_t>(get_be16(from));
+}
+inline int Get_L(const std::uint8_t* from) {
+    return static_cast<std::int32_t>(get_be32(from));
+}
+
+// Change the letters A to Z (a to z) in place, up to the end or a NUL; true when anything changed. In
+// double-byte mode both bytes of a double-byte character stay as they are.
+bool map2lower(std::span<char> text);
+bool map2upper(std::span<char> text);
+
+// The position, from 1, where the first match of the pattern begins; 0 without a match. Elements of a
+// pattern:
+//   ?       any character but a newline          [a-z]  one character of a set, [~a-z] one outside it
+//   \c      the character c itself               $      the end of a line
+//   ^ or ~  first in the pattern: the start of the text
+//   E*      the element E repeated, also zero times; so ?* is any run up to the end of the line
+int match(std::string_view text, std::string_view pattern);
