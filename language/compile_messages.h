@@ -54,8 +54,10 @@ extern int error_cnt;  // errors and fatal errors so far
 using err_printer = void (*)(std::string_view text);
 extern err_printer err_print;
 
-// Set by programs that show reports in a window instead, where a line break is a move of the cursor.
+// For programs that show reports in a window, where a line break is a move of the cursor. In force while `err_print`
+// is its printer.
 struct err_screen {
+    err_printer print;
     void (*next_line)();  // makes room for a line, waiting for the user when the area is full
     void (*shown)();      // the line is complete
 };
