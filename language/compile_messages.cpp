@@ -10,7 +10,7 @@
 namespace {
 
 constexpr err_table_entry messages[] = {
-#define COMPILE_MESSAGE(number, name, text, argument) {text, message_argument::argument},
+#define COMPILE_MESSAGE(number, name, text, argument) {text, message_argument::of_##argument},
 #include "language/compile_messages.inc"
 #undef COMPILE_MESSAGE
 };
@@ -78,7 +78,7 @@ int report(message_kind kind, std::string_view text, std::string_view argument) 
 }
 
 std::string_view argument_of(int number) {
-    return messages[number].argument == message_argument::word ? word : errword;
+    return messages[number].argument == message_argument::of_word ? word : errword;
 }
 
 }  // namespace

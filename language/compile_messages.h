@@ -14,7 +14,7 @@ enum compile_error : int {
 #undef COMPILE_MESSAGE
 };
 
-enum class message_argument : std::uint8_t { word, name };  // the current word, or `errword`
+enum class message_argument : std::uint8_t { of_word, of_name };  // the current word, or `errword`
 
 struct err_table_entry {
     const char* text;
@@ -54,8 +54,8 @@ extern int error_cnt;  // errors and fatal errors so far
 using err_printer = void (*)(std::string_view text);
 extern err_printer err_print;
 
-// For programs that show reports in a window, where a line break is a move of the cursor. In force while `err_print`
-// is its printer.
+// For programs that show reports in a window, where a line break is a move of the cursor. In force while
+// `err_print` is its printer.
 struct err_screen {
     err_printer print;
     void (*next_line)();  // makes room for a line, waiting for the user when the area is full

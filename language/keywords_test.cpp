@@ -49,7 +49,7 @@ TEST(keywords, every_one_is_found_and_shares_its_number_only_with_its_synonyms) 
 
 TEST(keywords, are_named_by_their_first_synonym) {
     EXPECT_STREQ(getwid(kw_unequal), "!=");
-    EXPECT_STREQ(getwid(kw_sql & word_number), "call");
+    EXPECT_STREQ(getwid(kw_sql & word_number), "enquire");
     EXPECT_EQ(getwid(0), nullptr);
 }
 

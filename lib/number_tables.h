@@ -12,11 +12,11 @@ constexpr exact_integer exact_power_of_ten(int n) {
     return power;
 }
 
-// 10^0 to 10^31: as many decimal places as a field's type word can name. Divide by them; a product with a
-// reciprocal would change amounts of money in their last digit.
+// 10^0 to 10^38. Divide by them; a product with a reciprocal would change amounts of money in their last
+// digit.
 inline constexpr auto powers_of_ten = [] {
-    std::array<double, 32> table{};
-    for (int n = 0; n < 32; ++n) table[n] = static_cast<double>(exact_power_of_ten(n));
+    std::array<double, 39> table{};
+    for (int n = 0; n < 39; ++n) table[n] = static_cast<double>(exact_power_of_ten(n));
     return table;
 }();
 

@@ -28,6 +28,6 @@ inline void d_store_val(double value, field_desc desc, std::uint8_t* field) {
 void high_val(std::uint8_t* field, field_desc desc, char type);
 void low_val(std::uint8_t* field, field_desc desc, char type);
 
-// Writes the empty value of a type into every occurrence. True for 'A', 'Z' and 'F', whose empty value is not
-// all zero bytes.
+// Writes the empty value of a type into every occurrence: blanks for 'A', the character 0 for 'Z', zero bytes
+// for all others. True for 'A', 'Z' and 'F'.
 bool set_null_val(std::uint8_t* field, field_desc desc, char type, int occurrences);

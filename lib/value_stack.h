@@ -56,15 +56,38 @@ void pushlit(const void* value, field_desc desc);
 // Pops the expression's only value into a field.
 void store(std::uint8_t* field, field_desc desc, char type);
 
-// "-7 rem 3" is -1: the result has the dividend's sign.
-void neg();
-void add();
-void sub();
-void mul();
-void divide();  // by zero: calls `zero_div_proc` and leaves the dividend
-void rem();
+// Replaces the two top entries by a result. `left` is the lower one.
+inline void replace_operands(int left, double result) {
+    stack[left].number = result;
+    st_desc[left] = fd_float;
+    st_type[left] = 'N';
+}
+inline int pop_right_operand() {
+    if (sp < 1) operror();
+    return --sp;
+}
 
-// On truth values; C++ has taken the plain names. They return the result.
+inline void neg() {
+    if (sp < 0) operror();
+    stack[sp].number = -stack[sp].number;
+    st_desc[sp] |= fd_signed;
+}
+inline void add() {
+    const int left = pop_right_operand();
+    replace_operands(left, stack[left].number + stack[left + 1].number);
+}
+inline void sub() {
+    const int left = pop_right_operand();
+    replace_operands(left, stack[left].number - stack[left + 1].number);
+}
+inline void mul() {
+    const int left = pop_right_operand();
+    replace_operands(left, stack[left].number * stack[left + 1].number);
+}
+void divide();  // by zero: calls `zero_div_proc` and leaves the dividend
+void rem();     // has the sign of the dividend: -7 rem 3 is -1
+
+// On truth values; since C++ has taken the plain names. They return the result, too.
 int stack_and();
 int stack_or();
 int stack_not();
