@@ -15,23 +15,23 @@ struct screen_text {
     int length = 0;  // 0 or less: the text's
     std::uint32_t flags = 0;
     int text_number = 0;  // message text, used when the text is empty
-    std::string text;
+    std::string text = {};
 };
 
 // An input field of a caller's table.
 struct screen_field {
     int row = 0, col = 0;
-    std::span<char> value;  // edited in place, ended by NUL
-    int input_length = 0;   // below 1: width - 1
+    std::span<char> value = {};  // edited in place, ended by NUL
+    int input_length = 0;        // below 1: width - 1
     int height = 1;
     int width = 0;  // the field is one column narrower
     // 0 accepted, 1 rejected as missing, 2 accepted and the form is finished, 3 accepted and all fields are
     // shown again, below 0 rejected
-    std::function<int(char* value)> validate;
+    std::function<int(char* value)> validate = {};
     int help_number = 0;
-    const int* enabled = nullptr;          // none or above 0: editable; 0: only shown; below 0: hidden
-    std::function<int(int index)> lookup;  // for the help and lookup keys; 0 and -1 stay in the field
-    std::string help;
+    const int* enabled = nullptr;               // none or above 0: editable; 0: only shown; below 0: hidden
+    std::function<int(int index)> lookup = {};  // for the help and lookup keys; 0 and -1 stay in the field
+    std::string help = {};
 };
 
 extern int sc_finished;  // the user finished the form before its last field
@@ -76,7 +76,7 @@ int di_get_review(di_window* window, std::span<menu_button> buttons, int current
 using arrow_proc = std::function<int(di_window* window, int choice, int button_count)>;
 int get_mc_review(int height, int width, int row, int col, std::string_view title,
                   std::span<screen_text> prompts, std::span<menu_button> buttons, int button_width,
-                  const mc_rev_layout& layout, int elements, int page, bool last, const mc_line_proc& line,
+                  const mc_rev_layout& layout, int page, bool last, const mc_line_proc& line,
                   const arrow_proc& proc, bool stop);
 int get_o2m_review(int height, int width, int row, int col, std::string_view title,
                    std::span<screen_text> prompts, std::span<menu_button> buttons, int button_width,

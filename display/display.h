@@ -32,8 +32,7 @@ struct di_text : std::string_view {
     constexpr bool given() const { return data() != nullptr; }
 };
 
-// --- windows
-// -------------------------------------------------------------------------------------------------
+// --- windows ---
 
 enum di_window_style : std::uint32_t {
     di_win_frameless = 0x4,
@@ -106,8 +105,7 @@ di_window* update_window(di_window* window, int mode, std::uint32_t bits, int ro
 di_window* di_window_tag(di_window* window, std::string_view program_path, std::string_view suffix);
 void di_set_top_win(di_window* window);
 
-// --- fields
-// --------------------------------------------------------------------------------------------------
+// --- fields ---
 
 enum di_field_type : std::uint8_t {
     di_any_type = 0,
@@ -204,8 +202,7 @@ void di_col_sort_order(di_field* field, int order);
 int di_get_field_text(di_field* field, std::span<char> buffer);
 std::string di_get_field_text(di_field* field);
 
-// --- output
-// --------------------------------------------------------------------------------------------------
+// --- output ---
 
 void disp_text(di_window* window, std::uint32_t flags, int row, int col, std::string_view text);
 void disp_text_ex(di_window* window, std::uint32_t flags, int row, int col, std::string_view text, int length,
@@ -257,8 +254,7 @@ void di_set_curr_yx(int row, int col);
 std::string di_load_bitmap(const std::string& path, std::string_view name, int flag);
 int di_cmp_fp(double a, double b);  // -1, 0 or 1; equal within 0.000001
 
-// --- input
-// ---------------------------------------------------------------------------------------------------
+// --- input ---
 
 enum di_input_flag {
     di_in_keep_text = 0x2,    // start with the text that the field shows
@@ -317,14 +313,13 @@ extern volatile std::sig_atomic_t
     must_backout;  // above 0 all input is aborted, below 0 the user asked to stop all
 extern volatile std::sig_atomic_t have_timeout;  // the input timeout has run out
 extern std::int16_t backout_eintr, return_help_key, leave_helpline, can_tab, return_when_full;
-extern std::int16_t temp_timeout;  // above 0 the caller's own, in seconds; below 0 the general one
-extern std::uint8_t not_tty;       // keys come from a pipe as signed key codes
-extern int log_file;               // descriptor of the keystroke log, -1 = none
-extern di_key x_field_id;          // the field that the mouse points at or clicked
+extern int temp_timeout;      // above 0 the caller's own, in seconds; below 0 the general one
+extern std::uint8_t not_tty;  // keys come from a pipe as signed key codes
+extern int log_file;          // descriptor of the keystroke log, -1 = none
+extern di_key x_field_id;     // the field that the mouse points at or clicked
 extern int x_scroll_bar_button;
 
-// --- message line
-// --------------------------------------------------------------------------------------------
+// --- message line ---
 
 extern std::int16_t msgflag;  // above 0 a message waits for OK, below 0 an information text is shown
 

@@ -14,8 +14,8 @@ struct menu_button {
     std::int16_t security = 0;  // lowest user level that sees the entry
     std::int16_t key = 0;       // of its button field; 0 becomes index + 1
     std::uint8_t hot_key = 0;
-    std::string label;
-    std::string help;
+    std::string label = {};
+    std::string help = {};
 };
 
 extern std::int16_t current_menu_opt;  // the entry highlighted or chosen last

@@ -1,28 +1,30 @@
-// Notices that other sessions send with signals (new mail, a conversation, a diary warning), and the
-// protected sections during which they wait.
+// Notices that other sessions send with signals (new mail, a conversation, a diary warning), the protected
+// sections during which they wait, and alarms.
 //
 // 1. Signal handlers only set flags and wake a waiting key read.
-// 2. What a notice shows is shown by serve_signals, which runs where nothing is half done: in `safe` and in
-// the key
-//    reader, before it waits and whenever its wait is interrupted.
+// 2. What they ask for is done by serve_signals, which runs where nothing is half done: in `safe`, when an
+// input call
+//    starts, and in the key reader whenever its wait was interrupted.
 // 3. Between not_safe or no_io_sig and safe no notice is shown.
+// 4. Inside an I/O section a signal that ends the program waits for the section's end. A program with
+// handlers of its
+//    own looks at io_processing in them, and leaves the rest to io_sig_proc.
 #pragma once
 
 #include <csignal>
 #include <cstdint>
+#include <ctime>
 
-extern std::int16_t is_safe;        // 1: notices are shown as soon as they come
-extern std::int32_t io_processing;  // 1 inside an I/O section
-
-// A handler that was put off because its signal came inside an I/O section; `safe` runs it.
-extern void (*volatile io_sig_proc)(int);
+extern std::int16_t is_safe;                      // 1: notices are shown as soon as they come
+extern volatile std::sig_atomic_t io_processing;  // 1 inside an I/O section
+extern void (*volatile io_sig_proc)(int);         // put off by a handler; `safe` runs it with io_sig
 extern volatile std::sig_atomic_t io_sig;
 
 void zor_signal();  // installs the handlers, once per session
 int not_safe(int value = 0);
 void safe();
 void no_io_sig();
-int unblock_sig(int signal_number);
+int unblock_sig(int signal_number);  // this signal may end the program inside the section too
 
 void mail_signal(int signal_number);
 void write_signal(int signal_number);
@@ -30,7 +32,30 @@ void diary_signal(int signal_number);
 void catch_alarm(int signal_number);
 void set_alarm_proc(void (*handler)(int));  // null ignores alarms
 
-// Does what signals have asked for. True when the screen may have changed.
-bool serve_signals();
+// For a screen program: a signal that would end it at once ends it through `tidy_up` instead, so that the
+// terminal is given back; a second one ends it at once.
+void end_tidily_on_signals();
+
+// Does what signals have asked for.
+void serve_signals();
+
+// For the input timeout: it rang again although the program is already backing out.
+extern volatile std::sig_atomic_t di_timeout_in_backout;
+
+// An alarm in another one's place. The other goes on afterwards with the time that it had left; one that
+// rings sooner keeps its place.
+class alarm_guard {
+  public:
+    alarm_guard(void (*handler)(int), unsigned seconds);
+    ~alarm_guard();
+    alarm_guard(const alarm_guard&) = delete;
+    alarm_guard& operator=(const alarm_guard&) = delete;
+
+  private:
+    struct sigaction previous;
+    unsigned seconds_left;
+    std::time_t started;
+    bool in_place;
+};
 
 int any_mail();  // 1 when the user's mailbox holds mail

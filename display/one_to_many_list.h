@@ -43,6 +43,7 @@ int o2m_rev_next_scr(int pane, int placement);
 int o2m_rev_prev_scr(int pane, int placement);
 int o2m_rev_right_line();  // the focus goes to the details
 int o2m_rev_left_line();
+// The caller has changed its array; these follow, at the current element. The row of a new one is left empty.
 int o2m_rev_insert(int pane);
 int o2m_rev_remove(int pane);
 void o2m_rev_scroll_up(int pane, int mode);

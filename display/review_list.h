@@ -44,7 +44,7 @@ int rev_prev_line();
 int rev_prev_line_ex();  // leaves the current row unmarked
 int rev_refresh_line();
 int rev_insert();  // a new last element, for the caller to fill and draw
-int rev_remove();
+int rev_remove();  // the caller has taken the current element out of its array
 void rev_scroll_up(int first_row, int last_row);
 int rev_mouse();  // -1 for a click outside the rows
 void rev_arrow(int show);

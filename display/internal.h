@@ -1,0 +1,69 @@
+// Shared by the display interface's own files only.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "curses/curses.h"
+#include "display/backend.h"
+#include "lib/program_hooks.h"
+
+// Calls an operation of the back end in use; in batch runs, and where the back end lacks it, nothing.
+template <class... Parameters, class... Arguments>
+void di_tell(void (*di_back_end_operations::*operation)(Parameters...), Arguments... arguments) {
+    if (_batched) return;
+    if (auto call = di_back_end().*operation) call(arguments...);
+}
+
+// Changes a variable until the end of the scope, also when an exception ends it.
+template <class T>
+struct scoped_value {
+    T& variable;
+    T before;
+
+    scoped_value(T& changed, T value) : variable(changed), before(std::exchange(changed, value)) {}
+    ~scoped_value() { variable = before; }
+    scoped_value(const scoped_value&) = delete;
+    scoped_value& operator=(const scoped_value&) = delete;
+};
+
+inline bool di_character_mode() {
+    return !_batched && !zorclient_mode;
+}
+inline bool di_client_mode() {
+    return !_batched && zorclient_mode;
+}
+
+// Geometry is kept twice: in the caller's units and in whole cells.
+inline std::uint8_t di_cells(double value) {
+    return static_cast<std::uint8_t>(std::clamp(value, 0.0, 255.0));
+}
+
+inline bool di_same(double a, double b) {
+    return di_cmp_fp(a, b) == 0;
+}
+
+// The column where a field starts whose alignment flag makes the given column its end or its centre.
+inline double di_aligned_col(std::uint32_t flags, double col, double width) {
+    if (!(flags & di_fld_aligned)) return col;
+    if (flags & di_fld_right) return col - (width - 1);
+    if (flags & di_fld_centred) return col - (zorclient_mode ? width / 2 : std::floor(width / 2));
+    return col;
+}
+
+// The flags that must agree for an existing field to stand for the wanted one.
+inline std::uint32_t di_compared_flags(di_field_type type) {
+    return type == di_input_field ? 0x0703E200 : 0xD77FEFFF;
+}
+
+// A row below the window that is the screen's last one belongs to the message line.
+inline bool di_goes_to_message_line(const di_window* window, double row) {
+    return !zorclient_mode && _msg_win && row >= window->height && di_same(row, main_win->height);
+}
+
+// The text goes to standard output at its screen position.
+void di_batch_text(const di_window* window, double row, double col, std::string_view text);
+void di_end_batch_line();
+
+int di_wait_for_child(int child);  // its wait status, 0 when it can't be waited for

@@ -1,0 +1,174 @@
+// What programs tell the user: messages in a box of their own, information texts on the message line, and the
+// OK buttons that acknowledge them.
+#include "display/client_info.h"
+#include "display/dialogs.h"
+#include "display/internal.h"
+#include "lib/message_texts.h"
+#include "lib/text.h"
+
+std::int16_t msgflag;
+
+// Of the OK buttons of ackmsg and press_return; apart from all keys that callers use.
+static constexpr di_key acknowledge_key = 0x7F000003, press_return_key = 0x7F000004;
+
+static std::string formatted(const char* format, std::va_list arguments) {
+    return text_vformat(format, arguments);
+}
+
+void message(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = formatted(format, arguments);
+    va_end(arguments);
+    message_str(text);
+}
+
+void message_str(std::string_view text) {
+    if (_batched || must_backout) {
+        info_str(text);
+    } else {
+        message_box(talven_name, text);
+    }
+    msgflag = 0;
+}
+
+void dispmsg(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = formatted(format, arguments);
+    va_end(arguments);
+    message_str(text);
+    ackmsg();
+}
+
+void info_msg(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = formatted(format, arguments);
+    va_end(arguments);
+    info_str(text);
+}
+
+void info_str(std::string_view text) {
+    const std::string shown(text);  // the text may be on the line that is now cleared
+    ackmsg();
+    if (_batched) {
+        di_end_batch_line();
+        dtext(0, "\n");
+        dtext(0, shown);
+        di_end_batch_line();
+    } else if (di_back_end().set_message) {
+        di_back_end().set_message(shown);
+    } else if (_msg_win) {
+        disp_text(_msg_win, 0, 0, 0, std::string_view(shown).substr(0, std::max(_msg_win->width - 1, 0)));
+        disp_refresh(_msg_win);
+    }
+    msgflag = -1;
+}
+
+void clrmsg() {
+    msgflag = 0;
+    if (_batched) return;
+    if (di_back_end().set_message) {
+        di_back_end().set_message("");
+        return;
+    }
+    if (!_msg_win) return;
+    for (std::size_t i = _msg_win->fields.size(); i-- > 0;) {
+        di_field* field = _msg_win->fields[i].get();
+        if (field->type != di_button_field || field->key != acknowledge_key) destroy_field(field);
+    }
+    disp_refresh(_msg_win);
+}
+
+static bool is_one_of(int key, std::initializer_list<int> keys) {
+    return std::ranges::find(keys, key) != keys.end();
+}
+
+struct ok_button {
+    di_window* window;
+    di_key key;
+    std::uint32_t flags;
+    int row, col, width;
+    std::string label;
+};
+
+// Shows the button, when it isn't there yet, and waits until one of the keys comes: that key, or -1.
+static int wait_for_ok(const ok_button& ok, di_key current, std::initializer_list<int> until) {
+    bool created = false;
+    int key = di_key_cancel;
+    do {
+        di_field* button = find_field(ok.window, di_button_field, ok.key, ok.row, ok.col);
+        if (!button) {
+            button = define_field(di_button_field, ok.window, ok.key, ok.flags, 1, ok.width, ok.row, ok.col);
+            created = true;
+        }
+        if (!button) return di_key_cancel;
+        activate_field(button, ok.label, 1);
+        disp_refresh(ok.window);
+        helpline.clear();
+        oldhelpline.clear();
+        key = di_button(ok.window, current);
+    } while (!is_one_of(key, until));
+    if (created) destroy_field(find_field(ok.window, di_button_field, ok.key, ok.row, ok.col));
+    return key;
+}
+
+static std::string ok_label(const char* narrow_label) {
+    return DISP_COLS <= 20 ? narrow_label : lang_trans(3);
+}
+
+int ackmsg() {
+    if (_batched || must_backout) {
+        msgflag = 0;
+        return -1;
+    }
+    if (!zorclient_mode && !_msg_win) init_disp_int();
+    if (msgflag == 0) return 0;
+    const bool waits = msgflag > 0 && _msg_win;
+    msgflag = 0;
+    int key = di_key_enter;
+    if (waits) {
+        const std::string label = ok_label("<ENT>");
+        const int width = std::max(static_cast<int>(label.size()), 8);
+        const ok_button ok{_msg_win, acknowledge_key, 0x5000, 0, DISP_COLS - width - 1, width, label};
+        key =
+            wait_for_ok(ok, acknowledge_key,
+                        {di_key_enter, di_key_cancel, di_key_previous, di_key_finish, di_key_field_clicked});
+    }
+    clrmsg();
+    return key == di_key_cancel || key == di_key_previous ? -1 : 0;
+}
+
+// The OK and Cancel buttons of a screen can't be chosen while the user is to press this one.
+static void hide_screen_buttons(di_window* window) {
+    for (di_key key : {di_ok_button_key, di_cancel_button_key}) {
+        di_field* button = find_field(window, di_button_field, key, -1, -1);
+        if (button && !(button->flags & di_fld_hidden)) update_field(button, 0, di_fld_hidden, -1, -1, {});
+    }
+}
+
+int press_return(di_window* window) {
+    if (_batched || must_backout) return -1;
+    if (!window && di_character_mode()) window = _msg_win;
+    if (!window) window = _top_win ? _top_win : std_win;
+    if (!window) return -1;
+    if (window->width < 4) {
+        message_box(talven_name, lang_trans(26));
+        return 0;
+    }
+    hide_screen_buttons(window);
+    const std::string label = ok_label("<OK>");
+    const int width = std::max(static_cast<int>(label.size()), 8);
+    const int col = std::max(std::min<int>(window->width, DISP_COLS) - width - 1, 0);
+    const ok_button ok{window, press_return_key, 0xD000, window->height - 1, col, width, label};
+    const int key = wait_for_ok(
+        ok, 0,
+        {di_key_enter, di_key_cancel, di_key_previous, di_key_finish, di_key_help, di_key_field_clicked});
+    if (key == di_key_help) return di_key_help;
+    return key == di_key_cancel || key == di_key_previous ? -1 : 0;
+}
+
+void notify_mail(int flag) {
+    di_tell(&di_back_end_operations::notify_mail, flag);
+}
