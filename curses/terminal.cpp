@@ -71,9 +71,9 @@ int screen_size(const char* variable, int described, int window_size, int usual)
 void normalise() {
     terminfo_entry& term = *cur_term;
     auto has = [&term](capability<string_names> name) { return term.str(name) != nullptr; };
-    if (has("csr") && has("sc") && has("rc")) term.text("dl1") = term.text("il1") = "";
-    if (has("il") && !has("il1")) term.text("il1") = "";
-    if (has("dl") && !has("dl1")) term.text("dl1") = "";
+    bool scrolls = has("csr") && has("sc") && has("rc");
+    if ((has("il") || scrolls) && !has("il1")) term.text("il1") = "";
+    if ((has("dl") || scrolls) && !has("dl1")) term.text("dl1") = "";
     if (has("ich1") && !has("smir")) term.text("smir") = "";
     if (has("ich1") && !has("rmir")) term.text("rmir") = "";
     if (!GT) term.text("cbt").reset();

@@ -112,6 +112,11 @@ void terminal::wait_until_gone(const std::string& text) {
     wait_until([&] { return find(text).row < 0; }, "\"" + text + "\" to go");
 }
 
+void terminal::wait_for_silence() {
+    while (read_some(std::chrono::milliseconds(100))) {
+    }
+}
+
 int terminal::wait_for_end() {
     auto end = clock_type::now() + options.patience;
     int status = 0;
