@@ -148,14 +148,6 @@ character_output terminal_encoding() {
     return character_output::raw;
 }
 
-void enter_screen_mode() {
-    for (const char* text :
-         {cur_term->str("is1"), cur_term->str("smcup"), cur_term->str("cvvis"), cur_term->str("smkx")})
-        put_string(text);
-    _endwin = false;
-    _screen_lost = true;
-}
-
 std::string terminal_type() {
     std::string name = environment_text("ZORTERM");
     return name.empty() ? environment_text("TERM") : name;
