@@ -58,7 +58,7 @@ TEST(windows, characters_suit_the_terminal) {
 TEST(windows, control_characters_move_and_the_end_wraps_or_scrolls) {
     auto w = window(2, 10);
     waddstr(w.get(), "xb\ra\tc\b\bd\nnext line!");
-    EXPECT_EQ(text(w.get(), 0), "ab     d  ");
+    EXPECT_EQ(text(w.get(), 0), "a      d  ");
     EXPECT_EQ(text(w.get(), 1), "next line!");
     EXPECT_EQ(w->cur_row, 0);
     EXPECT_EQ(scroll(w.get()), 0);

@@ -93,6 +93,10 @@ void terminal::type(std::string_view keys) {
         throw std::runtime_error("the program reads no keys");
 }
 
+void terminal::spoil(std::string_view bytes) {
+    vterm_input_write(model, bytes.data(), bytes.size());
+}
+
 void terminal::wait_until(const std::function<bool()>& condition, const std::string& what) {
     auto end = clock_type::now() + options.patience;
     while (!condition()) {

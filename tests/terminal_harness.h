@@ -36,6 +36,7 @@ class terminal {
     terminal& operator=(const terminal&) = delete;
 
     void type(std::string_view keys);
+    void spoil(std::string_view bytes);      // shows what another program writes on the same terminal
     void wait_for(const std::string& text);  // anywhere on one line of the screen
     void wait_until_gone(const std::string& text);
     void wait_until(const std::function<bool()>& condition, const std::string& what);
