@@ -68,7 +68,9 @@ struct prepared_program {
     void run() {
         char** variables = environment.empty() ? environ : environment.data();
         execve(file.c_str(), argv.data(), variables);
-        if (errno == ENOEXEC) execve(script_arguments[0].c_str(), script_argv.data(), variables);
+        // No header, or one that names a missing interpreter.
+        if (errno == ENOEXEC || errno == ENOENT)
+            execve(script_arguments[0].c_str(), script_argv.data(), variables);
     }
 };
 

@@ -21,16 +21,16 @@ struct screen_text {
 // An input field of a caller's table.
 struct screen_field {
     int row = 0, col = 0;
-    std::span<char> value;  // edited in place, ended by NUL
-    int input_length = 0;   // below 1: width - 1
+    std::span<char> value = {};  // edited in place, ended by NUL
+    int input_length = 0;        // below 1: width - 1
     int height = 1;
     int width = 0;  // the field is one column narrower
     // 0 accepted, 1 rejected as missing, 2 accepted and the form is finished, 3 accepted and all fields are
     // shown again, below 0 rejected
-    std::function<int(char* value)> validate;
+    std::function<int(char* value)> validate = {};
     int help_number = 0;
-    const int* enabled = nullptr;          // none or above 0: editable; 0: only shown; below 0: hidden
-    std::function<int(int index)> lookup;  // for the help and lookup keys; 0 and -1 stay in the field
+    const int* enabled = nullptr;               // none or above 0: editable; 0: only shown; below 0: hidden
+    std::function<int(int index)> lookup = {};  // for the help and lookup keys; 0 and -1 stay in the field
     std::string help = {};
 };
 

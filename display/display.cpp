@@ -1,8 +1,10 @@
 // The start and end of the display interface, and its tree of windows.
 #include "display/display.h"
 
+#include "display/child_process.h"
 #include "display/client_info.h"
 #include "display/internal.h"
+#include "display/notifications.h"
 
 di_window* main_win;
 di_window* _msg_win;
@@ -62,6 +64,7 @@ void init_disp_int() {
     if (!main_win) {
         zorclient_mode = 0;
         di_tell(&di_back_end_operations::start);
+        if (!_batched) end_tidily_on_signals();
         if (!_batched && DISP_COLS >= 80) di_send_mail_notify = 1;
         main_win = add_window(nullptr, di_win_main, DISP_LINES, DISP_COLS, 0, 0);
     }
@@ -246,10 +249,22 @@ di_window* di_window_tag(di_window* window, std::string_view program_path, std::
     return window;
 }
 
+static void (*end_program)(int status);
+
 void di_install_hooks() {
+    if (end_program) return;
+    end_program = hooks.tidy_up;
+    hooks.tidy_up = [](int status) {
+        end_disp_int();
+        end_program(status);
+    };
     hooks.message = [](const std::string& text) { message_str(text); };
     hooks.press_return = [] { return press_return(nullptr); };
     hooks.di_talven_name = [](const std::string& name) { di_talven_name(name); };
     hooks.di_curr_module_code = [] { return di_curr_module_code; };
     hooks.di_curr_function_code = [] { return di_curr_function_code; };
+    hooks.do_child = [](const std::vector<std::string>& arguments) { return do_child(arguments); };
+    hooks.zor_signal = zor_signal;
+    // Until a program has help of its own, the help keys go to whoever reads.
+    hooks.give_help = hooks.give_phelp = [] { return -1; };
 }

@@ -313,10 +313,10 @@ extern volatile std::sig_atomic_t
     must_backout;  // above 0 all input is aborted, below 0 the user asked to stop all
 extern volatile std::sig_atomic_t have_timeout;  // the input timeout has run out
 extern std::int16_t backout_eintr, return_help_key, leave_helpline, can_tab, return_when_full;
-extern std::int16_t temp_timeout;  // above 0 the caller's own, in seconds; below 0 the general one
-extern std::uint8_t not_tty;       // keys come from a pipe as signed key codes
-extern int log_file;               // descriptor of the keystroke log, -1 = none
-extern di_key x_field_id;          // the field that the mouse points at or clicked
+extern int temp_timeout;      // above 0 the caller's own, in seconds; below 0 the general one
+extern std::uint8_t not_tty;  // keys come from a pipe as signed key codes
+extern int log_file;          // descriptor of the keystroke log, -1 = none
+extern di_key x_field_id;     // the field that the mouse points at or clicked
 extern int x_scroll_bar_button;
 
 // --- message line ---

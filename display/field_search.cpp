@@ -54,6 +54,16 @@ int di_get_field_text(di_field* field, std::span<char> buffer) {
     return di_back_end().field_text(field, buffer);
 }
 
+std::string di_get_field_text(di_field* field) {
+    std::string text;
+    for (std::size_t size = 1024;; size *= 4) {
+        text.assign(size, '\0');
+        di_get_field_text(field, text);
+        text.resize(std::min(text.find('\0'), size));
+        if (text.size() + 1 < size || size > 0xFFFF) return text;
+    }
+}
+
 static bool stores_text(const di_field& field) {
     return field.height <= 1 && field.height_fp <= 1 && field.column_marks.empty() && field.images.empty();
 }

@@ -19,12 +19,11 @@ static int give_help_for(int key) {
         disp_beep();
         return 0;
     }
-    help_showing = true;
+    scoped_value<bool> showing(help_showing, true);
     clrmsg();
     const int shown = key == di_key_help    ? hooks.give_help()
                       : key == di_key_help3 ? hooks.give_nhelp()
                                             : hooks.give_phelp();
-    help_showing = false;
     disp_refresh_all(0);
     if (shown >= 0) return 0;
     return key == di_key_help2 ? di_key_help : key;
@@ -71,9 +70,8 @@ static void run_service(key_service& service) {
         disp_beep();
         return;
     }
-    service.running = true;
+    scoped_value<bool> running(service.running, true);
     service.run();
-    service.running = false;
 }
 
 static int handle_key(int key) {
@@ -96,7 +94,7 @@ static int handle_key(int key) {
 }
 
 int disp_proc_fn(int key) {
-    const std::int16_t timeout = temp_timeout;
+    const int timeout = temp_timeout;
     di_reset_timeout();
     const int result = handle_key(key);
     if (result == 0) {

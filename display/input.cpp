@@ -85,11 +85,12 @@ static int finish_input(const di_window* window, int result) {
 // One wait for the back end, with the timeout running and the window on top.
 template <class Read>
 static int timed(di_window* window, Read read) {
-    di_set_timeout();
+    struct timeout {
+        timeout() { di_set_timeout(); }
+        ~timeout() { di_reset_timeout(); }
+    } running;
     di_set_top_win(window);
-    const int result = read();
-    di_reset_timeout();
-    return result;
+    return read();
 }
 
 int di_input(di_window* window, std::uint32_t flags, int row, int col, std::span<char> buffer, int length) {

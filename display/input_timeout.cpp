@@ -7,11 +7,12 @@
 #include "lib/settings.h"
 
 std::int16_t backout_eintr;
-std::int16_t temp_timeout;
+int temp_timeout;
 volatile std::sig_atomic_t have_timeout;
 
 static std::optional<alarm_guard> timeout_alarm;
 static volatile std::sig_atomic_t general_timeout;
+static bool armed_in_backout;
 
 static void timeout_rang(int) {
     // A second one during a back-out means that the program doesn't come to its end by itself.
@@ -28,17 +29,22 @@ void di_set_timeout() {
         temp_timeout = 0;
         return;
     }
-    if (input_timeout > 0 && !temp_timeout)
-        temp_timeout = static_cast<std::int16_t>(-60 * std::min<int>(input_timeout, 500));
+    if (input_timeout > 0 && !temp_timeout) temp_timeout = -60 * input_timeout;
+    if (armed_in_backout) timeout_alarm.reset();
+    armed_in_backout = false;
     if (!temp_timeout || timeout_alarm) return;
     general_timeout = temp_timeout < 0;
     timeout_alarm.emplace(timeout_rang, std::abs(temp_timeout));
 }
 
 void di_reset_timeout() {
-    if (must_backout) return;
-    timeout_alarm.reset();
     temp_timeout = 0;
     have_timeout = 0;
+    if (must_backout) {
+        // It goes on ringing, and ends a program that doesn't back out.
+        armed_in_backout = timeout_alarm.has_value();
+        return;
+    }
+    timeout_alarm.reset();
     backout_eintr = 0;
 }

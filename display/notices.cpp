@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <cstring>
-#include <optional>
 
 #include "display/child_process.h"
 #include "display/dialogs.h"
@@ -53,17 +52,9 @@ void zor_signal() {
     di_install_handler(SIGABRT, diary_signal);
 }
 
-// Notices interrupt an input; afterwards the cursor stands where it was.
-struct cursor_keeper {
-    int row = di_get_curr_y(), col = di_get_curr_x();
-    cursor_keeper() = default;
-    ~cursor_keeper() { di_set_curr_yx(row, col); }
-};
-
 static void show_mail_notice() {
     notify_mail(1);
     if (!di_character_mode() || (_curr_win && _curr_win == _msg_win)) return;
-    cursor_keeper cursor;
     clrmsg();
     if (get_utab_entry(tab_rec).program == "zormail") {
         info_str("New mail received");
@@ -73,7 +64,6 @@ static void show_mail_notice() {
 }
 
 static void show_diary_notice() {
-    cursor_keeper cursor;
     clrmsg();
     message_str("Diary appointment warning");
 }
@@ -107,35 +97,29 @@ static void refuse(int queue) {
     if (queue >= 0) msgsnd(queue, &answer, 1, IPC_NOWAIT);
 }
 
-// True when the user wants to talk. Without an answer in time the caller has given up.
+// True when the user wants to talk.
 static bool ask_for_conversation(const std::string& caller) {
-    alarm_guard time_to_answer(catch_alarm, answer_seconds);
-    scoped_value<std::int16_t> interrupted_read_cancels(backout_eintr, 1);
     disp_beep();
     const std::string question = text_format("Request for conversation from %s - accept? ", caller.c_str());
     return yes_no_box("TALVEN Conversation Request", 0, question) == 0;
 }
 
-static void show_notice_text(const std::string& text) {
-    alarm_guard time_to_answer(catch_alarm, answer_seconds);
-    scoped_value<std::int16_t> interrupted_read_cancels(backout_eintr, 1);
-    message_str(text);
-}
-
 static void show_conversation_request() {
     if (std::time(nullptr) - talk_came_at > answer_seconds) return;
-    cursor_keeper cursor;
     clrmsg();
     const int queue = conversation_queue();
     std::string text = receive_request(queue);
-    alarm_fired = 0;
     const bool one_way = text.starts_with('~');
     if (one_way) text.erase(0, 1);
     bool accepted = false;
-    if (one_way) {
-        show_notice_text(text);
-    } else {
-        accepted = ask_for_conversation(text);
+    alarm_fired = 0;
+    {
+        alarm_guard time_to_answer(catch_alarm, answer_seconds);
+        if (one_way) {
+            message_str(text);
+        } else {
+            accepted = ask_for_conversation(text);
+        }
     }
     if (accepted) {
         if (talvendir.empty()) get_talven();
@@ -148,21 +132,31 @@ static void show_conversation_request() {
     if (alarm_fired) info_str(one_way ? text : text + " requested conversation");
 }
 
+static bool showing;
+
 // A second signal of a kind that comes while its notice is shown counts as the same.
 static void show_once(volatile std::sig_atomic_t& came, void (*show)()) {
     if (!came) return;
-    static bool showing;
-    if (showing) return;
-    scoped_value<bool> shown_now(showing, true);
     came = 0;
     show();
     came = 0;
 }
 
 void di_show_notices() {
+    // Without an answer in time the other side has given up: the question that is shown ends like a timeout.
+    if (showing && alarm_fired) {
+        have_timeout = 1;
+        temp_timeout = 1;
+    }
+    if (showing || !(mail_came || talk_came || diary_came)) return;
+    scoped_value<bool> shown_now(showing, true);
+    const int timeout = temp_timeout;
+    di_reset_timeout();
     show_once(mail_came, show_mail_notice);
     show_once(talk_came, show_conversation_request);
     show_once(diary_came, show_diary_notice);
+    temp_timeout = timeout;
+    if (timeout) di_set_timeout();
 }
 
 int any_mail() {

@@ -16,8 +16,8 @@ struct picture_form {
     bool dr = false;      // the credit field is a debit field
 };
 
-// Compiles a lower-case picture. -1 when it is invalid, 0 when the plain formatter shows such a value (digits
-// and a decimal point only, or alpha), 1 when the mask is needed.
+// Compiles a lower-case picture. -1 when it is invalid, 0 when the plain formatter does for such a field
+// (only 9 and a decimal point, or alpha), 1 when the mask is needed.
 int picture(std::string_view text, picture_form& form);
 
 // A value under a mask. The type letter is 'D', 'T', 'J' or 'L' as for `fmt_val`, or 'N' for a number.

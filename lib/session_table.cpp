@@ -20,9 +20,8 @@
 utab_record tab_rec = {};
 bool _zorutab_initial_entry = true;
 
-static utab_record old_tab_rec =
-    {};                  // of the live session whose record was taken over; without a terminal name: none
-static off_t slot = -1;  // the record's place in the file, -1 without one
+static utab_record old_tab_rec = {};  // of the live session whose record was taken over; zero: none
+static off_t slot = -1;               // the record's place in the file, -1 without one
 static std::string terminal_override;
 
 namespace {
@@ -100,6 +99,7 @@ bool find_slot(const locked_table& table, const std::string& terminal) {
         found = at;
         if (is_free(record)) continue;
         tab_rec = old_tab_rec = record;
+        tab_rec[utab_outlived] = 0;
         slot = at;
         return true;
     }
@@ -132,6 +132,20 @@ void put_directory(const std::string& directory) {
     put_text(bytes_of(tab_rec, utab_directory, utab_directory_bytes), text);
 }
 
+// Frees the record, or gives it back to the session that it was taken from. Sessions of one terminal need not
+// end in the order in which they began: one that ends while another holds the record marks it, so that the
+// holder does not bring the ended session back.
+void give_up_record() {
+    const std::int32_t holder = Get_L(tab_rec.data() + utab_pid);
+    if (holder != getpid() && process_exists(holder)) {
+        tab_rec[utab_outlived] = 1;
+    } else if (holder == getpid() && !tab_rec[utab_outlived] && !is_free(old_tab_rec)) {
+        tab_rec = old_tab_rec;
+    } else {
+        put_be32(tab_rec.data() + utab_pid, 0);
+    }
+}
+
 table_error write_record(const locked_table& table) {
     if (table.write_at(slot, tab_rec)) return {};
     return {text_format("Error %d encountered writing to '%s'", errno, table.path().c_str())};
@@ -157,15 +171,13 @@ table_error update_record(const std::string& program, const std::string& directo
         return error;
     }
 
-    if (!program.empty()) {
+    if (program.empty()) {
+        give_up_record();
+    } else {
         put_text(bytes_of(tab_rec, utab_program, utab_program_bytes), program);
         if (!directory.empty() || !has_record)
             put_directory(directory.empty() ? current_directory() : directory);
         put_be32(tab_rec.data() + utab_pid, static_cast<std::uint32_t>(getpid()));
-    } else if (!terminal_of(old_tab_rec).empty()) {
-        tab_rec = old_tab_rec;
-    } else {
-        put_be32(tab_rec.data() + utab_pid, 0);
     }
     table_error error = write_record(table);
     if (!error.text.empty() || program.empty()) slot = -1;

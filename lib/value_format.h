@@ -14,6 +14,14 @@ int bytesize(field_desc descriptor);
 // 10 to the power |n|.
 double power10(int n);
 
+// The digits of a number rounded to so many decimal places, without the point: 12.345 at 2 places is "1235".
+// A fraction from 0.49999998 counts as a half.
+std::string rounded_digits(double magnitude, int places);
+
+// The three-character month of dates: English months in capitals, configured names as they are, perhaps
+// shorter.
+std::string short_month(int month);
+
 // A value at its full display width. Type letters: 'D' date, 'T' time of day, 'J' date-time stored as UTC and
 // shown in local time, 'L' date-time shown as stored, '1' number with the currency sign, any other (normally
 // 'N') number. A number that does not fit shows in exponent form, or as '?' all over.
