@@ -162,7 +162,7 @@ static int open_old(object_info& object, std::uint32_t flags, bool tolerant) {
 static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
     const io_mode mode = mode_create | keep | (flags & open_exclusive ? mode_lock : 0) |
                          (flags & open_private ? mode_private : 0);
-    while (open_call(object, mode) < 0 && is_locked_error() && lock_wait(object)) {
+    while (open_call(object, mode) < 0 && is_locked_error() && !keep && lock_wait(object)) {
     }
     end_lock_wait();
     object.o_index = 1;
