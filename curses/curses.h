@@ -98,6 +98,7 @@ extern WINDOW* restwin;               // the background image restored from a sc
 int wrefresh(WINDOW* window);    // 0 when it had to leave out the bottom-right cell
 int wrefresh23(WINDOW* window);  // leaves out the terminal's last line
 void crefresh(int row, int col);
+void record_cursor(int row, int col);  // something else has moved the terminal's cursor there
 void domvcur(int from_row, int from_col, int to_row, int to_col);
 void mvcur(int from_row, int from_col, int to_row, int to_col);
 int _putchar(int character);
@@ -162,7 +163,7 @@ void savetty();
 void resetty();
 void def_prog_mode();
 void reset_prog_mode();
-void def_shell_mode();
+void def_shell_mode();  // the modes of the shell are those that savetty kept
 inline void saveterm() {
     def_prog_mode();
 }

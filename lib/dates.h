@@ -27,6 +27,9 @@ std::uint16_t add_month(std::uint16_t day_number, int months, bool end_of_month)
 int dow(std::uint16_t day_number);     // 0 Sunday to 6 Saturday
 int days_in_mth(int month, int year);  // 0 for a month outside 1 to 12
 bool leap_year(int year);
+
+// The real year that is meant: years of up to two digits go through the year window, others stay.
+int real_year(int year);
 int get_century(bool with_year_offset);  // the first year of the current century
 
 // A day number that stands in for today where a typed date leaves parts out; 0 none. A successful parse

@@ -6,18 +6,20 @@
 #include <string>
 #include <string_view>
 
+#include "lib/field_desc.h"
+
 struct picture_form {
     std::string
         edit_mask;  // one character per position, but one for each two-character date, time or credit field
-    std::uint16_t desc = 0;  // the field descriptor that the picture implies
-    int size = 0;            // display width
-    bool dr = false;         // the credit field is a debit field
+    field_desc desc = 0;  // the field descriptor that the picture implies
+    int size = 0;         // display width
+    bool dr = false;      // the credit field is a debit field
 };
 
-// Compiles a lower-case picture. -1 when it is invalid, 0 when the plain formatter shows such a value (digits
-// and a decimal point only, or alpha), 1 when the mask is needed.
+// Compiles a lower-case picture. -1 when it is invalid, 0 when the plain formatter does for such a field
+// (only 9 and a decimal point, or alpha), 1 when the mask is needed.
 int picture(std::string_view text, picture_form& form);
 
 // A value under a mask. The type letter is 'D', 'T', 'J' or 'L' as for `fmt_val`, or 'N' for a number.
-std::string fmt_numed_ex(double value, std::uint16_t descriptor, std::string_view edit_mask, char type);
-std::string fmt_numed(double value, std::uint16_t descriptor, std::string_view edit_mask);
+std::string fmt_numed_ex(double value, field_desc descriptor, std::string_view edit_mask, char type);
+std::string fmt_numed(double value, field_desc descriptor, std::string_view edit_mask);

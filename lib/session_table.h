@@ -14,6 +14,7 @@ enum utab_offset {
     utab_pid = 0,
     utab_login_time = 4,
     utab_user = 8,
+    utab_outlived = 28,  // not zero: the session that the record was taken from may have ended
     utab_class = 37,
     utab_tty = 38,
     utab_program = 68,

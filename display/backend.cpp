@@ -1,4 +1,4 @@
-// The character terminal as a back end, and the choice between back ends.
+// The choice between back ends.
 #include "display/internal.h"
 
 static const di_back_end_operations* replacement;
@@ -11,5 +11,3 @@ const di_back_end_operations& di_back_end() {
 void di_replace_back_end(const di_back_end_operations* operations) {
     replacement = operations;
 }
-
-const di_back_end_operations di_character_back_end = {};

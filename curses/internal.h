@@ -1,0 +1,34 @@
+// What the parts of the screen library share and programs don't see.
+#pragma once
+
+#include <string_view>
+
+#include "curses/curses.h"
+
+// How characters reach the terminal: as they are, as UTF-8 made from Latin-1, or as UTF-8 that the cells hold
+// already, several bytes to one column.
+enum class character_output { raw, utf8, data_is_utf8 };
+extern character_output _character_output;
+
+// The terminal no longer shows what curscr says: it was given away or has just been started.
+extern bool _screen_lost;
+
+void move_terminal_cursor(int row, int col);
+void settle_cursor();  // sends the cursor where the last refresh has left it
+
+void put_string(const char* capability);  // null sends nothing
+void put_character(cell character);       // a cell's character, in the terminal's own encoding
+
+// A blank looks the same with these attributes as without.
+constexpr int unseen_on_blanks = A_ALTCHARSET | A_BOLD | A_DIM | A_BLINK;
+bool looks_same(cell character);  // with the attributes that are on now
+
+inline int screen_cols() {
+    return _are_wide ? WCOLS : COLS;
+}
+inline int screen_lines() {
+    return _are_wide ? WLINES : LINES;
+}
+
+// "2.1" and its kin: the number before the '.' and one digit behind it.
+double emulator_version(std::string_view text);

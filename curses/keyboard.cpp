@@ -1,0 +1,235 @@
+// The keyboard: bytes from standard input, key sequences and mouse reports as key codes, typed UTF-8 as
+// single bytes.
+#include "curses/keyboard.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <utility>
+
+#include "curses/internal.h"
+#include "lib/program_hooks.h"
+
+std::vector<key_sequence> _keys;
+int x_mouse_row = 0, x_mouse_col = 0;
+std::uint8_t x_mouse_allowed = 0;
+
+namespace {
+
+using clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr milliseconds for_ever{-1};
+constexpr milliseconds sequence_wait{
+    3000};  // Escape alone is a key once nothing has followed it for this long
+
+// clang-format off
+// In the order in which they are tried: it decides when one sequence is the start of another.
+const struct { capability<string_names> name; int code; } key_capabilities[] = {
+    {"kcud1", KEY_DOWN}, {"kcuu1", KEY_UP}, {"kcub1", KEY_LEFT}, {"kcuf1", KEY_RIGHT}, {"knp", KEY_NPAGE},
+    {"kpp", KEY_PPAGE}, {"kcancel", KEY_CANCEL}, {"kcmnd", KEY_COMMAND}, {"krcmnd", KEY_RCOMMAND},
+    {"khelp", KEY_HELP}, {"kprint", KEY_PRINT}, {"kpr1", KEY_PR1}, {"kpscr", KEY_PSCR}, {"kf0", KEY_F0},
+    {"kf1", KEY_F0 + 1}, {"kf2", KEY_F0 + 2}, {"kf3", KEY_F0 + 3}, {"kf4", KEY_F0 + 4}, {"kf5", KEY_F0 + 5},
+    {"kf6", KEY_F0 + 6}, {"kf7", KEY_F0 + 7}, {"kf8", KEY_F0 + 8}, {"kf9", KEY_F0 + 9}, {"kf10", KEY_F0 + 10},
+    {"kf11", KEY_F0 + 11}, {"kf12", KEY_F0 + 12}, {"kf13", KEY_F0 + 13}, {"kf14", KEY_F0 + 14},
+    {"kf15", KEY_F0 + 15}, {"kf16", KEY_F0 + 16}, {"kbs", KEY_BACKSPACE}, {"knhelp", KEY_NHELP},
+    {"kfinish", KEY_FINISH}, {"kcopy", KEY_COPY}, {"krfr", KEY_REFRESH}, {"kfind", KEY_FIND},
+    {"kmsg", KEY_MESSAGE}, {"ksend", KEY_SEND}, {"kent", KEY_ENTER}, {"kich1", KEY_IC}, {"kil1", KEY_IL},
+    {"kdch1", KEY_DC}, {"kdl1", KEY_DL}, {"kel", KEY_EOL}, {"kind", KEY_SF}, {"kri", KEY_SR},
+    {"khome", KEY_HOME}, {"kbt", KEY_BTAB}, {"moused1", KEY_MOUSE_DOWN}, {"mouseu1", KEY_MOUSE_UP},
+    {"mousec1", KEY_MOUSE_CLICK},
+};
+// clang-format on
+
+int wake_pipe[2] = {-1, -1};
+std::string held;  // bytes of a sequence that was no key, returned one by one
+
+// One byte from standard input; -1 at its end, after an error, a wake-up (EINTR) or when the time is over
+// (ETIMEDOUT). Bytes are taken one at a time, so that what is typed ahead is left for a child program.
+int _getchar(milliseconds limit = for_ever) {
+    auto end = clock::now() + limit;
+    for (;;) {
+        pollfd inputs[] = {{STDIN_FILENO, POLLIN, 0}, {wake_pipe[0], POLLIN, 0}};
+        bool timed = limit != for_ever;
+        auto left = std::max(std::chrono::ceil<milliseconds>(end - clock::now()), milliseconds(0));
+        int ready = poll(inputs, timed ? 1 : 2, timed ? static_cast<int>(left.count()) : -1);
+        if (ready < 0 && errno == EINTR && timed) continue;
+        if (ready < 0) return -1;
+        if (ready == 0) {
+            errno = ETIMEDOUT;
+            return -1;
+        }
+        if (!timed && inputs[1].revents) {
+            char drained[64];
+            while (read(wake_pipe[0], drained, sizeof drained) > 0) {
+            }
+            errno = EINTR;
+            return -1;
+        }
+        unsigned char byte;
+        errno = 0;
+        ssize_t count = read(STDIN_FILENO, &byte, 1);
+        if (count == 1) return byte;
+        if (count == 0 || errno != EAGAIN) return -1;
+    }
+}
+
+// The next byte of a sequence, NUL as 128.
+int next_byte(milliseconds limit) {
+    if (!held.empty()) {
+        int byte = static_cast<unsigned char>(held.front());
+        held.erase(0, 1);
+        return byte;
+    }
+    int byte = _getchar(limit);
+    return byte == 0 ? 128 : byte;
+}
+
+int read_number(int& next) {
+    int value = 0;
+    for (; next >= '0' && next <= '9'; next = _getchar(sequence_wait))
+        value = std::min(value * 10 + next - '0', 9999);
+    return value;
+}
+
+// Reads the rest of a mouse report, whose shape follows the first '%' of its capability. 0: not wanted.
+int mouse_map(int code) {
+    const char* shape = code == KEY_MOUSE_DOWN    ? cur_term->str("moused1")
+                        : code == KEY_MOUSE_UP    ? cur_term->str("mouseu1")
+                        : code == KEY_MOUSE_CLICK ? cur_term->str("mousec1")
+                                                  : nullptr;
+    if (!shape) return code;
+    std::string_view rest = shape;
+    rest.remove_prefix(std::min(rest.find('%'), rest.size()));
+    int next = -1;  // read already, not compared yet
+    auto read_next = [&next] { return next >= 0 ? std::exchange(next, -1) : _getchar(sequence_wait); };
+    for (std::size_t i = 0; i < rest.size(); i++) {
+        int byte = read_next();
+        if (rest[i] != '%') {
+            if (byte != static_cast<unsigned char>(rest[i])) return 0;
+            continue;
+        }
+        char field = ++i < rest.size() ? rest[i] : '\0';
+        if (field != 'c' && field != 'r') return 0;
+        next = byte;
+        (field == 'c' ? x_mouse_col : x_mouse_row) = read_number(next);
+    }
+    return x_mouse_allowed ? code : 0;
+}
+
+// One key: a byte, or the code of a sequence. When no sequence matches, its first byte is the key.
+int key_map() {
+    int first = next_byte(for_ever);
+    if (first < 0) return NO_KEY;
+    std::string bytes(1, static_cast<char>(first));
+    for (auto& key : _keys) {
+        while (key.sequence.starts_with(bytes)) {
+            if (key.sequence.size() == bytes.size()) return mouse_map(key.code);
+            int byte = next_byte(sequence_wait);
+            if (byte < 0) {
+                held.insert(0, bytes, 1);
+                return first;
+            }
+            bytes += static_cast<char>(byte);
+        }
+    }
+    held.insert(0, bytes, 1);
+    return first;
+}
+
+// The byte that stands for a typed UTF-8 character; 0 when Latin-1 has none.
+int latin1_character(int lead) {
+    int following = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : lead >= 0xC0 ? 1 : 0;
+    int code = lead & 0x1F;
+    for (int i = 0; i < following; i++) {
+        int byte = next_byte(sequence_wait);
+        if (byte < 0 || (byte & 0xC0) != 0x80) return 0;
+        code = code << 6 | (byte & 0x3F);
+    }
+    return following == 1 && code >= 0xA0 && code <= 0xFF ? code : 0;
+}
+
+int read_key(const WINDOW* window) {
+    for (;;) {
+        int key = window->use_keypad ? key_map() : _getchar();
+        if (key < 0) key = NO_KEY;
+        if (key >= 0x80 && key <= 0xFF && _character_output == character_output::utf8) {
+            key = latin1_character(key);
+            if (!key) beep();
+        }
+        if (key) return key;
+    }
+}
+
+}  // namespace
+
+void register_keys() {
+    if (wake_pipe[0] < 0 && pipe2(wake_pipe, O_NONBLOCK | O_CLOEXEC) != 0) wake_pipe[0] = wake_pipe[1] = -1;
+    _keys.clear();
+    for (auto& [name, code] : key_capabilities) {
+        std::string sequence = cur_term->text(name).value_or("");
+        if (code == KEY_MOUSE_DOWN || code == KEY_MOUSE_UP || code == KEY_MOUSE_CLICK)
+            sequence.resize(std::min(sequence.find('%'), sequence.size()));
+        if (!sequence.empty()) _keys.push_back({sequence, code});
+    }
+}
+
+void wake_key_read() {
+    int before = errno;
+    // A full pipe wakes just as well.
+    [[maybe_unused]] ssize_t count = write(wake_pipe[1], "", 1);
+    errno = before;
+}
+
+void keypad(WINDOW* window, bool on) {
+    window->use_keypad = on;
+}
+
+int wgetch(WINDOW* window) {
+    if (_batched) return 0;
+    settle_cursor();
+    bool set_raw = _echoit && !_rawmode;
+    if (set_raw) raw();
+    int key = read_key(window);
+    if (_echoit && key < 128) {
+        wmove(curscr, window->cur_row + window->beg_row, window->cur_col + window->beg_col);
+        waddch(curscr, key);
+        waddch(window, key);
+    }
+    if (set_raw) noraw();
+    return key;
+}
+
+double emulator_version(std::string_view text) {
+    int major = 0;
+    std::size_t i = 0;
+    for (; i < text.size() && text[i] >= '0' && text[i] <= '9'; i++)
+        major = std::min(major * 10 + text[i] - '0', 1000);
+    std::size_t dot = text.find('.', i);
+    int minor =
+        dot < text.size() - 1 && text[dot + 1] >= '0' && text[dot + 1] <= '9' ? text[dot + 1] - '0' : 0;
+    return (major * 10 + minor) / 10.0;
+}
+
+double zorclient_version() {
+    static bool asked = false;
+    if (std::exchange(asked, true) || _zorclient_version < 2.1) return _zorclient_version;
+    flushinp();
+    put_string("\033 ");
+    std::fflush(stdout);
+    std::string reply;
+    auto end = clock::now() + milliseconds(10000);
+    for (;;) {
+        int byte = _getchar(std::max(std::chrono::ceil<milliseconds>(end - clock::now()), milliseconds(0)));
+        if (byte < 32) break;
+        if (reply.size() < 19) reply += static_cast<char>(byte);
+    }
+    if (reply.starts_with('P'))
+        _zorclient_version = std::max(_zorclient_version, emulator_version(reply.substr(1)));
+    return _zorclient_version;
+}

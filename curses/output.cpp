@@ -1,0 +1,170 @@
+// Characters and attributes on their way to the terminal: runs of one character are sent as one repetition,
+// Latin-1 becomes UTF-8 where the terminal wants it, and attributes change only when they differ.
+#include <cstdio>
+#include <cstring>
+
+#include "curses/internal.h"
+#include "lib/program_hooks.h"
+
+bool _putchar_output = false;
+std::uint8_t _no_output = 0;
+std::int64_t di_chars_output = 0;
+character_output _character_output = character_output::raw;
+
+namespace {
+
+constexpr int longest_run = 96;
+
+cell pending = 0;
+int pending_count = 0;
+
+// A repetition string holds the character itself, which may need its encoding.
+void put_repetition(const std::string& bytes, cell character) {
+    for (unsigned char byte : bytes) {
+        if (byte == (character & A_CHARTEXT)) {
+            put_character(character);
+        } else {
+            _putchar(byte);
+        }
+    }
+}
+
+void write_run(cell character, int count) {
+    int code = character & A_CHARTEXT;
+    const char* repeat = count > 4 ? cur_term->str("mchar") : nullptr;
+    const char* blanks = repeat && code == ' ' ? cur_term->str("mspaces") : nullptr;
+    if (blanks) {
+        put_string(tparm(blanks, {count}).c_str());
+    } else if (repeat) {
+        put_repetition(tparm(repeat, {count, code}), character);
+    } else {
+        while (count-- > 0) put_character(character);
+    }
+}
+
+bool is_on(int attribute) {
+    return curscr->attrs & attribute;
+}
+
+struct attribute_string {
+    cell attribute;
+    capability<string_names> on;
+};
+
+// In the order in which they are taken where only one can be shown.
+constexpr attribute_string attribute_strings[] = {
+    {A_ALTCHARSET, "smacs"}, {A_UNDERLINE, "smul"}, {A_REVERSE, "rev"},
+    {A_BLINK, "blink"},      {A_BOLD, "bold"},      {A_DIM, "dim"},
+};
+
+// Sends the first string that turns one of the attributes on.
+bool put_single_attribute(int attrs) {
+    for (auto& entry : attribute_strings) {
+        if (!(attrs & entry.attribute) || !cur_term->str(entry.on)) continue;
+        put_string(cur_term->str(entry.on));
+        return true;
+    }
+    return false;
+}
+
+// One attribute more than now has a shorter string than `sgr`.
+bool put_one_more(int attrs) {
+    int changed = attrs ^ curscr->attrs;
+    return (attrs & changed) == changed && (changed & (changed - 1)) == 0 && put_single_attribute(changed);
+}
+
+}  // namespace
+
+int _putchar(int character) {
+    if (_no_output) return character;
+    multi_putchar(0);
+    _putchar_output = true;
+    std::fputc(character & 0xFF, stdout);
+    di_chars_output++;
+    return character;
+}
+
+void put_character(cell character) {
+    int code = character & A_CHARTEXT;
+    bool glyph = character & A_ALTCHARSET;
+    if (_character_output != character_output::utf8 || glyph || code < 0x80) {
+        _putchar(code);
+    } else if (code < 0xA0) {
+        _putchar('?');  // a control character that the terminal might obey
+    } else {
+        _putchar(0xC0 | code >> 6);
+        _putchar(0x80 | (code & 0x3F));
+    }
+}
+
+void multi_putchar(int character) {
+    auto next = static_cast<cell>(character);
+    if (next && next == pending && pending_count < longest_run) {
+        pending_count++;
+        return;
+    }
+    cell run = pending;
+    int count = pending_count;
+    pending = 0;  // what the run sends must not find it pending
+    pending_count = 0;
+    if (count > 0) write_run(run, count);
+    pending = next;
+    pending_count = next ? 1 : 0;
+}
+
+bool looks_same(cell character) {
+    int different = (character & _avail_attrs & A_ATTRIBUTES) ^ curscr->attrs;
+    bool blank = (character & A_CHARTEXT) == ' ' && !_draw_data_borders;
+    return !(blank ? different & ~unseen_on_blanks : different);
+}
+
+void put_string(const char* capability) {
+    tputs(capability, 1, _putchar);
+}
+
+void _attron(int attrs) {
+    attrs &= _avail_attrs;
+    if (attrs == curscr->attrs) return;
+    if (!attrs) return _attroff();
+    const char* sgr = cur_term->str("sgr");
+    if (is_on(A_ALTCHARSET) && !(attrs & A_ALTCHARSET)) {
+        if (const char* rmacs = sgr ? cur_term->str("rmacs") : nullptr) {
+            put_string(rmacs);
+            curscr->attrs &= ~A_ALTCHARSET;
+        } else {
+            _attroff();
+        }
+    }
+    if (attrs == curscr->attrs) return;
+    if (!sgr) {
+        put_single_attribute(attrs);
+    } else if (!put_one_more(attrs)) {
+        auto on = [attrs](int attribute) { return (attrs & attribute) != 0; };
+        put_string(tparm(sgr, {0, on(A_UNDERLINE), on(A_REVERSE), on(A_BLINK), on(A_LEFT_BORDER), on(A_BOLD),
+                               on(A_DIM), on(A_DATA_AREA), on(A_ALTCHARSET)})
+                       .c_str());
+    }
+    curscr->attrs = static_cast<std::uint16_t>(attrs);
+}
+
+void _attroff() {
+    if (!curscr || !curscr->attrs) return;
+    const char* sgr0 = cur_term->str("sgr0");
+    if (is_on(A_ALTCHARSET) && cur_term->str("rmacs") && (!sgr0 || curscr->attrs == A_ALTCHARSET)) {
+        put_string(cur_term->str("rmacs"));
+    } else if (sgr0) {
+        put_string(sgr0);
+    } else if (is_on(A_UNDERLINE) && cur_term->str("rmul")) {
+        put_string(cur_term->str("rmul"));
+    } else if (is_on(A_REVERSE)) {
+        put_string(cur_term->str("rmso"));
+    }
+    curscr->attrs = 0;
+}
+
+void beep() {
+    if (_batched || _no_output) return;
+    const char* bell = cur_term ? cur_term->str("bel") : nullptr;
+    put_string(bell ? bell : "\a");
+    std::fflush(stdout);
+}

@@ -1,0 +1,72 @@
+// termcomp SOURCE...: compiles terminal descriptions into the installation's terminfo directory, or into the
+// directory that -o names. Each entry is found under all its names: DIRECTORY/FIRST LETTER/NAME.
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <iterator>
+
+#include "curses/terminfo_source.h"
+#include "lib/paths.h"
+
+namespace {
+
+// Written beside the old file and renamed over it: a program that starts meanwhile finds one of the two.
+void write_entry(const std::filesystem::path& directory, const std::string& name,
+                 const std::vector<std::uint8_t>& bytes) {
+    std::filesystem::path folder = directory / name.substr(0, 1);
+    std::filesystem::create_directories(folder);
+    std::filesystem::path temporary = folder / (name + ".new" + std::to_string(getpid()));
+    std::ofstream file(temporary, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    file.close();
+    if (!file) throw std::runtime_error("can't write " + temporary.string());
+    std::filesystem::rename(temporary, folder / name);
+}
+
+bool is_file_name(const std::string& name) {
+    bool capitals = std::any_of(name.begin(), name.end(), [](char c) { return c >= 'A' && c <= 'Z'; });
+    return !name.empty() && name[0] != '.' && name.find('/') == std::string::npos && !capitals;
+}
+
+int compile(const char* source, const std::filesystem::path& directory) {
+    std::ifstream file(source, std::ios::binary);
+    if (!file) throw std::runtime_error("can't read " + std::string(source));
+    std::string text{std::istreambuf_iterator<char>(file), {}};
+    std::vector<std::string> complaints;
+    auto entries = parse_terminfo(text, complaints);
+    for (auto& entry : entries) {
+        auto bytes = write_terminfo(entry);
+        if (!bytes) complaints.push_back(entry.names + ": longer than 4096 bytes");
+        for (auto& name : terminal_names(entry))
+            if (!is_file_name(name)) complaints.push_back("'" + name + "' can't name a terminal");
+        if (!complaints.empty()) continue;
+        for (auto& name : terminal_names(entry)) write_entry(directory, name, *bytes);
+    }
+    for (auto& complaint : complaints) std::cerr << source << ": " << complaint << '\n';
+    return complaints.empty() ? 0 : 1;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) try {
+    std::filesystem::path directory;
+    int option;
+    while ((option = getopt(count, arguments, "o:")) == 'o') directory = optarg;
+    if (option != -1 || optind == count) {
+        std::cerr << "Usage: termcomp [-o directory] source...\n";
+        return 1;
+    }
+    if (directory.empty()) {
+        get_talven();
+        directory = talvendir + "terminfo";
+    }
+    int status = 0;
+    for (int i = optind; i < count; i++) status |= compile(arguments[i], directory);
+    return status;
+} catch (const std::exception& error) {
+    std::cerr << "termcomp: " << error.what() << '\n';
+    return 1;
+}

@@ -1,0 +1,151 @@
+// The terminal line's modes: the changes that screens need, and the saved copies to go back to.
+//
+// The copies hold every setting of the line, so the shell gets back exactly what it had.
+#include <termios.h>
+#include <unistd.h>
+
+#include "curses/curses.h"
+#include "lib/program_hooks.h"
+
+bool _rawmode = false;
+bool _pfast = false;
+bool _echoit = true;
+bool GT = false;
+
+namespace {
+
+termios _tty{};  // the working copy
+termios start_modes{}, program_modes{};
+
+int apply() {
+    if (!_batched) tcsetattr(_tty_ch, TCSADRAIN, &_tty);
+    return 1;
+}
+
+void read_modes() {
+    termios now;
+    if (tcgetattr(_tty_ch, &now) == 0) _tty = now;
+}
+
+void save(termios& copy) {
+    read_modes();
+    copy = _tty;
+}
+
+void change(tcflag_t& flags, tcflag_t on, tcflag_t off) {
+    flags = (flags & ~off) | on;
+}
+
+}  // namespace
+
+void gettmode() {
+    if (_batched || tcgetattr(_tty_ch, &_tty) != 0) return;
+    savetty();
+    ospeed = static_cast<int>(cfgetospeed(&_tty));
+    change(_tty.c_iflag, IGNPAR | ICRNL, INLCR | IGNCR | IUCLC | IMAXBEL);
+    change(_tty.c_oflag, OPOST | ONLCR, OCRNL | ONOCR | ONLRET | TABDLY);
+    change(_tty.c_lflag, ISIG | ICANON | ECHO | ECHOE | ECHOK, XCASE);
+    _tty.c_cc[VINTR] = 0x10;  // Ctrl-P: Ctrl-C is a key of the display
+    _tty.c_cc[VERASE] = 0x08;
+    for (int character : {VQUIT, VKILL, VSUSP, VLNEXT}) _tty.c_cc[character] = _POSIX_VDISABLE;
+    GT = false;
+    apply();
+}
+
+void savetty() {
+    save(start_modes);
+}
+void def_prog_mode() {
+    save(program_modes);
+}
+void def_shell_mode() {
+    read_modes();
+}
+
+void resetty() {
+    if (_batched) return;
+    _tty = start_modes;
+    apply();
+}
+
+void reset_prog_mode() {
+    if (_batched) return;
+    _tty = program_modes;
+    apply();
+}
+
+int cbreak() {
+    if (_batched) return 1;
+    _rawmode = true;
+    change(_tty.c_iflag, 0, ICRNL | INLCR | IGNCR);
+    change(_tty.c_oflag, 0, OPOST);
+    change(_tty.c_lflag, ISIG, ICANON);
+    _tty.c_cc[VMIN] = 1;
+    _tty.c_cc[VTIME] = 0;
+    return apply();
+}
+
+int nocbreak() {
+    if (_batched) return 1;
+    _rawmode = false;
+    change(_tty.c_iflag, ICRNL, 0);
+    change(_tty.c_oflag, OPOST, 0);
+    change(_tty.c_lflag, ISIG | ICANON, 0);
+    _tty.c_cc[VEOF] = start_modes.c_cc[VEOF];
+    return apply();
+}
+
+int raw() {
+    if (_batched) return 1;
+    _rawmode = _pfast = true;
+    change(_tty.c_iflag, 0, ICRNL | INLCR | IGNCR);
+    change(_tty.c_oflag, 0, OPOST);
+    change(_tty.c_lflag, 0, ISIG | ICANON);
+    _tty.c_cc[VMIN] = 1;
+    _tty.c_cc[VTIME] = 0;
+    return apply();
+}
+
+int noraw() {
+    if (_batched) return 1;
+    _pfast = !(_tty.c_oflag & ONLCR);
+    return nocbreak();
+}
+
+int noecho() {
+    if (_batched) return 1;
+    change(_tty.c_lflag, 0, ECHO | ECHOE | ECHOK | ECHONL);
+    _echoit = false;
+    return apply();
+}
+
+int echo() {
+    if (_batched) return 1;
+    change(_tty.c_lflag, ECHO | ECHOE, 0);
+    _echoit = true;
+    return apply();
+}
+
+int nonl() {
+    if (_batched) return 1;
+    change(_tty.c_iflag, 0, ICRNL | INLCR | IGNCR);
+    change(_tty.c_oflag, 0, ONLCR | OCRNL);
+    _pfast = true;
+    return apply();
+}
+
+int nl() {
+    if (_batched) return 1;
+    change(_tty.c_iflag, ICRNL, 0);
+    change(_tty.c_oflag, ONLCR, 0);
+    _pfast = _rawmode;
+    return apply();
+}
+
+void flushinp() {
+    if (!_batched) tcflush(_tty_ch, TCIFLUSH);
+}
+
+bool newline_returns() {
+    return (_tty.c_oflag & OPOST) && (_tty.c_oflag & ONLCR);
+}

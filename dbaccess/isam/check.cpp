@@ -1,0 +1,128 @@
+// Comparing the indexes with the records. See check.h.
+#include "dbaccess/isam/check.h"
+
+#include <cstring>
+
+#include "dbaccess/isam/tree.h"
+
+namespace {
+
+struct tree_check {
+    const page_view& view;
+    const index_key* key;     // nullptr: the tree of free record numbers
+    std::vector<bool>& seen;  // pages
+    std::uint32_t slots;
+    tree root = {};
+    std::uint32_t entries = 0;
+    std::string fault = {};
+
+    bool fail(const std::string& text) {
+        fault = text;
+        return false;
+    }
+
+    bool check_record(const std::uint8_t* entry) {
+        std::size_t length = static_cast<std::size_t>(root.key_length);
+        std::uint32_t number = get_be32(entry + length);
+        std::string name = "record " + std::to_string(number);
+        if (number == 0 || number > slots) return fail("names " + name + ", which cannot be");
+        const std::uint8_t* record = view.file->data.bytes + slot_at(*view.file, number);
+        bool exists = record[view.file->record_length] == record_exists;
+        if (exists != (key != nullptr))
+            return fail((exists ? "takes for free " : "names the deleted ") + name);
+        tree_entry value;
+        if (key != nullptr) key_value(key->desc, record, value.data());
+        if (key != nullptr && std::memcmp(value.data(), entry, length) != 0)
+            return fail("has a wrong value for " + name);
+        if (++entries % 65536 == 0) control_show_progress(view.file->control);
+        return true;
+    }
+
+    // All entries below this page must lie in [low, high).
+    bool check_page(std::uint32_t page, int level, const std::uint8_t* low, const std::uint8_t* high) {
+        std::string name = "page " + std::to_string(page);
+        const std::uint8_t* node = page >= 4 && page < seen.size() ? find_page(view, page) : nullptr;
+        if (node == nullptr || seen[page]) return fail("leads to " + name + ", which is not its own");
+        seen[page] = true;
+        int size = entry_size(root.key_length, level), count = load16(node + node_page::count);
+        if (node[0] != node_page::tree_mark || node[node_page::level] != level || count < 1 ||
+            load16(node + node_page::key_length) != root.key_length ||
+            count > node_capacity(root.key_length, level))
+            return fail("is damaged in " + name);
+        std::size_t length = static_cast<std::size_t>(root.key_length) + 4;
+        for (int number = 0; number < count; number++) {
+            const std::uint8_t* entry = node + node_page::entries + number * size;
+            if (level == 0 || number > 0) {
+                if (low != nullptr && std::memcmp(low, entry, length) > (level == 0 && number > 0 ? -1 : 0))
+                    return fail("is out of order in " + name);
+                low = entry;
+            }
+            if (level == 0 && !check_record(entry)) return false;
+            const std::uint8_t* next = level > 0 && number + 1 < count ? entry + size : high;
+            if (level > 0 && !check_page(get_be32(entry + length), level - 1, low, next)) return false;
+        }
+        return high == nullptr || std::memcmp(low, high, length) < 0 || fail("is out of order in " + name);
+    }
+};
+
+// Pages that belong to nothing are no harm, but they are lost until the indexes are rebuilt.
+std::string check_free_pages(const page_view& view, std::uint32_t page, std::vector<bool>& seen) {
+    while (page != 0) {
+        const std::uint8_t* free =
+            page >= 4 && page < seen.size() && !seen[page] ? find_page(view, page) : nullptr;
+        if (free == nullptr || free[0] != node_page::free_mark) return "The list of free pages is damaged";
+        seen[page] = true;
+        page = get_be32(free + node_page::next_free);
+    }
+    std::size_t lost = 0;
+    for (std::size_t number = 4; number < seen.size(); number++) lost += !seen[number];
+    return lost == 0 ? "" : std::to_string(lost) + " pages belong to no index";
+}
+
+std::uint32_t count_records(isam_file& file, std::uint32_t slots) {
+    std::uint32_t records = 0;
+    for (std::uint32_t number = 1; number <= slots; number++)
+        records += file.data.bytes[slot_at(file, number) + slot_size(file) - 1] == record_exists;
+    return records;
+}
+
+}  // namespace
+
+bool verify_indexes(isam_file& file, const check_listener& tell) {
+    bool good = true;
+    auto report = [&](const std::string& line) {
+        good = false;
+        if (tell) tell(line);
+    };
+    storage_refresh(file.data, 0);
+    page_view view = begin_view(file);
+    const std::uint8_t* meta = find_page(view, 1);
+    std::uint32_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots);
+    std::size_t stored = file.data.size / slot_size(file);
+    if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
+    if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
+        return report("The index file is too short"), false;
+    if (slots > stored) return report("The data file is too short"), false;
+    std::uint32_t records = count_records(file, slots);
+    if (records != get_be32(meta + meta_page::records)) report("The number of records is wrong");
+    if (count_records(file, static_cast<std::uint32_t>(stored)) != records)
+        report("There are records that no index knows");
+    std::vector<bool> seen(pages);
+    for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {
+        const index_key* key = number == 0 ? nullptr : &file.keys[static_cast<std::size_t>(number) - 1];
+        tree_check check = {view, key, seen, slots};
+        std::uint32_t expected = key != nullptr ? records : slots - records;
+        std::string name = key != nullptr ? "Index " + std::to_string(number) : "The list of free records";
+        if (!find_tree(view, number, key != nullptr ? key->length : 0, check.root))
+            check.fail("is damaged");
+        else if (check.root.levels > 0)
+            check.check_page(check.root.root, check.root.levels - 1, nullptr, nullptr);
+        if (check.fault.empty() && check.entries != expected)
+            check.fail("has " + std::to_string(check.entries) + " entries for " + std::to_string(expected) +
+                       " records");
+        if (!check.fault.empty()) report(name + " " + check.fault);
+    }
+    std::string lost = check_free_pages(view, get_be32(meta + meta_page::free_page), seen);
+    if (!lost.empty() && good) report(lost);
+    return good;
+}

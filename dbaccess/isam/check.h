@@ -1,0 +1,28 @@
+// Comparing the indexes with the records, and making them anew from the records.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "dbaccess/isam/pages.h"
+
+using check_listener = std::function<void(const std::string& line)>;
+
+// True when every index holds every record once, in order, and every page and record number is accounted for.
+// Each fault gives a line. Nobody may change the file meanwhile.
+bool verify_indexes(isam_file& file, const check_listener& tell);
+
+// Makes all indexes anew. No other process may have the file open. When this is interrupted, the next opener
+// does it again. Records with equal values in a unique key are all kept; each gives a line and counts in
+// `duplicates`.
+int rebuild_indexes(isam_file& file, const check_listener& tell, int& duplicates);
+
+struct built_tree {
+    std::uint32_t root = 0;
+    int levels = 0;
+    std::uint32_t next_page = 0;  // behind the last one used
+    std::uint32_t duplicate = 0;  // a record whose value another one has too
+};
+
+// Writes the tree of `key` for all records to pages from `first_page` on.
+int build_key_tree(isam_file& file, const index_key& key, std::uint32_t first_page, built_tree& tree);

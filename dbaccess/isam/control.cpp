@@ -1,0 +1,204 @@
+// Rows, ownership and layout of the control file. See control.h for the rules.
+#include "dbaccess/isam/control.h"
+
+#include <fcntl.h>
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <thread>
+
+double control_patience = 5;
+
+static constexpr char control_mark[8] = "keys lk";
+static constexpr std::uint32_t generations = 1U << 19;
+static constexpr std::uint32_t first_slots = 12, first_table_bits = 9;
+
+using clock_type = std::chrono::steady_clock;
+
+static double seconds_since(clock_type::time_point start) {
+    return std::chrono::duration<double>(clock_type::now() - start).count();
+}
+
+static struct flock byte_range(control_byte byte, byte_mode mode, std::uint32_t row) {
+    struct flock range = {};
+    range.l_type = mode == byte_mode::free ? F_UNLCK : mode == byte_mode::shared ? F_RDLCK : F_WRLCK;
+    range.l_whence = SEEK_SET;
+    range.l_start = (std::int64_t{1} << 40) + static_cast<std::int64_t>(byte) + row;
+    range.l_len = 1;
+    return range;
+}
+
+bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::uint32_t row) {
+    struct flock range = byte_range(byte, mode, row);
+    return fcntl(control.file.descriptor, F_OFD_SETLK, &range) == 0;
+}
+
+bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row) {
+    struct flock range = byte_range(byte, byte_mode::alone, row);
+    return fcntl(control.file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
+}
+
+static std::uint64_t progress_of(const shared_control& control) {
+    std::uint64_t state = 0;
+    ssize_t got = pread(control.file.descriptor, &state, sizeof state, offsetof(control_block, state));
+    return got == sizeof state ? state : 0;
+}
+
+bool wait_for_setup(shared_control& control, byte_mode mode) {
+    clock_type::time_point start = clock_type::now();
+    std::uint64_t seen = progress_of(control);
+    while (!lock_byte(control, control_byte::setup, mode)) {
+        std::this_thread::sleep_for(std::chrono::microseconds(500));
+        if (std::uint64_t now = progress_of(control); now != seen) {
+            seen = now;
+            start = clock_type::now();
+        }
+        if (seconds_since(start) > control_patience) return false;
+    }
+    return true;
+}
+
+void control_show_progress(shared_control& control) {
+    if (control.block != nullptr && control.file.writable) control.block->state += 4;
+}
+
+static void read_boot(char (&boot)[40]) {
+    std::memset(boot, 0, sizeof boot);
+    int descriptor = open("/proc/sys/kernel/random/boot_id", O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    if (read(descriptor, boot, sizeof boot - 1) < 0) boot[0] = 0;
+    close(descriptor);
+}
+
+bool control_is_of_this_boot(const shared_control& control) {
+    char boot[40];
+    read_boot(boot);
+    return boot[0] != 0 && std::memcmp(control.block->mark, control_mark, sizeof control_mark) == 0 &&
+           std::memcmp(control.block->boot, boot, sizeof boot) == 0;
+}
+
+std::uint32_t control_first_size(int record_length) {
+    std::uint32_t image = static_cast<std::uint32_t>(record_length) / page_size + 1;
+    return data_block + 2 * image + 2 * first_slots + 1;
+}
+
+void control_format(shared_control& control, std::uint64_t next_state) {
+    control_block& block = *control.block;
+    std::memset(block.mark, 0, sizeof block.mark);  // not valid until all is in place
+    read_boot(block.boot);
+    block.owner = 0;
+    block.number = block.index_reserved = block.data_reserved = 0;
+    block.locks = 0;
+    std::uint32_t next = data_block + 2 * control.data_blocks;
+    for (std::uint32_t slot = 0; slot < first_slots; slot++, next += 2) control.slots()[slot] = next;
+    block.journal_slots = first_slots;
+    block.lock_table = std::uint64_t{next} << 8 | first_table_bits;
+    std::memset(control.at(next), 0, page_size);
+    block.blocks = next + 1;
+    block.control_reserved = block.blocks * page_size;
+    block.state = (next_state | 3) + 1;
+    std::memcpy(block.mark, control_mark, sizeof control_mark);
+}
+
+int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first) {
+    control_block& block = *control.block;
+    std::size_t end = (std::size_t{block.blocks} + count) * page_size;
+    if (end > control.file.mapped) return ENOMEM;
+    if (int error = storage_reserve(control.file, block.control_reserved, end, true)) return error;
+    first = block.blocks;
+    block.blocks += count;
+    return 0;
+}
+
+int control_add_journal_slots(shared_control& control) {
+    control_block& block = *control.block;
+    std::uint32_t more = std::min(block.journal_slots, journal_pages - block.journal_slots), first = 0;
+    if (more == 0) return ENOMEM;
+    if (int error = control_add_blocks(control, 2 * more, first)) return error;
+    for (std::uint32_t slot = 0; slot < more; slot++)
+        control.slots()[block.journal_slots + slot] = first + 2 * slot;
+    block.journal_slots += more;
+    return 0;
+}
+
+bool control_claim_row(shared_control& control) {
+    for (std::uint32_t row = 1; row < max_rows; row++) {
+        if (!lock_byte(control, control_byte::rows, byte_mode::alone, row)) continue;
+        std::uint32_t generation = (control.rows()[row] + 1) % generations;
+        __atomic_store_n(&control.rows()[row], generation, __ATOMIC_SEQ_CST);
+        control.me = row * generations + generation;
+        return true;
+    }
+    return false;
+}
+
+bool control_lives(shared_control& control, std::uint32_t identity) {
+    identity &= ~has_waiters;
+    std::uint32_t row = identity / generations;
+    if (row == 0 || row >= max_rows) return false;
+    if (row == control.me / generations) return identity == control.me;
+    if (__atomic_load_n(&control.rows()[row], __ATOMIC_SEQ_CST) != identity % generations) return false;
+    return byte_is_taken(control, control_byte::rows, row);
+}
+
+static void wait_for_wake(std::atomic<std::uint32_t>& word, std::uint32_t value) {
+    struct timespec pause = {0, 5'000'000};  // an owner that dies wakes nobody
+    syscall(SYS_futex, &word, FUTEX_WAIT, value, &pause, nullptr, 0);
+}
+
+static void relax() {
+#ifdef __x86_64__
+    __builtin_ia32_pause();
+#endif
+}
+
+static bool own_soon(shared_control& control, std::uint32_t mark) {
+    std::atomic<std::uint32_t>& owner = control.block->owner;
+    for (int turn = 0; turn < 200; turn++) {
+        std::uint32_t free = 0;
+        if (owner.load(std::memory_order_relaxed) == 0 &&
+            owner.compare_exchange_strong(free, control.me | mark))
+            return true;
+        relax();
+    }
+    return false;
+}
+
+bool control_own(shared_control& control) {
+    std::atomic<std::uint32_t>& owner = control.block->owner;
+    std::uint32_t free = 0;
+    if (owner.compare_exchange_strong(free, control.me)) return true;
+    if (own_soon(control, 0)) return true;
+    clock_type::time_point start = clock_type::now();
+    std::uint64_t seen = control.block->state;
+    std::uint32_t seen_owner = owner & ~has_waiters;
+    while (true) {
+        std::uint32_t now = owner;
+        if (now == 0) {
+            if (owner.compare_exchange_strong(now, control.me | has_waiters)) return true;
+            continue;
+        }
+        if ((now & ~has_waiters) == control.me || !control_lives(control, now)) {
+            if (owner.compare_exchange_strong(now, control.me | has_waiters)) return true;
+            continue;
+        }
+        if ((now & has_waiters) || owner.compare_exchange_strong(now, now | has_waiters))
+            wait_for_wake(owner, now | has_waiters);
+        if (own_soon(control, has_waiters)) return true;
+        if (control.block->state != seen || (owner & ~has_waiters) != seen_owner) {
+            seen = control.block->state;
+            seen_owner = owner & ~has_waiters;
+            start = clock_type::now();
+        }
+        if (seconds_since(start) > control_patience) return false;
+    }
+}
+
+void control_disown(shared_control& control) {
+    if (control.block->owner.exchange(0) & has_waiters)
+        syscall(SYS_futex, &control.block->owner, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+}

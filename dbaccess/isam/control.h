@@ -1,0 +1,110 @@
+// The control file PATH.lok: what the processes that share an indexed file tell each other, mapped into all
+// of them. It belongs to one boot of one machine and is made anew whenever nobody can vouch for it.
+//
+// Rules, on which everything else rests:
+//  1. A process is known by its row: a number whose byte of the control file it keeps locked as long as it
+//     lives, and the row's generation. The lock belongs to its own open file description, so nothing that
+//     other code does with the files' descriptors can drop it, and the system drops it whenever the process
+//     ends.
+//  2. `owner` holds the identity of the one process that may change files, journal and lock table. Whoever
+//  finds
+//     the identity of a dead process there takes its place.
+//  3. A change is prepared as whole new pages in journal 1, where nobody looks. One store into `state` makes
+//  it
+//     valid; from then on readers take these pages from the journal, and the change is finished by whoever
+//     owns the files next, as often as needed. A second store ends that once all stands in the files.
+//  4. A change that cannot be written is taken back the same way: journal 2, filled with the old pages,
+//  becomes
+//     valid in place of journal 1.
+//  5. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "dbaccess/isam/format.h"
+#include "dbaccess/isam/storage.h"
+
+inline constexpr std::uint32_t journal_pages = 1000;  // in one change
+inline constexpr std::uint32_t max_rows = 4096;
+
+struct journal_data {
+    std::uint64_t data_at;  // where data_length bytes of the data image go in the data file
+    std::uint32_t data_length;
+    std::uint32_t pages;
+    std::uint32_t page[journal_pages];
+};
+
+// Lives in memory shared by processes of one machine, so it is a plain structure of native numbers.
+struct control_block {
+    char mark[8];
+    char boot[40];
+    std::atomic<std::uint32_t> owner;  // identity, and the bit `has_waiters`
+    std::uint32_t blocks;              // pages of the control file in use
+    std::atomic<std::uint64_t> state;  // count * 4 + valid journal (0: none)
+    std::uint64_t number;              // the change number in page 1 of the index file
+    std::uint64_t index_reserved, data_reserved, control_reserved;  // bytes that surely can be written
+    std::uint64_t lock_table;                                       // first block * 256 + log2 of its words
+    std::uint32_t locks;                                            // words in use, at least
+    std::uint32_t journal_slots;                                    // pages that the journals have room for
+};
+
+// Blocks of the control file, in this order.
+inline constexpr std::uint32_t rows_block = 1, journal_block = 5, slots_block = 7, data_block = 8;
+static_assert(sizeof(journal_data) <= page_size && sizeof(control_block) <= page_size);
+static_assert(std::atomic<std::uint64_t>::is_always_lock_free);
+
+inline constexpr std::uint32_t has_waiters = 0x80000000;
+
+struct shared_control {
+    mapped_file file;
+    control_block* block = nullptr;
+    std::uint32_t me = 0;                     // this process: row * 2^19 + generation
+    std::uint32_t data_blocks = 0;            // size of one data image
+    std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
+
+    std::uint8_t* at(std::uint32_t number) const { return file.bytes + number * page_size; }
+    std::uint32_t* rows() const { return reinterpret_cast<std::uint32_t*>(at(rows_block)); }
+    journal_data* journal(int which) const {
+        return reinterpret_cast<journal_data*>(at(journal_block + static_cast<std::uint32_t>(which) - 1));
+    }
+    std::uint32_t* slots() const { return reinterpret_cast<std::uint32_t*>(at(slots_block)); }
+    std::uint8_t* page_image(int which, std::uint32_t slot) const {
+        return at(slots()[slot] + static_cast<std::uint32_t>(which) - 1);
+    }
+    std::uint8_t* data_image(int which) const {
+        return at(data_block + (static_cast<std::uint32_t>(which) - 1) * data_blocks);
+    }
+};
+
+// Bytes of the control file that processes lock; they lie far behind its end.
+enum class control_byte : std::int64_t {
+    setup = 1,    // while a process comes, goes through a repair, builds or erases
+    writers = 2,  // shared: has the file open; alone: nobody else has
+    readers = 3,  // the same for processes that may only read the control file
+    rows = 0x1000
+};
+enum class byte_mode { free, shared, alone };
+
+// False when another process's lock is in the way.
+bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::uint32_t row = 0);
+// Has another process locked it in any way?
+bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row = 0);
+// Waits for the byte `setup`, as long as its holder makes progress.
+bool wait_for_setup(shared_control& control, byte_mode mode);
+
+void control_format(shared_control& control, std::uint64_t next_state);
+std::uint32_t control_first_size(int record_length);  // in blocks
+int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first);
+int control_add_journal_slots(shared_control& control);
+bool control_is_of_this_boot(const shared_control& control);
+void control_show_progress(shared_control& control);  // to those who wait for `setup`
+
+bool control_claim_row(shared_control& control);
+bool control_lives(shared_control& control, std::uint32_t identity);
+
+// The right to change the files. False after `control_patience` seconds without any progress: the owner was
+// stopped, and waiting for it could take for ever.
+bool control_own(shared_control& control);
+void control_disown(shared_control& control);
+extern double control_patience;

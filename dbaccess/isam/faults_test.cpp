@@ -1,0 +1,268 @@
+// Deaths, failing writes and damaged files, one by one: after each the file is as it was before the call or
+// as it should be after it.
+#include <sys/resource.h>
+
+#include <fstream>
+
+#include "dbaccess/isam/testing.h"
+
+namespace {
+
+constexpr int record_length = 320;
+// Long keys make small nodes, so that single calls split and join them.
+const is_key_desc by_text = {0, 1, {{0, 300, CHARTYPE}}};
+const is_key_desc by_number = {ISDUPS, 1, {{300, 4, LONGTYPE}}};
+const is_key_desc by_both = {ISDUPS, 2, {{300, 4, LONGTYPE | ISDESC}, {0, 250, CHARTYPE}}};
+
+using record = std::array<std::uint8_t, record_length>;
+
+record make_record(int number) {
+    record bytes;
+    bytes.fill(static_cast<std::uint8_t>('a' + number % 26));
+    std::snprintf(reinterpret_cast<char*>(bytes.data()), 9, "%08d", number);
+    stlong(number % 7, &bytes[300]);
+    return bytes;
+}
+
+void build(const std::string& path, int records) {
+    int handle = isbuild(path, record_length, &by_text, ISINOUT + ISEXCLLOCK);
+    ASSERT_EQ(isaddindex(handle, &by_number), 0) << iserrno;
+    for (int number = 0; number < records; number++)
+        ASSERT_EQ(iswrcurr(handle, make_record(number * 10).data()), 0) << iserrno;
+    for (int number = 0; number < records; number += 9) ASSERT_EQ(isdelrec(handle, number + 1), 0);
+    isclose(handle);
+}
+
+void copy_files(const std::string& from, const std::string& to,
+                std::initializer_list<const char*> extensions) {
+    for (const char* extension : {".idx", ".dat", ".lok"}) std::filesystem::remove(to + extension);
+    for (const char* extension : extensions) std::filesystem::copy_file(from + extension, to + extension);
+}
+
+// All records in the order of every key.
+std::string state_through(int handle) {
+    std::string state;
+    is_key_desc key;
+    for (int number = 1; isindexinfo(handle, &key, number) == 0; number++) {
+        state += "\nkey " + std::to_string(number) + ":";
+        isstart(handle, &key, 0, nullptr, ISFIRST);
+        record bytes;
+        while (isread(handle, bytes.data(), ISNEXT) == 0)
+            state += " " + std::to_string(isrecnum) + "=" + std::string(bytes.begin(), bytes.begin() + 9);
+        if (iserrno != ISERR_END) state += " error " + std::to_string(iserrno);
+    }
+    return state;
+}
+
+std::string state_of(const std::string& path) {
+    int handle = isopen(path, ISINPUT + ISMANULOCK);
+    if (handle < 0) return "cannot be opened: " + std::to_string(iserrno);
+    std::string state = state_through(handle);
+    isclose(handle);
+    return state + faults_of(path);
+}
+
+struct one_call {
+    const char* name;
+    int (*call)(int handle);
+};
+
+const one_call calls[] = {
+    {"insert", [](int handle) { return iswrcurr(handle, make_record(205).data()); }},
+    {"rewrite", [](int handle) { return isrewrec(handle, 5, make_record(333).data()); }},
+    {"rewrite_data",
+     [](int handle) {
+         record bytes = make_record(40);
+         bytes[310] = '!';
+         return isrewrec(handle, 5, bytes.data());
+     }},
+    {"delete", [](int handle) { return isdelrec(handle, 6); }},
+    {"add_index", [](int handle) { return isaddindex(handle, &by_both); }},
+    {"remove_index", [](int handle) { return isdelindex(handle, &by_number); }},
+};
+
+class every_write : public testing::TestWithParam<one_call> {
+  protected:
+    scratch_directory directory;
+    std::string whole = directory.file("whole"), path = directory.file("tried");
+    std::string before, after;
+
+    void SetUp() override {
+        build(whole, 60);
+        copy_files(whole, path, {".idx", ".dat"});
+        before = state_of(path);
+        int handle = isopen(path, ISINOUT + ISMANULOCK);
+        ASSERT_EQ(GetParam().call(handle), 0) << iserrno;
+        isclose(handle);
+        after = state_of(path);
+        ASSERT_NE(before, "");
+    }
+    void TearDown() override { storage_test = {}; }
+
+    // The process that makes the call dies at this write. False when the call ended before.
+    bool die_at(int write) {
+        copy_files(whole, path, {".idx", ".dat"});
+        return WIFSIGNALED(wait_for(start_child([&] {
+            int handle = isopen(path, ISINOUT + ISMANULOCK);
+            storage_test = {};
+            storage_test.die_at = write;
+            return GetParam().call(handle);
+        })));
+    }
+};
+
+}  // namespace
+
+TEST_P(every_write, death_leaves_the_state_before_or_after) {
+    int write = 1, done = 0;
+    for (; die_at(write); write++) {
+        std::string state = state_of(path);
+        ASSERT_TRUE(state == before || state == after) << "died at write " << write << "\n"
+                                                       << before << "\n"
+                                                       << state;
+        ASSERT_TRUE(state == after || done == 0) << "a later death undid the change";
+        done += state == after;
+    }
+    EXPECT_GE(write, 4);
+    EXPECT_GE(done, 1);
+}
+
+TEST_P(every_write, death_and_loss_of_the_control_file_leave_whole_indexes) {
+    for (int write = 1; die_at(write); write++) {
+        std::filesystem::remove(path + ".lok");
+        ASSERT_EQ(faults_of(path), "") << "died at write " << write;
+    }
+}
+
+TEST_P(every_write, failure_is_reported_and_changes_nothing) {
+    for (long failing : {1L, 1000000L}) {
+        for (int error : {ENOSPC, EIO}) {
+            for (int write = 1;; write++) {
+                copy_files(whole, path, {".idx", ".dat"});
+                int handle = isopen(path, ISINOUT + ISMANULOCK);
+                ASSERT_GE(handle, 0) << iserrno;
+                storage_test = {0, 0, write, error, failing};
+                int result = GetParam().call(handle);
+                int seen = iserrno;
+                long steps = storage_test.steps;
+                if (result != 0) {
+                    EXPECT_EQ(seen, error == ENOSPC ? ISERR_NO_SPACE : EIO);
+                    ASSERT_EQ(state_through(handle), before) << "write " << write << " of " << failing;
+                    storage_test = {};
+                    ASSERT_EQ(GetParam().call(handle), 0) << iserrno << " after write " << write;
+                }
+                storage_test = {};
+                isclose(handle);
+                ASSERT_EQ(state_of(path), after) << "write " << write << " of " << failing;
+                if (result == 0 && steps < write) break;
+            }
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(of, every_write, testing::ValuesIn(calls),
+                         [](const auto& call) { return std::string(call.param.name); });
+
+TEST(build_and_erase, can_be_repeated_after_a_death_at_any_write) {
+    scratch_directory directory;
+    std::string path = directory.file("new");
+    for (int write = 1;; write++) {
+        int status = wait_for(start_child([&] {
+            storage_test.die_at = write;
+            return isclose(isbuild(path, record_length, &by_text, ISINOUT + ISEXCLLOCK));
+        }));
+        iserase(path);
+        int handle = isbuild(path, record_length, &by_text, ISINOUT + ISEXCLLOCK);
+        ASSERT_GE(handle, 0) << iserrno << " after write " << write;
+        isclose(handle);
+        ASSERT_EQ(iserase(path), 0);
+        if (WIFEXITED(status)) break;
+    }
+}
+
+namespace {
+
+void damage(const std::string& name, std::mt19937& random) {
+    std::size_t size = std::filesystem::file_size(name);
+    if (random() % 4 == 0) return std::filesystem::resize_file(name, random() % (size + 1));
+    std::fstream file(name, std::ios::in | std::ios::out | std::ios::binary);
+    bool early = random() % 2;  // the first pages hold what matters most
+    for (std::uint32_t flips = random() % 30 + 1; flips > 0; flips--) {
+        std::size_t at = random() % (early ? std::min<std::size_t>(size, 12000) : size);
+        file.seekp(static_cast<std::streamoff>(at));
+        file.put(static_cast<char>(random()));
+    }
+}
+
+// Uses a file of which anything may be wrong. Every call may fail; none may crash, hang or eat up the memory.
+int use_damaged(const std::string& path) {
+    alarm(20);
+    control_patience = 1;
+    int handle = isopen(path, ISINOUT + ISMANULOCK);
+    record bytes = make_record(100);
+    is_key_desc key;
+    for (int number = 1; handle >= 0 && isindexinfo(handle, &key, number) == 0; number++) {
+        for (int way : {ISNEXT, ISPREV}) {
+            isstart(handle, &key, 0, bytes.data(), way == ISNEXT ? ISFIRST : ISLAST);
+            int reads = 0;
+            while (isread(handle, bytes.data(), way) == 0 && reads < 5000) reads++;
+        }
+    }
+    for (int number = 0; number < 300; number += 7) {
+        iswrcurr(handle, make_record(number).data());
+        isrewrec(handle, number, make_record(number + 2000).data());
+        isread(handle, bytes.data(), ISEQUAL + ISLOCK);
+        isdelrec(handle, number / 2);
+    }
+    isaddindex(handle, &by_both);
+    isclose(handle);
+    faults_of(path);
+    struct rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss < 500'000 ? 0 : 1;
+}
+
+}  // namespace
+
+TEST(damaged_files, are_refused_or_work) {
+    std::mt19937 random(random_seed());
+    scratch_directory directory;
+    std::string whole = directory.file("whole"), path = directory.file("damaged");
+    build(whole, 100);
+    // One more with a change that a dead process left in the control file.
+    std::string pending = directory.file("pending");
+    copy_files(whole, pending, {".idx", ".dat"});
+    wait_for(start_child([&] {
+        int handle = isopen(pending, ISINOUT + ISMANULOCK);
+        storage_test.die_at = storage_test.steps + 7;
+        return iswrcurr(handle, make_record(205).data());
+    }));
+    for (int turn = 0; turn < 150; turn++) {
+        copy_files(turn % 2 ? whole : pending, path, {".idx", ".dat", ".lok"});
+        const char* extensions[] = {".idx", ".dat", ".lok"};
+        damage(path + extensions[random() % 3], random);
+        int status = wait_for(start_child([&] { return use_damaged(path); }));
+        ASSERT_EQ(status, 0) << "turn " << turn;
+    }
+}
+
+TEST(damaged_files, a_control_file_of_a_newer_copy_is_not_believed) {
+    scratch_directory directory;
+    std::string old = directory.file("old"), path = directory.file("newer");
+    build(old, 60);
+    copy_files(old, path, {".idx", ".dat"});
+    std::string before = state_of(path);
+    for (int write = 1; write < 12; write++) {
+        wait_for(start_child([&] {
+            int handle = isopen(path, ISINOUT + ISMANULOCK);
+            iswrcurr(handle, make_record(1001).data());
+            iswrcurr(handle, make_record(1003).data());
+            storage_test.die_at = storage_test.steps + write;
+            return iswrcurr(handle, make_record(1005).data());
+        }));
+        for (const char* extension : {".idx", ".dat"})
+            std::filesystem::copy_file(old + extension, path + extension,
+                                       std::filesystem::copy_options::overwrite_existing);
+        ASSERT_EQ(state_of(path), before);
+    }
+}

@@ -1,0 +1,301 @@
+// Opening and closing. Processes that come, build or erase do so one after the other, under the control
+// file's byte `setup`; the first one finds the byte `writers` free and puts the file in order before others
+// see it.
+#include "dbaccess/isam/files.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <thread>
+
+#include "dbaccess/isam/check.h"
+
+int times_forked = 0;
+static std::vector<std::unique_ptr<isam_file>> open_files;
+
+// A child has inherited descriptors and maps, but its parent's row is not its own: it forgets all files. The
+// locks stay with the parent.
+static void forget_files() {
+    for (const std::unique_ptr<isam_file>& file : open_files)
+        for (mapped_file* part : {&file->index, &file->data, &file->control.file}) storage_close(*part);
+    for (std::unique_ptr<isam_file>& file : open_files) file.release();  // handles still point there
+    open_files.clear();
+    times_forked++;
+}
+
+isam_file& remember_file(std::unique_ptr<isam_file> file) {
+    static bool watching = pthread_atfork(nullptr, nullptr, forget_files) == 0;
+    (void)watching;
+    return *open_files.emplace_back(std::move(file));
+}
+
+static bool no_rights(int error) {
+    return error == EACCES || error == EROFS || error == EPERM;
+}
+
+static int open_part(mapped_file& part, const std::string& name, bool for_changes, bool& only_readable) {
+    int error = only_readable ? EACCES : storage_open(part, name, O_RDWR);
+    if (!no_rights(error) || for_changes) return error;
+    only_readable = true;
+    return storage_open(part, name, O_RDONLY);
+}
+
+// Whoever makes the control file gives it the rights of the index file: it holds records, and it must be open
+// to all who may change them.
+static int create_control(isam_file& file) {
+    struct stat status;
+    if (fstat(storage_descriptor(file.index), &status) != 0) return errno;
+    mapped_file& part = file.control.file;
+    if (int error = storage_open(part, file.path + ".lok", O_RDWR | O_CREAT, status.st_mode & 0666))
+        return error;
+    [[maybe_unused]] int group = fchown(part.descriptor, static_cast<uid_t>(-1), status.st_gid);
+    [[maybe_unused]] int rights = fchmod(part.descriptor, status.st_mode & 0666);
+    return 0;
+}
+
+static int open_control(isam_file& file, bool for_changes) {
+    std::string name = file.path + ".lok";
+    if (!file.only_readable) {
+        int error = storage_open(file.control.file, name, O_RDWR);
+        // The maker of the file may be about to give it its rights.
+        for (int turn = 0; error == EACCES && turn < 20; turn++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            error = storage_open(file.control.file, name, O_RDWR);
+        }
+        if (error == ENOENT) error = create_control(file);
+        if (!no_rights(error) || for_changes) return error;
+        file.only_readable = true;
+    }
+    int error = storage_open(file.control.file, name, O_RDONLY);
+    return error == ENOENT ? 0 : error;  // nobody can change the file, or nobody has since it came here
+}
+
+static bool leads_to(const std::string& name, const mapped_file& part) {
+    struct stat status;
+    return stat(name.c_str(), &status) == 0 && status.st_ino == part.inode && status.st_dev == part.device;
+}
+
+static bool names_lead_here(const isam_file& file) {
+    return leads_to(file.path + ".idx", file.index) && leads_to(file.path + ".dat", file.data) &&
+           (file.control.file.descriptor < 0 || leads_to(file.path + ".lok", file.control.file));
+}
+
+static bool head_is_sound(const isam_file& file) {
+    const std::uint8_t* head = file.index.bytes;
+    return std::memcmp(head, head_page::mark, sizeof head_page::mark) == 0 &&
+           get_be16(head + head_page::node_length) == page_size - 1;
+}
+
+static int read_head(isam_file& file, file_use use) {
+    if (int error = storage_map(file.index, file.index.size, false)) return error;
+    if (int error = storage_map(file.data, file.data.size, false)) return error;
+    if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
+    if (use != file_use::repair && !head_is_sound(file)) return ISERR_FORMAT;
+    file.control.data_blocks = static_cast<std::uint32_t>(file.record_length) / page_size + 1;
+    return 0;
+}
+
+static int map_control(isam_file& file) {
+    shared_control& control = file.control;
+    if (int error = storage_map(control.file, control.file.size, !file.only_readable)) return error;
+    control.block = reinterpret_cast<control_block*>(control.file.bytes);
+    return 0;
+}
+
+// May the journal of a control file that nobody uses be believed?
+static bool journal_is_sound(const isam_file& file) {
+    const shared_control& control = file.control;
+    int which = static_cast<int>(control.block->state & 3);
+    std::uint64_t in_file = get_be64(file.index.bytes + page_size + meta_page::number);
+    if (which == 0) return in_file == control.block->number;
+    const journal_data& journal = *control.journal(which == 3 ? 1 : which);
+    std::size_t blocks = control.file.size / page_size;
+    if (which == 3 || journal.pages > journal_pages || journal.data_length > slot_size(file) ||
+        journal.data_at > file.data.size + slot_size(file))
+        return false;
+    std::uint64_t number = control.block->number;
+    for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
+        if (std::size_t{control.slots()[slot]} + 2 > blocks || journal.page[slot] == 0 ||
+            journal.page[slot] > file.index.size / page_size)
+            return false;
+        if (journal.page[slot] == 1) number = get_be64(control.page_image(which, slot) + meta_page::number);
+    }
+    return in_file == number || in_file == (which == 1 ? number - 1 : number + 1);
+}
+
+static bool rebuild_was_interrupted(const isam_file& file) {
+    return get_be32(file.index.bytes + page_size + meta_page::rebuilding) != 0;
+}
+
+static bool sizes_are_sound(isam_file& file) {
+    const std::uint8_t* meta = file.index.bytes + page_size;
+    return covers(file.index, std::size_t{get_be32(meta + meta_page::pages)} * page_size) &&
+           covers(file.data, get_be32(meta + meta_page::slots) * slot_size(file));
+}
+
+void start_control(isam_file& file, std::uint64_t last_state) {
+    control_format(file.control, last_state);
+    control_block& block = *file.control.block;
+    block.number = get_be64(file.index.bytes + page_size + meta_page::number);
+    block.index_reserved = file.index.size;
+    block.data_reserved = file.data.size;
+}
+
+// Maps the control file, which must have all its blocks: on a full disk, touching a hole kills the process.
+// Tells whether its word can be taken for the state of the indexes.
+static int adopt_control(isam_file& file, bool& trusted) {
+    shared_control& control = file.control;
+    std::size_t needed = control_first_size(file.record_length) * page_size;
+    trusted = control.file.size >= needed;
+    std::uint64_t reserved = 0;
+    if (int error = storage_reserve(control.file, reserved, needed, true))
+        return error == ENOSPC ? ISERR_NO_SPACE : error;
+    covers(control.file, reserved);
+    if (int error = map_control(file)) return error;
+    trusted = trusted && control_is_of_this_boot(control) && journal_is_sound(file);
+    if (trusted)
+        if (int error = finish_journal(file)) return error;
+    start_control(file, control.block->state);
+    return read_keys(file) ? 0 : ISERR_FORMAT;
+}
+
+// The file is not in use: finishes what a dead process began, or, when nobody can vouch for the indexes,
+// compares them with the records.
+static int put_in_order(isam_file& file, file_use use) {
+    bool trusted;
+    if (int error = adopt_control(file, trusted)) return error;
+    if (use == file_use::repair) return 0;
+    if (!rebuild_was_interrupted(file)) {
+        bool sizes = sizes_are_sound(file);
+        if (trusted) return sizes ? 0 : ISERR_FORMAT;
+        if (sizes && verify_indexes(file, {})) return 0;
+    }
+    int duplicates = 0;
+    return rebuild_indexes(file, {}, duplicates);
+}
+
+// Without the right to write, the control file can only be watched.
+static int watch(isam_file& file, bool exclusive) {
+    shared_control& control = file.control;
+    bool trusted = false;
+    if (control.file.descriptor >= 0 &&
+        covers(control.file, control_first_size(file.record_length) * page_size)) {
+        if (int error = map_control(file)) return error;
+        bool in_use = !lock_byte(control, control_byte::readers, byte_mode::shared) || exclusive;
+        if (in_use) return ISERR_LOCKED;
+        trusted = control_is_of_this_boot(control) &&
+                  (byte_is_taken(control, control_byte::writers) || journal_is_sound(file));
+        if (!trusted) control.stale = control.block->state;
+    }
+    return trusted || (sizes_are_sound(file) && verify_indexes(file, {})) ? 0 : ISERR_FORMAT;
+}
+
+static int join(isam_file& file, file_use use, bool exclusive) {
+    shared_control& control = file.control;
+    if (int error = read_head(file, use)) return error;
+    if (file.only_readable) return watch(file, exclusive);
+    if (lock_byte(control, control_byte::writers, byte_mode::alone)) {
+        if (int error = put_in_order(file, use)) return error;
+        if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
+        if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
+    } else {
+        if (exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared)) return ISERR_LOCKED;
+        if (int error = map_control(file)) return error;
+    }
+    return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
+}
+
+void close_parts(isam_file& file) {
+    for (mapped_file* part : {&file.index, &file.data, &file.control.file}) storage_close(*part);
+}
+
+static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) {
+    bool for_changes = use != file_use::read;
+    if (int error = open_part(file.index, file.path + ".idx", for_changes, file.only_readable)) return error;
+    if (int error = open_part(file.data, file.path + ".dat", for_changes, file.only_readable)) return error;
+    if (int error = open_control(file, for_changes)) return error;
+    bool controlled = file.control.file.descriptor >= 0;
+    if (controlled &&
+        !wait_for_setup(file.control, file.only_readable ? byte_mode::shared : byte_mode::alone))
+        return ISERR_LOCKED;
+    again = !names_lead_here(file);
+    int error = again ? 0 : join(file, use, exclusive);
+    if (controlled) lock_byte(file.control, control_byte::setup, byte_mode::free);
+    return error;
+}
+
+isam_file* find_open(const std::string& path) {
+    struct stat status;
+    if (stat((path + ".idx").c_str(), &status) != 0) return nullptr;
+    for (const std::unique_ptr<isam_file>& file : open_files)
+        if (file->index.inode == status.st_ino && file->index.device == status.st_dev) return file.get();
+    return nullptr;
+}
+
+int open_file(const std::string& path, file_use use, bool exclusive, isam_file*& file) {
+    file = find_open(path);
+    if (file != nullptr) {
+        if (use != file_use::read && file->only_readable) return EACCES;
+        if (exclusive)
+            if (int error = exclude_others(*file)) return error;
+        file->handles++;
+        return 0;
+    }
+    for (int turn = 0; turn < 100; turn++) {
+        auto opened = std::make_unique<isam_file>();
+        opened->path = path;
+        bool again = false;
+        int error = try_open(*opened, use, exclusive, again);
+        if (error != 0 || again) close_parts(*opened);
+        if (error != 0) return error;
+        if (again) continue;
+        opened->handles = 1;
+        opened->exclusive_handles = exclusive ? 1 : 0;
+        file = &remember_file(std::move(opened));
+        return 0;
+    }
+    return ISERR_LOCKED;
+}
+
+int exclude_others(isam_file& file) {
+    if (file.only_readable) return ISERR_LOCKED;
+    if (file.exclusive_handles == 0) {
+        if (!wait_for_setup(file.control, byte_mode::alone)) return ISERR_LOCKED;
+        bool alone = lock_byte(file.control, control_byte::writers, byte_mode::alone);
+        if (alone && !lock_byte(file.control, control_byte::readers, byte_mode::alone)) {
+            lock_byte(file.control, control_byte::writers, byte_mode::shared);
+            alone = false;
+        }
+        lock_byte(file.control, control_byte::setup, byte_mode::free);
+        if (!alone) return ISERR_LOCKED;
+    }
+    file.exclusive_handles++;
+    return 0;
+}
+
+void admit_others(isam_file& file) {
+    if (--file.exclusive_handles > 0) return;
+    lock_byte(file.control, control_byte::readers, byte_mode::free);
+    lock_byte(file.control, control_byte::writers, byte_mode::shared);
+}
+
+void close_file(isam_file& file, bool exclusive) {
+    if (--file.handles > 0) {
+        if (exclusive) admit_others(file);
+        return;
+    }
+    if (file.unsynced_keys) storage_sync(file.index);
+    close_parts(file);
+    std::erase_if(open_files, [&](const std::unique_ptr<isam_file>& other) { return other.get() == &file; });
+}
+
+int release_descriptors() {
+    int released = 0;
+    for (const std::unique_ptr<isam_file>& file : open_files)
+        released += storage_release(file->index) + storage_release(file->data);
+    return released;
+}

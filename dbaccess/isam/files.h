@@ -1,0 +1,37 @@
+// Opening, closing, creating and removing the three files of an indexed file, and what must be put right
+// before anyone uses them.
+#pragma once
+
+#include <string>
+
+#include "dbaccess/isam/pages.h"
+
+enum class file_use {
+    read,  // does without the right to write
+    change,
+    repair,  // opens what can be opened at all, and leaves putting it right to the caller
+};
+
+// All return 0 or an error number. Paths are absolute.
+int open_file(const std::string& path, file_use use, bool exclusive, isam_file*& file);
+void close_file(isam_file& file, bool exclusive);  // one handle fewer
+int build_file(const std::string& path, int record_length, const index_key& primary, isam_file*& file);
+int erase_file(const std::string& path);
+
+// Keeps every other process out, for one more handle or one call. ISERR_LOCKED when another has the file
+// open.
+int exclude_others(isam_file& file);
+void admit_others(isam_file& file);
+
+isam_file* find_open(const std::string& path);
+isam_file& remember_file(std::unique_ptr<isam_file> file);
+void close_parts(isam_file& file);
+void start_control(isam_file& file, std::uint64_t last_state);
+std::vector<std::uint8_t> first_pages(const isam_file& file);  // 0 to 3, of a file without records
+extern int times_forked;  // files opened before a fork are lost to the child
+
+int release_descriptors();  // returns how many were closed
+
+// The key descriptions as they stand in pages 2 and 3.
+bool read_keys(isam_file& file);
+void write_keys(const isam_file& file, std::uint8_t* page);

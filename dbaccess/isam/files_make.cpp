@@ -1,0 +1,112 @@
+// Creating and removing indexed files. See files.h.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "dbaccess/isam/files.h"
+
+std::vector<std::uint8_t> first_pages(const isam_file& file) {
+    std::vector<std::uint8_t> pages(4 * page_size);
+    std::memcpy(pages.data(), head_page::mark, sizeof head_page::mark);
+    put_be16(pages.data() + head_page::node_length, page_size - 1);
+    pages[head_page::version] = 2;
+    put_be16(pages.data() + head_page::record_length, static_cast<std::uint16_t>(file.record_length));
+    put_be32(pages.data() + page_size + meta_page::pages, 4);
+    for (std::size_t copy : {2, 3}) write_keys(file, pages.data() + copy * page_size);
+    return pages;
+}
+
+// Takes the control file for the only process that has anything to do with the three files.
+static int lock_names(shared_control& control, const std::string& path, int flags) {
+    std::string name = path + ".lok";
+    for (int turn = 0; turn < 100; turn++) {
+        if (int error = storage_open(control.file, name, O_RDWR | flags, 0666)) return error;
+        bool mine = wait_for_setup(control, byte_mode::alone) &&
+                    lock_byte(control, control_byte::writers, byte_mode::alone) &&
+                    lock_byte(control, control_byte::readers, byte_mode::alone);
+        struct stat status;
+        bool there = stat(name.c_str(), &status) == 0 && status.st_ino == control.file.inode;
+        if (mine && there) return 0;
+        storage_close(control.file);
+        if (there) return ISERR_LOCKED;
+    }
+    return ISERR_LOCKED;
+}
+
+static int create_files(isam_file& file) {
+    if (int error = storage_open(file.data, file.path + ".dat", O_RDWR | O_CREAT | O_EXCL, 0666))
+        return error;
+    int error = storage_open(file.index, file.path + ".idx", O_RDWR | O_CREAT | O_EXCL, 0666);
+    if (error != 0) {
+        unlink((file.path + ".dat").c_str());
+        return error;
+    }
+    error = storage_write(file.index, 0, first_pages(file));
+    std::uint64_t reserved = 0;
+    std::size_t needed = control_first_size(file.record_length) * page_size;
+    if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
+    if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
+    if (error == 0) error = storage_map(file.index, 0, false);
+    if (error == 0) error = storage_map(file.data, 0, false);
+    if (error == 0) error = storage_map(file.control.file, 0, true);
+    if (error != 0)
+        for (const char* extension : {".idx", ".dat"}) unlink((file.path + extension).c_str());
+    return error == ENOSPC ? ISERR_NO_SPACE : error;
+}
+
+int build_file(const std::string& path, int record_length, const index_key& primary, isam_file*& file) {
+    if (find_open(path) != nullptr) return EEXIST;
+    auto made = std::make_unique<isam_file>();
+    made->path = path;
+    made->record_length = record_length;
+    made->key_serial = 1;
+    made->keys = {primary};
+    made->unsynced_keys = true;
+    shared_control& control = made->control;
+    control.data_blocks = static_cast<std::uint32_t>(record_length) / page_size + 1;
+    bool had_control = access((path + ".lok").c_str(), F_OK) == 0;
+    int error = lock_names(control, path, O_CREAT);
+    if (error != 0) return error;
+    error = create_files(*made);
+    if (error != 0) {
+        if (!had_control) unlink((path + ".lok").c_str());
+        close_parts(*made);
+        return error;
+    }
+    control.block = reinterpret_cast<control_block*>(control.file.bytes);
+    start_control(*made, control.block->state);
+    control_claim_row(control);
+    lock_byte(control, control_byte::setup, byte_mode::free);
+    made->handles = made->exclusive_handles = 1;
+    file = &remember_file(std::move(made));
+    return 0;
+}
+
+static int remove_names(const std::string& path) {
+    int removed = 0, first_error = 0;
+    for (const char* extension : {".idx", ".dat", ".lok"}) {
+        if (unlink((path + extension).c_str()) == 0)
+            removed++;
+        else if (errno != ENOENT && first_error == 0)
+            first_error = errno;
+    }
+    return first_error != 0 ? first_error : removed == 0 ? ENOENT : 0;
+}
+
+int erase_file(const std::string& path) {
+    if (isam_file* file = find_open(path)) {
+        if (int error = exclude_others(*file)) return error;
+        int error = remove_names(path);
+        admit_others(*file);
+        return error;
+    }
+    shared_control control;
+    int error = lock_names(control, path, 0);
+    if (error != 0 && error != ENOENT) return error;
+    error = remove_names(path);
+    storage_close(control.file);
+    return error;
+}

@@ -1,0 +1,143 @@
+// The table of handles, and the calls that open, close, create and remove files.
+#include "dbaccess/isam/handles.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+#include "dbaccess/isam/record_locks.h"
+
+static constexpr std::size_t max_handles = 4096;
+static std::vector<std::unique_ptr<isam_handle>> handles;
+
+int result(int error) {
+    iserrno = error;
+    return error == 0 ? 0 : -1;
+}
+
+isam_handle* find_handle(int handle) {
+    std::size_t at = static_cast<std::size_t>(handle);
+    if (handle >= 0 && at < handles.size() && handles[at] && handles[at]->fork == times_forked)
+        return handles[at].get();
+    iserrno = ISERR_NOT_OPEN;
+    return nullptr;
+}
+
+int new_handle(isam_file& file, bool for_changes, bool exclusive) {
+    std::size_t at = 0;
+    while (at < handles.size() && handles[at]) at++;
+    if (at == max_handles) return -1;
+    if (at == handles.size()) handles.emplace_back();
+    handles[at] = std::make_unique<isam_handle>();
+    isam_handle& handle = *handles[at];
+    handle.file = &file;
+    handle.for_changes = for_changes;
+    handle.exclusive = exclusive;
+    handle.fork = times_forked;
+    handle.key = 1;
+    handle.path_state = ~std::uint64_t{0};
+    handle.record.resize(slot_size(file));
+    return static_cast<int>(at);
+}
+
+bool other_handle_locks(const isam_handle& handle, std::uint32_t number) {
+    for (const std::unique_ptr<isam_handle>& other : handles)
+        if (other && other.get() != &handle && other->file == handle.file && other->fork == times_forked &&
+            other->locks.contains(number))
+            return true;
+    return false;
+}
+
+void forget_index(const isam_file& file, int key) {
+    for (const std::unique_ptr<isam_handle>& handle : handles) {
+        if (!handle || handle->file != &file) continue;
+        if (handle->key == key) handle->place = place::start;
+        handle->key = handle->key == key ? 1 : handle->key - (handle->key > key);
+        handle->path_state = ~std::uint64_t{0};
+    }
+}
+
+void release_locks(isam_handle& handle) {
+    // When the files' owner is stopped, the locks stay until this process closes the file.
+    if (handle.locks.empty() || !control_own(handle.file->control)) return;
+    for (std::uint32_t number : handle.locks)
+        if (!other_handle_locks(handle, number)) unlock_record(handle.file->control, number);
+    control_disown(handle.file->control);
+    handle.locks.clear();
+}
+
+// The directory may change while the file is open.
+static std::string absolute(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::absolute(path, error).string();
+}
+
+int isopen(const std::string& path, int mode) {
+    bool for_changes = mode & ISINOUT, exclusive = mode & ISEXCLLOCK;
+    if (path.empty() || (mode & ~(ISINPUT | ISINOUT | ISMANULOCK | ISEXCLLOCK)) != 0 ||
+        for_changes == !!(mode & ISINPUT))
+        return result(ISERR_ARGUMENT);
+    isam_file* file = nullptr;
+    int error = open_file(absolute(path), for_changes ? file_use::change : file_use::read, exclusive, file);
+    if (error == EMFILE && release_descriptors() > 0)
+        error = open_file(absolute(path), for_changes ? file_use::change : file_use::read, exclusive, file);
+    if (error != 0) return result(error);
+    int handle = new_handle(*file, for_changes, exclusive);
+    if (handle < 0) close_file(*file, exclusive);
+    result(handle < 0 ? ISERR_TOO_MANY_FILES : 0);
+    return handle;
+}
+
+int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode) {
+    if (path.empty() || primary == nullptr || record_length < 1 || record_length > is_max_record ||
+        !(mode & ISINOUT))
+        return result(ISERR_ARGUMENT);
+    index_key key = {*primary, key_length(*primary, record_length)};
+    if (key.length < 0) return result(ISERR_KEY);
+    isam_file* file = nullptr;
+    int error = build_file(absolute(path), record_length, key, file);
+    if (error == EMFILE && release_descriptors() > 0)
+        error = build_file(absolute(path), record_length, key, file);
+    if (error != 0) return result(error);
+    int handle = new_handle(*file, true, true);
+    if (handle < 0) close_file(*file, true);
+    result(handle < 0 ? ISERR_TOO_MANY_FILES : 0);
+    return handle;
+}
+
+int isclose(int handle) {
+    isam_handle* closing = find_handle(handle);
+    if (closing == nullptr) return -1;
+    release_locks(*closing);
+    close_file(*closing->file, closing->exclusive);
+    handles[static_cast<std::size_t>(handle)].reset();
+    return result(0);
+}
+
+int iscleanup() {
+    for (std::size_t handle = 0; handle < handles.size(); handle++)
+        if (handles[handle] && handles[handle]->fork == times_forked) isclose(static_cast<int>(handle));
+    return result(0);
+}
+
+int iserase(const std::string& path) {
+    if (path.empty()) return result(ISERR_ARGUMENT);
+    int error = erase_file(absolute(path));
+    if (error == EMFILE && release_descriptors() > 0) error = erase_file(absolute(path));
+    return result(error);
+}
+
+int isrelease(int handle) {
+    isam_handle* holder = find_handle(handle);
+    if (holder == nullptr) return -1;
+    release_locks(*holder);
+    return result(holder->locks.empty() ? 0 : ISERR_LOCKED);
+}
+
+int vclose() {
+    iserrno = 0;
+    return release_descriptors();
+}

@@ -1,0 +1,59 @@
+// What a handle of the call interface knows: its file, its place, its record locks.
+#pragma once
+
+#include <cstdint>
+#include <unordered_set>
+#include <vector>
+
+#include "dbaccess/isam/files.h"
+#include "dbaccess/isam/tree.h"
+
+// The place of a handle in the order of its key.
+enum class place {
+    start,   // before the first record
+    on,      // on the record `number`: the next one is behind it
+    before,  // just before that record
+    gap,     // where that record was before it was deleted
+    end,     // behind the last record
+};
+
+struct isam_handle {
+    isam_file* file = nullptr;
+    bool for_changes = false, exclusive = false;
+    int fork = 0;
+
+    int key = 0;  // which index: 1 to the number of keys; 0: record-number order
+    enum place place = place::start;
+    std::uint32_t number = 0;
+    tree_entry entry = {};  // key value and number of that record
+
+    // The way to that entry, good as long as the file's state is `path_state`.
+    tree path_tree = {};
+    tree_path path = {};
+    std::uint64_t path_state = 0;
+
+    std::vector<std::uint8_t> record;  // room for one record with its mark
+    std::unordered_set<std::uint32_t> locks;
+};
+
+// nullptr with iserrno ISERR_NOT_OPEN.
+isam_handle* find_handle(int handle);
+int new_handle(isam_file& file, bool for_changes, bool exclusive);  // -1: too many
+bool other_handle_locks(const isam_handle& handle, std::uint32_t number);
+void release_locks(isam_handle& handle);
+
+void forget_index(const isam_file& file, int key);  // handles that used it go back to the first index
+
+// Sets iserrno and gives the result of a call.
+int result(int error);
+
+// The number of the index with these parts; 0 without parts, -1: there is none.
+int find_key(const isam_file& file, const is_key_desc* key);
+
+inline const index_key* current_key(const isam_handle& handle) {
+    return handle.key == 0 ? nullptr : &handle.file->keys[static_cast<std::size_t>(handle.key) - 1];
+}
+
+// Puts the handle on a record of its file.
+void stand_on(isam_handle& handle, enum place place, std::uint32_t number, const std::uint8_t* record);
+void put_number(std::uint8_t* entry, int key_length, std::uint32_t number);

@@ -1,0 +1,130 @@
+// Searching by key and by record number. See locate.h.
+#include "dbaccess/isam/locate.h"
+
+#include <cstring>
+
+void put_number(std::uint8_t* entry, int key_length, std::uint32_t number) {
+    put_be32(entry + key_length, number);
+}
+
+search make_search(const index_key* key, int how, const void* record) {
+    search search = {how};
+    search.number = static_cast<std::uint32_t>(isrecnum);
+    if (key != nullptr && (how == ISEQUAL || how == ISGREAT || how == ISGTEQ)) {
+        key_value(key->desc, static_cast<const std::uint8_t*>(record), search.value.data());
+        put_number(search.value.data(), key->length, how == ISGREAT ? 0xFFFFFFFF : 0);
+    }
+    return search;
+}
+
+namespace {
+
+constexpr std::uint64_t no_state = ~std::uint64_t{0};
+
+// First or last entry, or the one at or before a wanted entry.
+bool find_entry(const page_view& view, tree_path& path, const tree& tree, const std::uint8_t* wanted,
+                bool before) {
+    if (tree.levels == 0) return path.levels = 0, true;
+    if (!before) return tree_find(view, tree, wanted, path);
+    return tree_find(view, tree, wanted, path, true) && tree_previous(view, tree, path);
+}
+
+// Next and previous start from the handle's place. While nothing has changed in the file, that is one step.
+bool step(isam_handle& handle, const page_view& view, bool back) {
+    tree_path& path = handle.path;
+    if (handle.path_state == view.state && path.levels > 0 &&
+        (handle.place == place::on || handle.place == place::before)) {
+        if (back) return tree_previous(view, handle.path_tree, path);
+        return handle.place == place::before || tree_next(view, handle.path_tree, path);
+    }
+    if (!find_tree(view, handle.key, current_key(handle)->length, handle.path_tree)) return false;
+    const tree& tree = handle.path_tree;
+    if (handle.place == (back ? place::start : place::end)) return path.levels = 0, true;
+    if (handle.place == place::end)
+        return tree.levels == 0 ? (path.levels = 0, true) : tree_last(view, tree, path);
+    tree_entry wanted = handle.entry;
+    if (handle.place == place::start) wanted.fill(0);
+    if (handle.place == place::on && !back) put_number(wanted.data(), tree.key_length, handle.number + 1);
+    return find_entry(view, path, tree, wanted.data(), back);
+}
+
+int locate_by_key(isam_handle& handle, int key, const page_view& view, const search& search,
+                  std::uint32_t& number) {
+    const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
+    tree_path& path = handle.path;
+    bool sound;
+    if (search.how == ISNEXT || search.how == ISPREV) {
+        sound = step(handle, view, search.how == ISPREV);
+    } else {
+        sound = find_tree(view, key, order.length, handle.path_tree);
+        const tree& tree = handle.path_tree;
+        if (sound && search.how == ISLAST && tree.levels > 0)
+            sound = tree_last(view, tree, path);
+        else if (sound)
+            sound = find_entry(view, path, tree, search.value.data(), false);
+    }
+    handle.path_state = sound && path.levels > 0 ? view.state : no_state;
+    if (!sound) return ISERR_FORMAT;
+    bool by_value = search.how == ISEQUAL || search.how == ISGREAT || search.how == ISGTEQ;
+    if (path.levels == 0) return by_value ? ISERR_NOT_FOUND : ISERR_END;
+    const std::uint8_t* entry = path_entry(handle.path_tree, path);
+    std::size_t length = static_cast<std::size_t>(order.length);
+    if (search.how == ISEQUAL && std::memcmp(entry, search.value.data(), length) != 0) return ISERR_NOT_FOUND;
+    std::memcpy(&number, entry + length, sizeof number);
+    number = __builtin_bswap32(number);
+    return 0;
+}
+
+int locate_by_number(isam_handle& handle, const page_view& view, const search& search,
+                     std::uint32_t& number) {
+    const std::uint8_t* meta = find_page(view, 1);
+    if (meta == nullptr) return ISERR_FORMAT;
+    std::int64_t slots = load32(meta + meta_page::slots), at = search.number, step = 1;
+    bool standing = handle.place == place::on;
+    switch (search.how) {
+        case ISFIRST: at = 1; break;
+        case ISLAST: at = slots, step = -1; break;
+        case ISNEXT:
+            if (handle.place == place::end) return ISERR_END;
+            at = handle.place == place::start ? 1 : std::int64_t{handle.number} + standing;
+            break;
+        case ISPREV:
+            if (handle.place == place::start) return ISERR_END;
+            at = handle.place == place::end ? slots : std::int64_t{handle.number} - 1, step = -1;
+            break;
+        case ISGREAT: at++; break;
+        default: break;
+    }
+    std::size_t mark = static_cast<std::size_t>(handle.file->record_length);
+    for (at = std::max<std::int64_t>(at, step > 0 && search.how != ISEQUAL ? 1 : at); at >= 1 && at <= slots;
+         at += step) {
+        const std::uint8_t* slot = find_slot(view, static_cast<std::uint32_t>(at), handle.record.data());
+        if (slot == nullptr) return ISERR_FORMAT;
+        number = static_cast<std::uint32_t>(at);
+        if (slot[mark] == record_exists) return 0;
+        if (search.how == ISEQUAL) break;
+    }
+    bool by_value = search.how == ISEQUAL || search.how == ISGREAT || search.how == ISGTEQ;
+    return by_value ? ISERR_NOT_FOUND : ISERR_END;
+}
+
+}  // namespace
+
+int locate(isam_handle& handle, int key, const page_view& view, const search& search, std::uint32_t& number) {
+    if (search.how == ISCURR) {
+        if (handle.place != place::on && handle.place != place::before) return ISERR_NO_CURRENT;
+        number = handle.number;
+        return 0;
+    }
+    return key == 0 ? locate_by_number(handle, view, search, number)
+                    : locate_by_key(handle, key, view, search, number);
+}
+
+int fetch(isam_handle& handle, const page_view& view, std::uint32_t number) {
+    const std::uint8_t* meta = find_page(view, 1);
+    if (meta == nullptr || number == 0 || number > load32(meta + meta_page::slots)) return ISERR_NOT_FOUND;
+    const std::uint8_t* slot = find_slot(view, number, handle.record.data());
+    if (slot == nullptr) return ISERR_FORMAT;
+    if (slot != handle.record.data()) std::memcpy(handle.record.data(), slot, handle.record.size());
+    return handle.record.back() == record_exists ? 0 : ISERR_NOT_FOUND;
+}

@@ -1,0 +1,38 @@
+// Finding the record that a positioning or reading call asks for.
+#pragma once
+
+#include <cstdint>
+
+#include "dbaccess/isam/handles.h"
+
+struct search {
+    int how;                   // ISFIRST...
+    tree_entry value = {};     // the wanted key value, followed by a record number of 0
+    std::uint32_t number = 0;  // wanted in record-number order
+};
+
+search make_search(const index_key* key, int how, const void* record);
+
+// Finds the record in the order of `key` (0: of the numbers) as the view shows it. Returns 0 or an error
+// number, which only counts if the view is still valid. The handle's path moves along, its place does not.
+int locate(isam_handle& handle, int key, const page_view& view, const search& search, std::uint32_t& number);
+
+// Copies the record into the handle's room.
+int fetch(isam_handle& handle, const page_view& view, std::uint32_t number);
+
+// Calls `look` with views until one was valid from beginning to end. Waits for nobody: while a change is
+// being written, its pages are read from the journal.
+template <class looker>
+int look_consistently(isam_handle& handle, looker look) {
+    isam_file& file = *handle.file;
+    for (int turn = 1;; turn++) {
+        page_view view = begin_view(file);
+        int error = look(view);
+        if (still_valid(view)) return error;
+        handle.path_state = ~std::uint64_t{0};
+        if (turn % 64 != 0 || file.only_readable || !control_own(file.control)) continue;
+        error = look(begin_view(file));  // so many changes that only a pause of the writers helps
+        control_disown(file.control);
+        return error;
+    }
+}

@@ -1,0 +1,238 @@
+// Views of the pages and the journaled way to change them. See pages.h, and control.h for the rules.
+#include "dbaccess/isam/pages.h"
+
+#include <cerrno>
+#include <cstring>
+
+static int no_space(int error) {
+    return error == ENOSPC || error == EDQUOT ? ISERR_NO_SPACE : error;
+}
+
+page_view begin_view(isam_file& file) {
+    if (file.control.block == nullptr) return {&file, 0, 0};
+    std::uint64_t state = file.control.block->state.load(std::memory_order_acquire);
+    return {&file, state, state == file.control.stale ? 0 : static_cast<int>(state & 3)};
+}
+
+bool still_valid(const page_view& view) {
+    std::atomic_thread_fence(std::memory_order_acquire);
+    const control_block* block = view.file->control.block;
+    return block == nullptr || block->state.load(std::memory_order_relaxed) == view.state;
+}
+
+const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
+    const shared_control& control = view.file->control;
+    const journal_data& journal = *control.journal(view.valid_journal);
+    std::uint32_t pages = std::min(__atomic_load_n(&journal.pages, __ATOMIC_RELAXED), journal_pages);
+    for (std::uint32_t slot = 0; slot < pages; slot++)
+        if (journal.page[slot] == number) return control.page_image(view.valid_journal, slot);
+    return nullptr;
+}
+
+const std::uint8_t* find_page(const page_view& view, std::uint32_t number) {
+    if (view.valid_journal != 0)
+        if (const std::uint8_t* page = find_journal_page(view, number)) return page;
+    mapped_file& index = view.file->index;
+    if (!covers(index, (std::size_t{number} + 1) * page_size)) return nullptr;
+    return index.bytes + std::size_t{number} * page_size;
+}
+
+const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::uint8_t* room) {
+    isam_file& file = *view.file;
+    std::size_t size = slot_size(file), from = slot_at(file, number), end = from + size;
+    if (view.valid_journal != 0) {
+        const journal_data& journal = *file.control.journal(view.valid_journal);
+        std::size_t at = __atomic_load_n(&journal.data_at, __ATOMIC_RELAXED);
+        std::size_t length = __atomic_load_n(&journal.data_length, __ATOMIC_RELAXED);
+        if (length != 0 && at >= from && length <= size && at + length <= end) {
+            if (length < size) {
+                if (!covers(file.data, end)) return nullptr;
+                std::memcpy(room, file.data.bytes + from, size);
+            }
+            std::memcpy(room + (at - from), file.control.data_image(view.valid_journal), length);
+            return room;
+        }
+    }
+    return covers(file.data, end) ? file.data.bytes + from : nullptr;
+}
+
+int begin_change(isam_file& file, file_change& change) {
+    if (!control_own(file.control)) return ISERR_LOCKED;
+    if (int error = finish_journal(file)) {
+        control_disown(file.control);
+        return error;
+    }
+    journal_data& journal = *file.control.journal(1);
+    journal.pages = journal.data_length = 0;
+    change = {&file, {&file, file.control.block->state, 1}};
+    return 0;
+}
+
+void drop_change(file_change& change) {
+    control_disown(change.file->control);
+}
+
+std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) {
+    static std::uint8_t nowhere[page_size];
+    shared_control& control = change.file->control;
+    journal_data& journal = *control.journal(1);
+    for (std::uint32_t slot = 0; slot < journal.pages; slot++)
+        if (journal.page[slot] == number) return control.page_image(1, slot);
+    const std::uint8_t* old = fresh ? nullptr : find_page(change.view, number);
+    if (!fresh && old == nullptr && change.error == 0) change.error = ISERR_FORMAT;
+    if (journal.pages == control.block->journal_slots && change.error == 0)
+        change.error = no_space(control_add_journal_slots(control));
+    if (change.error != 0) {
+        std::memset(nowhere, 0, page_size);
+        return nowhere;
+    }
+    std::uint8_t* page = control.page_image(1, journal.pages);
+    if (fresh)
+        std::memset(page, 0, page_size);
+    else
+        std::memcpy(page, old, page_size);
+    journal.page[journal.pages++] = number;
+    return page;
+}
+
+std::uint8_t* alter_meta(file_change& change) {
+    if (change.meta == nullptr) change.meta = alter_page(change, 1);
+    return change.meta;
+}
+
+std::uint32_t new_page(file_change& change, std::uint8_t*& bytes) {
+    std::uint8_t* meta = alter_meta(change);
+    std::uint32_t number = get_be32(meta + meta_page::free_page), pages = get_be32(meta + meta_page::pages);
+    const std::uint8_t* page = number >= 4 && number < pages ? find_page(change.view, number) : nullptr;
+    if (page != nullptr && page[0] == node_page::free_mark) {
+        put_be32(meta + meta_page::free_page, get_be32(page + node_page::next_free));
+        bytes = alter_page(change, number);
+        std::memset(bytes, 0, page_size);
+        return number;
+    }
+    // A damaged list of free pages is forgotten rather than followed.
+    put_be32(meta + meta_page::free_page, 0);
+    put_be32(meta + meta_page::pages, pages + 1);
+    bytes = alter_page(change, pages, true);
+    return pages;
+}
+
+void free_page(file_change& change, std::uint32_t number) {
+    std::uint8_t* meta = alter_meta(change);
+    std::uint8_t* page = alter_page(change, number);
+    std::memset(page, 0, node_page::entries);
+    page[0] = node_page::free_mark;
+    put_be32(page + node_page::next_free, get_be32(meta + meta_page::free_page));
+    put_be32(meta + meta_page::free_page, number);
+}
+
+void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, std::size_t length) {
+    journal_data& journal = *change.file->control.journal(1);
+    journal.data_at = at;
+    journal.data_length = static_cast<std::uint32_t>(length);
+    std::memcpy(change.file->control.data_image(1), bytes, length);
+}
+
+// Before a page or record is written over, its old bytes go into journal 2.
+static void keep_old_page(isam_file& file, std::uint32_t number) {
+    shared_control& control = file.control;
+    journal_data& undo = *control.journal(2);
+    if (!covers(file.index, (std::size_t{number} + 1) * page_size))
+        return;  // a new page: nothing refers to it
+    const std::uint8_t* old = file.index.bytes + std::size_t{number} * page_size;
+    std::memcpy(control.page_image(2, undo.pages), old, page_used(number, old));
+    undo.page[undo.pages++] = number;
+}
+
+static void keep_old_data(isam_file& file, const journal_data& redo) {
+    journal_data& undo = *file.control.journal(2);
+    undo.data_at = redo.data_at;
+    undo.data_length = redo.data_length;
+    std::uint8_t* image = file.control.data_image(2);
+    if (covers(file.data, redo.data_at + redo.data_length))
+        std::memcpy(image, file.data.bytes + redo.data_at, redo.data_length);
+    else
+        std::memset(image, 0, redo.data_length);  // a slot behind the end: taken back, it is a deleted record
+}
+
+// Writes the pages and the record of a valid journal into the files.
+static int write_journal(isam_file& file, int which, bool keep_old) {
+    shared_control& control = file.control;
+    const journal_data& journal = *control.journal(which);
+    if (journal.data_length != 0) {
+        if (keep_old) keep_old_data(file, journal);
+        if (int error =
+                storage_write(file.data, journal.data_at, {control.data_image(which), journal.data_length}))
+            return error;
+    }
+    for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
+        std::uint32_t number = journal.page[slot];
+        const std::uint8_t* page = control.page_image(which, slot);
+        if (keep_old) keep_old_page(file, number);
+        if (int error =
+                storage_write(file.index, std::size_t{number} * page_size, {page, page_used(number, page)}))
+            return error;
+        // A power cut must not find both copies of the key descriptions half written.
+        bool key_copy = number == 2 || number == 3;
+        if (key_copy && !file.unsynced_keys)
+            if (int error = storage_sync(file.index)) return error;
+    }
+    return 0;
+}
+
+static void set_state(shared_control& control, int valid_journal) {
+    std::uint64_t state = control.block->state;
+    storage_step();
+    control.block->state = (state | 3) + 1 + static_cast<std::uint64_t>(valid_journal);
+    storage_step();
+}
+
+static std::uint64_t number_in_file(const isam_file& file) {
+    return get_be64(file.index.bytes + page_size + meta_page::number);
+}
+
+int finish_journal(isam_file& file) {
+    shared_control& control = file.control;
+    int which = static_cast<int>(control.block->state & 3);
+    if (which == 0) return 0;
+    if (int error = write_journal(file, which, false)) return no_space(error);
+    control.block->number = number_in_file(file);
+    set_state(control, 0);
+    return 0;
+}
+
+static int reserve_room(file_change& change) {
+    isam_file& file = *change.file;
+    control_block& block = *file.control.block;
+    if (change.meta != nullptr) {
+        std::uint64_t end = std::uint64_t{get_be32(change.meta + meta_page::pages)} * page_size;
+        if (int error = storage_reserve(file.index, block.index_reserved, end, true)) return error;
+    }
+    const journal_data& journal = *file.control.journal(1);
+    if (journal.data_length == 0) return 0;
+    return storage_reserve(file.data, block.data_reserved, journal.data_at + journal.data_length, false);
+}
+
+int commit_change(file_change& change) {
+    isam_file& file = *change.file;
+    shared_control& control = file.control;
+    if (change.error == 0) change.error = no_space(reserve_room(change));
+    if (change.error != 0) {
+        drop_change(change);
+        return change.error;
+    }
+    if (change.meta != nullptr)
+        put_be64(change.meta + meta_page::number, get_be64(change.meta + meta_page::number) + 1);
+    control.journal(2)->pages = control.journal(2)->data_length = 0;
+    set_state(control, 1);
+    if (int error = write_journal(file, 1, true)) {
+        change.error = no_space(error);
+        set_state(control, 2);  // from here on the old pages are valid, also if they cannot be written now
+        finish_journal(file);
+    } else {
+        if (change.meta != nullptr) control.block->number = get_be64(change.meta + meta_page::number);
+        set_state(control, 0);
+    }
+    control_disown(control);
+    return change.error;
+}

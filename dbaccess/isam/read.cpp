@@ -1,0 +1,105 @@
+// The calls that position and read.
+#include <cstring>
+
+#include "dbaccess/isam/locate.h"
+#include "dbaccess/isam/record_locks.h"
+
+void stand_on(isam_handle& handle, enum place place, std::uint32_t number, const std::uint8_t* record) {
+    handle.place = place;
+    handle.number = number;
+    if (const index_key* key = current_key(handle)) {
+        key_value(key->desc, record, handle.entry.data());
+        put_number(handle.entry.data(), key->length, number);
+    }
+}
+
+int find_key(const isam_file& file, const is_key_desc* key) {
+    if (key == nullptr) return -1;
+    if (key->parts == 0) return 0;
+    for (std::size_t number = 0; number < file.keys.size(); number++)
+        if (same_parts(file.keys[number].desc, *key)) return static_cast<int>(number) + 1;
+    return -1;
+}
+
+int isstart(int number, const is_key_desc* key, int length, const void* record, int how) {
+    isam_handle* handle = find_handle(number);
+    if (handle == nullptr) return -1;
+    int order = find_key(*handle->file, key);
+    if (order < 0) return result(ISERR_KEY);
+    bool by_value = how == ISEQUAL || how == ISGREAT || how == ISGTEQ;
+    if (length != 0 || (how != ISFIRST && how != ISLAST && !by_value) ||
+        (by_value && order > 0 && record == nullptr))
+        return result(ISERR_ARGUMENT);
+    const index_key* values = order > 0 ? &handle->file->keys[static_cast<std::size_t>(order) - 1] : nullptr;
+    search search = make_search(values, how, record);
+    std::uint32_t found = 0;
+    int error = how == ISLAST ? ISERR_END : look_consistently(*handle, [&](const page_view& view) {
+        int failed = locate(*handle, order, view, search, found);
+        return failed != 0 ? failed : fetch(*handle, view, found);
+    });
+    if (error != 0) handle->path_state = ~std::uint64_t{0};
+    if (error != 0 && error != ISERR_END) return result(error);
+    handle->key = order;
+    handle->place = how == ISLAST ? place::end : place::start;
+    if (error == 0) {
+        stand_on(*handle, place::before, found, handle->record.data());
+        isrecnum = static_cast<std::int32_t>(found);
+    }
+    return result(0);
+}
+
+// Reads and locks in one step while nobody can change anything.
+static int read_locked(isam_handle& handle, const search& search, std::uint32_t& number) {
+    isam_file& file = *handle.file;
+    if (file.only_readable) return EACCES;
+    if (!control_own(file.control)) return ISERR_LOCKED;
+    int error = finish_journal(file);
+    page_view view = begin_view(file);
+    if (error == 0) error = locate(handle, handle.key, view, search, number);
+    if (error == 0) error = fetch(handle, view, number);
+    if (error == 0) error = lock_record(file.control, number);
+    control_disown(file.control);
+    if (error == 0) handle.locks.insert(number);
+    return error;
+}
+
+int isread(int number, void* record, int how) {
+    isam_handle* handle = find_handle(number);
+    if (handle == nullptr) return -1;
+    bool lock = how & ISLOCK;
+    how &= ~ISLOCK;
+    if (record == nullptr || how < ISFIRST || how > ISGTEQ) return result(ISERR_ARGUMENT);
+    search search = make_search(current_key(*handle), how, record);
+    std::uint32_t found = 0;
+    int error =
+        lock ? read_locked(*handle, search, found) : look_consistently(*handle, [&](const page_view& view) {
+            int failed = locate(*handle, handle->key, view, search, found);
+            return failed != 0 ? failed : fetch(*handle, view, found);
+        });
+    if (error != 0) {
+        handle->path_state = ~std::uint64_t{0};
+        return result(error);
+    }
+    stand_on(*handle, place::on, found, handle->record.data());
+    std::memcpy(record, handle->record.data(), handle->record.size() - 1);
+    isrecnum = static_cast<std::int32_t>(found);
+    return result(0);
+}
+
+int isposition(int number, const is_key_desc* key, std::int32_t wanted, void* record) {
+    isam_handle* handle = find_handle(number);
+    if (handle == nullptr) return -1;
+    int order = find_key(*handle->file, key);
+    if (order < 0) return result(ISERR_KEY);
+    if (record == nullptr) return result(ISERR_ARGUMENT);
+    int error = look_consistently(*handle, [&](const page_view& view) {
+        return fetch(*handle, view, static_cast<std::uint32_t>(std::max(wanted, 0)));
+    });
+    if (error != 0) return result(error);
+    handle->key = order;
+    handle->path_state = ~std::uint64_t{0};
+    stand_on(*handle, place::on, static_cast<std::uint32_t>(wanted), handle->record.data());
+    std::memcpy(record, handle->record.data(), handle->record.size() - 1);
+    isrecnum = wanted;
+    return result(0);
+}

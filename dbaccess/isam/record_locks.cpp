@@ -1,0 +1,116 @@
+// The table of record locks: open addressing, every step a single store, so that a process can die anywhere.
+// A lock that is given up leaves a mark where later locks of the same chain must still be found. See
+// record_locks.h.
+#include "dbaccess/isam/record_locks.h"
+
+#include <bit>
+#include <cstring>
+
+#include "dbaccess/isam/isam.h"
+
+namespace {
+
+constexpr std::uint64_t given_up = ~std::uint64_t{0};
+
+struct lock_table {
+    std::uint64_t* words;
+    int bits;
+
+    std::uint64_t mask() const { return (std::uint64_t{1} << bits) - 1; }
+    std::uint64_t home(std::uint32_t number) const { return number * 0x9E3779B97F4A7C15 >> (64 - bits); }
+};
+
+std::uint32_t holder_of(std::uint64_t word) {
+    return static_cast<std::uint32_t>(word >> 32);
+}
+
+lock_table table_of(const shared_control& control) {
+    std::uint64_t place = control.block->lock_table;
+    return {reinterpret_cast<std::uint64_t*>(control.at(static_cast<std::uint32_t>(place >> 8))),
+            static_cast<int>(place & 0xFF)};
+}
+
+std::uint64_t* find(const lock_table& table, std::uint32_t number) {
+    std::uint64_t at = table.home(number);
+    for (std::uint64_t left = table.mask(); left > 0 && table.words[at] != 0;
+         left--, at = (at + 1) & table.mask())
+        if (table.words[at] != given_up && static_cast<std::uint32_t>(table.words[at]) == number)
+            return &table.words[at];
+    return nullptr;
+}
+
+void remove(const lock_table& table, std::uint64_t* word) {
+    *word = given_up;
+    std::uint64_t at = static_cast<std::uint64_t>(word - table.words);
+    if (table.words[(at + 1) & table.mask()] != 0) return;
+    for (; table.words[at] == given_up; at = (at - 1) & table.mask())
+        table.words[at] = 0;  // no chain passes here
+}
+
+void insert(const lock_table& table, std::uint64_t word) {
+    std::uint64_t at = table.home(static_cast<std::uint32_t>(word));
+    while (table.words[at] != 0 && table.words[at] != given_up) at = (at + 1) & table.mask();
+    table.words[at] = word;
+}
+
+// Frees the locks of dead processes; returns how many remain.
+std::uint32_t remove_dead(shared_control& control, const lock_table& table) {
+    std::uint32_t living = 0, last = 0;
+    bool last_lives = false;
+    for (std::uint64_t& word : std::span(table.words, table.mask() + 1)) {
+        if (word == 0 || word == given_up) continue;
+        if (holder_of(word) != last) last_lives = control_lives(control, last = holder_of(word));
+        if (last_lives)
+            living++;
+        else
+            remove(table, &word);
+    }
+    return living;
+}
+
+// Makes room: without the dead, or else in a table of twice the size, which one store makes the valid one.
+int grow(shared_control& control) {
+    lock_table old = table_of(control);
+    std::uint32_t first = 0;
+    control.block->locks = remove_dead(control, old);
+    if (control.block->locks <= old.mask() / 4) return 0;
+    int bits = old.bits + 1;
+    std::uint32_t blocks = static_cast<std::uint32_t>((std::size_t{8} << bits) / page_size);
+    if (control_add_blocks(control, blocks, first) != 0) return ISERR_NO_SPACE;
+    lock_table table = {reinterpret_cast<std::uint64_t*>(control.at(first)), bits};
+    std::memset(table.words, 0, std::size_t{8} << bits);
+    for (std::uint64_t word : std::span(old.words, old.mask() + 1))
+        if (word != 0 && word != given_up) insert(table, word);
+    control.block->lock_table = std::uint64_t{first} << 8 | static_cast<std::uint64_t>(bits);
+    return 0;
+}
+
+}  // namespace
+
+int lock_record(shared_control& control, std::uint32_t number) {
+    std::uint64_t mine = std::uint64_t{control.me} << 32 | number;
+    if (std::uint64_t* word = find(table_of(control), number)) {
+        if (*word != mine && control_lives(control, holder_of(*word))) return ISERR_LOCKED;
+        *word = mine;
+        return 0;
+    }
+    if (control.block->locks >= (table_of(control).mask() + 1) / 2)
+        if (int error = grow(control)) return error;
+    control.block->locks++;
+    insert(table_of(control), mine);
+    return 0;
+}
+
+void unlock_record(shared_control& control, std::uint32_t number) {
+    lock_table table = table_of(control);
+    std::uint64_t* word = find(table, number);
+    if (word == nullptr || holder_of(*word) != control.me) return;
+    remove(table, word);
+    control.block->locks--;
+}
+
+bool locked_elsewhere(shared_control& control, std::uint32_t number) {
+    if (control.block->locks == 0) return false;
+    std::uint64_t* word = find(table_of(control), number);
+    return word != nullptr && holder_of(*word) != control.me && control_lives(control, holder_of(*word));
+}

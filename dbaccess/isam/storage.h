@@ -1,0 +1,56 @@
+// The only place that touches the operating system's files: opening, mapping, writing, reserving room. Tests
+// make any one of its writes fail, or end the process there.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+// A file read through a shared map. Readers ask `covers` before they touch a byte: touching a page behind the
+// file's end kills the process.
+struct mapped_file {
+    std::string path;  // absolute, for reopening
+    int descriptor = -1;
+    bool writable = false;
+    dev_t device = 0;
+    ino_t inode = 0;
+    std::uint8_t* bytes = nullptr;
+    std::size_t mapped = 0;
+    std::size_t size = 0;                           // bytes known to be there
+    std::vector<std::span<std::uint8_t>> outgrown;  // older maps; callers may still hold pointers into them
+};
+
+// All return 0 or an error number.
+int storage_open(mapped_file& file, const std::string& path, int flags, int mode = 0);
+int storage_map(mapped_file& file, std::size_t least, bool writable);
+void storage_close(mapped_file& file);
+bool storage_release(mapped_file& file);    // closes the descriptor only; it comes back when needed
+int storage_descriptor(mapped_file& file);  // the descriptor, reopened if it was released; -1: errno says why
+bool storage_refresh(mapped_file& file, std::size_t end);  // is the file `end` bytes long by now?
+
+inline bool covers(mapped_file& file, std::size_t end) {
+    return end <= file.size || storage_refresh(file, end);
+}
+
+int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data);
+int storage_sync(mapped_file& file);
+
+// Makes sure that bytes up to `end` can be written later, whatever else fills the disk. With `grow` the file
+// gets that long, else only room is set aside. `reserved` is what was reserved so far and is updated.
+int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t end, bool grow);
+
+// A point at which tests may end the process.
+void storage_step();
+
+struct storage_fault {
+    long steps = 0;     // counted since the start
+    long die_at = 0;    // ends the process at this step, halfway through its write
+    long fail_at = 0;   // makes this write or reservation fail...
+    int error = 0;      // ...with this error
+    long fail_for = 1;  // and so many after it
+};
+extern storage_fault storage_test;

@@ -1,0 +1,77 @@
+// What the tests of the indexed files share: a directory that disappears, child processes, records that show
+// whether they are whole.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+#include <random>
+#include <string>
+
+#include "dbaccess/isam/check.h"
+#include "dbaccess/isam/handles.h"
+#include "dbaccess/isam/isam.h"
+
+struct scratch_directory {
+    std::filesystem::path path;
+
+    explicit scratch_directory(const std::string& parent = std::filesystem::temp_directory_path()) {
+        std::string name = parent + "/isamXXXXXX";
+        path = mkdtemp(name.data());
+    }
+    ~scratch_directory() {
+        iscleanup();
+        std::filesystem::remove_all(path);
+    }
+    std::string file(const std::string& name) const { return path / name; }
+};
+
+// Memory that parent and children see; it outlives children that get killed.
+template <class shared_data>
+struct shared {
+    shared_data* data;
+    shared() {
+        void* memory =
+            mmap(nullptr, sizeof(shared_data), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+        data = new (memory) shared_data();
+    }
+    ~shared() { munmap(data, sizeof(shared_data)); }
+    shared_data* operator->() const { return data; }
+};
+
+// Runs `work` in a child process, which ends with what it returns.
+template <class worker>
+pid_t start_child(worker work) {
+    pid_t child = fork();
+    if (child != 0) return child;
+    _exit(work());
+}
+
+inline int wait_for(pid_t child) {
+    int status = 0;
+    waitpid(child, &status, 0);
+    return status;
+}
+
+// Every index fits the records. Returns the faults.
+inline std::string faults_of(const std::string& path) {
+    isam_file* file = nullptr;
+    if (int error = open_file(path, file_use::change, true, file))
+        return "cannot be opened: " + std::to_string(error);
+    std::string faults;
+    verify_indexes(*file, [&](const std::string& line) { faults += line + "\n"; });
+    close_file(*file, true);
+    return faults;
+}
+
+inline std::uint32_t random_seed() {
+    std::uint32_t seed = std::random_device()();
+    if (const char* given = getenv("ISAM_SEED")) seed = static_cast<std::uint32_t>(std::stoul(given));
+    std::printf("ISAM_SEED=%u\n", seed);
+    return seed;
+}

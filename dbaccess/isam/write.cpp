@@ -1,0 +1,187 @@
+// The calls that insert, rewrite and delete records: each is one change of the file, or none.
+#include <cstring>
+
+#include "dbaccess/isam/locate.h"
+#include "dbaccess/isam/record_locks.h"
+
+static void value_entry(const index_key& key, const std::uint8_t* record, std::uint32_t number,
+                        tree_entry& entry) {
+    key_value(key.desc, record, entry.data());
+    put_number(entry.data(), key.length, number);
+}
+
+// Of a unique key, the value must not stand in another record.
+static bool value_is_free(file_change& change, int number, const index_key& key, const tree_entry& entry,
+                          std::uint32_t own) {
+    return (key.desc.flags & ISDUPS) || tree_holder(change, number, key.length, entry.data(), own) == 0;
+}
+
+static void count_records(file_change& change, int more) {
+    std::uint8_t* meta = alter_meta(change);
+    put_be32(meta + meta_page::records,
+             get_be32(meta + meta_page::records) + static_cast<std::uint32_t>(more));
+}
+
+// A number for a new record: a free one that no other process has locked, else the next one.
+static std::uint32_t take_number(file_change& change) {
+    tree tree;
+    tree_path path;
+    tree_entry wanted = {};
+    if (find_tree(change.view, 0, 0, tree) && tree.levels > 0 &&
+        tree_find(change.view, tree, wanted.data(), path)) {
+        while (path.levels > 0) {
+            tree_entry entry = {};
+            std::memcpy(entry.data(), path_entry(tree, path), 4);
+            std::uint32_t number = get_be32(entry.data());
+            if (!locked_elsewhere(change.file->control, number)) {
+                tree_remove(change, 0, 0, entry.data());
+                return number;
+            }
+            if (!tree_next(change.view, tree, path)) break;
+        }
+    }
+    std::uint8_t* meta = alter_meta(change);
+    std::uint32_t slots = get_be32(meta + meta_page::slots);
+    if (slots >= 0x7FFFFFFF) change.error = ISERR_NO_SPACE;
+    put_be32(meta + meta_page::slots, slots + 1);
+    return slots + 1;
+}
+
+static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::uint8_t>& slot,
+                  std::uint32_t& number) {
+    file_change change;
+    if (int error = begin_change(file, change)) return error;
+    number = take_number(change);
+    tree_entry entry;
+    int order = 0;
+    for (const index_key& key : file.keys) {
+        value_entry(key, record, number, entry);
+        if (!value_is_free(change, ++order, key, entry, 0)) {
+            drop_change(change);
+            return ISERR_DUPLICATE;
+        }
+        tree_insert(change, order, key.length, entry.data());
+    }
+    count_records(change, 1);
+    std::memcpy(slot.data(), record, slot.size() - 1);
+    slot.back() = record_exists;
+    alter_data(change, slot_at(file, number), slot.data(), slot.size());
+    return commit_change(change);
+}
+
+// What a rewrite and a delete need first: the old record, which nobody else has locked. An error gives up the
+// files.
+static int begin_with_record(isam_handle& handle, std::uint32_t number, file_change& change) {
+    if (int error = begin_change(*handle.file, change)) return error;
+    int error = fetch(handle, change.view, number);
+    if (error == 0 && locked_elsewhere(handle.file->control, number)) error = ISERR_LOCKED;
+    if (error != 0) drop_change(change);
+    return error;
+}
+
+static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t* record) {
+    isam_file& file = *handle.file;
+    file_change change;
+    if (int error = begin_with_record(handle, number, change)) return error;
+    tree_entry before, after;
+    int order = 0;
+    for (const index_key& key : file.keys) {
+        order++;
+        value_entry(key, handle.record.data(), number, before);
+        value_entry(key, record, number, after);
+        if (std::memcmp(before.data(), after.data(), static_cast<std::size_t>(key.length)) == 0) continue;
+        if (!value_is_free(change, order, key, after, number)) {
+            drop_change(change);
+            return ISERR_DUPLICATE;
+        }
+        tree_remove(change, order, key.length, before.data());
+        tree_insert(change, order, key.length, after.data());
+    }
+    alter_data(change, slot_at(file, number), record, slot_size(file) - 1);
+    return commit_change(change);
+}
+
+static int remove(isam_handle& handle, std::uint32_t number) {
+    isam_file& file = *handle.file;
+    file_change change;
+    if (int error = begin_with_record(handle, number, change)) return error;
+    tree_entry entry;
+    int order = 0;
+    for (const index_key& key : file.keys) {
+        value_entry(key, handle.record.data(), number, entry);
+        tree_remove(change, ++order, key.length, entry.data());
+    }
+    put_number(entry.data(), 0, number);
+    tree_insert(change, 0, 0, entry.data());
+    count_records(change, -1);
+    const std::uint8_t deleted = 0;
+    alter_data(change, slot_at(file, number) + slot_size(file) - 1, &deleted, 1);
+    return commit_change(change);
+}
+
+static isam_handle* find_changer(int number, const void* record) {
+    isam_handle* handle = find_handle(number);
+    if (handle == nullptr) return nullptr;
+    if (!handle->for_changes || record == nullptr) {
+        iserrno = record == nullptr ? ISERR_ARGUMENT : ISERR_NOT_OPEN;
+        return nullptr;
+    }
+    // From the first record on, the key descriptions must outlive a power cut.
+    if (handle->file->unsynced_keys && storage_sync(handle->file->index) == 0)
+        handle->file->unsynced_keys = false;
+    return handle;
+}
+
+static bool has_current(const isam_handle& handle) {
+    return handle.place == place::on || handle.place == place::before;
+}
+
+int iswrcurr(int handle, const void* record) {
+    isam_handle* writer = find_changer(handle, record);
+    if (writer == nullptr) return -1;
+    const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
+    std::uint32_t number = 0;
+    if (int error = insert(*writer->file, bytes, writer->record, number)) return result(error);
+    stand_on(*writer, place::on, number, bytes);
+    isrecnum = static_cast<std::int32_t>(number);
+    return result(0);
+}
+
+int isrewcurr(int handle, const void* record) {
+    isam_handle* writer = find_changer(handle, record);
+    if (writer == nullptr) return -1;
+    if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
+    const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
+    if (int error = rewrite(*writer, writer->number, bytes)) return result(error);
+    stand_on(*writer, writer->place, writer->number, bytes);
+    isrecnum = static_cast<std::int32_t>(writer->number);
+    return result(0);
+}
+
+int isrewrec(int handle, std::int32_t number, const void* record) {
+    isam_handle* writer = find_changer(handle, record);
+    if (writer == nullptr) return -1;
+    if (int error =
+            rewrite(*writer, static_cast<std::uint32_t>(number), static_cast<const std::uint8_t*>(record)))
+        return result(error);
+    isrecnum = number;
+    return result(0);
+}
+
+int isdelcurr(int handle) {
+    isam_handle* writer = find_changer(handle, "");
+    if (writer == nullptr) return -1;
+    if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
+    if (int error = remove(*writer, writer->number)) return result(error);
+    writer->place = place::gap;
+    isrecnum = static_cast<std::int32_t>(writer->number);
+    return result(0);
+}
+
+int isdelrec(int handle, std::int32_t number) {
+    isam_handle* writer = find_changer(handle, "");
+    if (writer == nullptr) return -1;
+    if (int error = remove(*writer, static_cast<std::uint32_t>(number))) return result(error);
+    isrecnum = number;
+    return result(0);
+}

@@ -1,0 +1,190 @@
+// Editing a field of one line on a character terminal.
+#include <algorithm>
+#include <utility>
+
+#include "display/character.h"
+#include "lib/program_hooks.h"
+#include "lib/settings.h"
+
+namespace {
+
+constexpr int longest_entry = 299;
+
+// The entry so far is what stands before the cursor; what the field showed to the right of it stays visible
+// and can be taken over.
+struct line_editor {
+    WINDOW* window;
+    int row, start, maximum;
+    std::string text{};
+    int shown = 0;      // columns that the text takes: tabs take several
+    int inserting = 0;  // 0 overwrite, 1 insert, above 1 that many less one characters overwrite first
+
+    int cursor() const { return std::min(start + shown, window->cols - 1); }
+    int end() const { return std::min<int>(start + maximum, window->cols); }  // behind the field
+    cell& at(int col) const { return window->line[row][col]; }
+    void put(int col, char character) const {
+        put_cell(window, row, col, (at(col) & A_ATTRIBUTES) | static_cast<unsigned char>(character));
+    }
+    // Without underlining, a terminal shows blanks of a field as underscores.
+    char shown_at(int col) const {
+        char character = static_cast<char>(at(col) & A_CHARTEXT);
+        return character == '_' && !(_avail_attrs & A_UNDERLINE) ? ' ' : character;
+    }
+
+    int read_key() {
+        current_input.col = cursor();
+        wmove(window, row, cursor());
+        wrefresh(window);
+        return get_a_chr();
+    }
+
+    void delete_character() {
+        if (static_cast<int>(text.size()) >= maximum) return disp_beep();
+        for (int col = cursor(); col < end() - 1; col++) put_cell(window, row, col, at(col + 1));
+        put(end() - 1, ' ');
+    }
+
+    void clear_rest() {
+        for (int col = cursor(); col < end(); col++) put(col, ' ');
+    }
+
+    void take_rest() {
+        for (int col = cursor(); col < end() && static_cast<int>(text.size()) < maximum; col++)
+            text += shown_at(col);
+        text.resize(text.find_last_not_of(' ') + 1);
+    }
+
+    int tab_width(int column) const { return 8 - column % 8; }
+
+    // Columns that the text takes before its last character.
+    int shown_without_last() const {
+        int column = 0;
+        for (char character : std::string_view(text).substr(0, text.size() - 1))
+            column += character == '\t' ? tab_width(column) : 1;
+        return column;
+    }
+
+    void backspace() {
+        if (text.empty()) return disp_beep();
+        if (inserting) inserting++;
+        auto is_rest_of_character = [this] {
+            return _multi_byte_data == 'M' && (text.back() & 0xC0) == 0x80;
+        };
+        while (text.size() > 1 && is_rest_of_character()) text.pop_back();
+        int before = shown_without_last();
+        text.pop_back();
+        if (current_input.no_echo) return;
+        for (int col = start + before; col < std::min(start + shown, end()); col++) put(col, ' ');
+        shown = before;
+    }
+
+    // False when the text is full.
+    bool type(char character) {
+        if (static_cast<int>(text.size()) >= maximum) {
+            disp_beep();
+            return false;
+        }
+        if (inserting > 1) {
+            inserting--;
+        } else if (inserting == 1) {
+            for (int col = end() - 1; col > cursor(); col--) put_cell(window, row, col, at(col - 1));
+        }
+        text += character;
+        if (current_input.no_echo) return true;
+        int columns = character == '\t' ? tab_width(shown) : 1;
+        bool first = shown == 0;
+        for (int i = 0; i < columns && start + shown < end(); i++, shown++)
+            put(start + shown,
+                character == '\t' || static_cast<unsigned char>(character) < ' ' ? ' ' : character);
+        if (first && _draw_data_borders) put_cell(window, row, start, at(start) | A_LEFT_BORDER);
+        return true;
+    }
+
+    int run(bool mandatory);
+};
+
+int line_editor::run(bool mandatory) {
+    for (;;) {
+        int key = read_key();
+        if (key == di_key_finish && !text.empty()) {
+            have_pending_key = 1;  // the next input call reports it
+            return static_cast<int>(text.size());
+        }
+        if (key < 0) {
+            if (msgflag) clrmsg();
+            return key;
+        }
+        switch (key) {
+            case di_key_enter:
+                if (!text.empty() || !mandatory) return static_cast<int>(text.size());
+                message_str("Data Mandatory");
+                break;
+            case di_key_insert: inserting = inserting == 0; break;
+            case di_key_delete: delete_character(); break;
+            case di_key_clear_rest: clear_rest(); break;
+            case di_key_accept_rest: take_rest(); return static_cast<int>(text.size());
+            case di_key_backspace: backspace(); break;
+            default:
+                if (!type(key == di_key_copy ? shown_at(cursor()) : static_cast<char>(key))) break;
+                if (!return_when_full || static_cast<int>(text.size()) < maximum) break;
+                wrefresh(window);
+                return static_cast<int>(text.size());
+        }
+    }
+}
+
+// The field's look while it is edited.
+cell editing_attributes() {
+    return _draw_data_borders ? A_UNDERLINE | A_DATA_AREA | A_ALTCHARSET : A_UNDERLINE;
+}
+
+}  // namespace
+
+int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum,
+                        bool mandatory) {
+    if (_batched) must_backout = 1;
+    if (row < 0) row = window->cur_row;
+    if (col < 0) col = window->cur_col;
+    if (row >= window->lines || col >= window->cols) return di_key_cancel;
+    maximum = std::clamp(maximum, 0, std::min(longest_entry, static_cast<int>(buffer.size())));
+    input_place before = current_input;
+    current_input = {window, row, col, current_input.no_echo};
+    std::int16_t tab_before = can_tab;
+    if (!can_tab) can_tab = -1;
+
+    line_editor editor{.window = window, .row = row, .start = col, .maximum = maximum};
+    int result = editor.run(mandatory);
+    if (result > 0) std::copy_n(editor.text.begin(), result, buffer.begin());
+    can_tab = tab_before;
+    current_input = before;
+    return result;
+}
+
+int di_curses_input(di_field* field, std::span<char> buffer, int length) {
+    WINDOW* body = field->window->body;
+    if (!body) return di_key_cancel;
+    if (field->height > 1) return edit_text_field(field, buffer, length);
+    if (!field->help.empty()) info_str(field->help);
+    bool no_echo_before = std::exchange(current_input.no_echo, (field->flags & di_fld_no_echo) != 0);
+    bool no_echo = current_input.no_echo;
+
+    int maximum = std::min({length, shown_width(field), static_cast<int>(buffer.size())});
+    std::string text = field->text.substr(0, std::max(maximum, 0));
+    draw_field_line(body, field->row, shown_col(field), shown_width(field), no_echo ? "" : text,
+                    editing_attributes());
+    int result = di_curses_get_input(body, field->row, shown_col(field), buffer, maximum, false);
+    current_input.no_echo = no_echo_before;
+
+    if (result > 0) text.replace(0, std::min<std::size_t>(result, text.size()), buffer.data(), result);
+    std::copy(text.begin(), text.end(), buffer.begin());
+    if (text.size() < buffer.size()) buffer[text.size()] = '\0';
+    if (no_echo) {
+        field->text.clear();
+    } else if (result > 0) {
+        di_serv_fld_data(field, text, field->row);
+    }
+    draw_field_line(body, field->row, shown_col(field), shown_width(field), field->text,
+                    map_curses_attr(field->flags, field->type));
+    clrmsg();
+    return result;
+}

@@ -1,0 +1,47 @@
+// Shared by the files of the character back end.
+#pragma once
+
+#include "curses/curses.h"
+#include "display/backend.h"
+
+// The window and the place where keys are being read. Input calls nest: a key may open another input.
+struct input_place {
+    WINDOW* window = nullptr;
+    int row = 0, col = 0;
+    bool no_echo = false;
+};
+extern input_place current_input;
+
+cell map_curses_attr(std::uint32_t field_flags, di_field_type type);
+int shown_col(const di_field* field);    // where the field starts, after its alignment
+int shown_width(const di_field* field);  // the part of its width that the window has room for
+
+// Draws a line of a field: the text, cut and filled up to the width. With data borders the terminal draws the
+// field's borders from the cells' attributes, which this sets too.
+void draw_field_line(WINDOW* body, int row, int col, int width, std::string_view text, cell attributes);
+
+void put_cell(WINDOW* window, int row, int col, cell value);  // the cursor stays
+std::string text_on_screen(const WINDOW* window, int row, int col, int width);
+
+// Boxes: the sides in the low bits, 0 for all four.
+enum box_style {
+    box_top = 1,
+    box_left = 2,
+    box_right = 4,
+    box_bottom = 8,
+    box_blank = 0x4000,
+    box_double = 0x8000
+};
+extern std::int16_t box_no_cross;  // the ends of a free line only join inward
+void di_curses_draw_box(WINDOW* window, int top, int bottom, int left, int right, int style);
+void draw_button(di_field* button, di_text text);
+
+int get_a_chr();  // the next key, as a di_key_code
+int di_curses_get_char(WINDOW* window);
+int di_curses_get_char_all(WINDOW* window);
+int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum,
+                        bool mandatory);
+
+// Input fields of several lines: word-wrapped text.
+int edit_text_field(di_field* field, std::span<char> buffer, int length);
+void draw_text_field(const di_field* field, std::string_view text);

@@ -1,0 +1,29 @@
+#!/usr/bin/env bash
+# Gives an installation the directories and configuration files with which its programs work at once. What is there
+# already belongs to the site and stays as it is.
+set -eu
+from="$(cd "$(dirname "$0")" && pwd)/lib"
+to="$1"
+
+directory() { [ -d "$to/$2" ] || install -d -m "$1" "$to/$2"; }
+directory 755 bin
+directory 755 lib
+directory 755 lbin     # the site's own programs
+directory 755 nls      # translations, a folder for each language
+directory 755 sysinfo
+directory 1777 batch   # jobs and diaries belong to the users who make them
+directory 1777 diary
+
+# file MODE NAME: made from the standard input.
+file() { [ -e "$to/lib/$2" ] || { cat > "$to/lib/$2.new" && chmod "$1" "$to/lib/$2.new" && mv "$to/lib/$2.new" "$to/lib/$2"; }; }
+for name in printers printcap zorcmnd product_name; do file 644 "$name" < "$from/$name"; done
+head -c 512 /dev/zero | file 644 zorctrl  # zero bytes mean the defaults
+
+# The first user may do everything and registers the others.
+{
+    echo "$(id -un):9:E::Installed this system"
+    if [ -n "${SUDO_USER:-}" ] && [ "$SUDO_USER" != "$(id -un)" ]; then echo "$SUDO_USER:9:E::Installed this system"; fi
+} | file 644 zoruser
+
+# Every user's programs write to these. Made only when first needed, they would shut out all but their maker.
+for name in zorutab error.log menu.log; do file 666 "$name" < /dev/null; done

@@ -1,0 +1,133 @@
+// The plain defaults of the hooks, for programs without screen, database or interpreter.
+#include "lib/program_hooks.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "lib/session_table.h"
+#include "lib/text.h"
+
+namespace {
+
+void end_program(int status) {
+    static bool ending = false;  // ending the session can itself fail and come back here
+    if (!ending) {
+        ending = true;
+        end_utab();
+    }
+    std::exit(status);
+}
+
+void report_ioerror(std::string_view operation, const object_info*, int error, bool) {
+    if (error == -1) error = errno;
+    hooks.message(text_format("I/O error - %.*s (error=%d)", static_cast<int>(operation.size()),
+                              operation.data(), error));
+}
+
+void report_text(const std::string& text) {
+    hooks.message(text);
+}
+
+void print_message(const std::string& text) {
+    std::puts(text.c_str());
+    std::fflush(stdout);
+}
+
+int answer_nothing() {
+    return 0;
+}
+
+std::string no_text() {
+    return {};
+}
+
+// Bytes as unsigned values; what one text has more than the other counts only above a blank.
+int compare_bytes(std::string_view a, std::string_view b) {
+    const std::size_t common = std::min(a.size(), b.size());
+    if (int order = std::memcmp(a.data(), b.data(), common)) return order;
+    auto above_blank = [](std::string_view rest) {
+        return std::any_of(rest.begin(), rest.end(),
+                           [](char c) { return static_cast<std::uint8_t>(c) > ' '; });
+    };
+    return above_blank(a.substr(common)) - above_blank(b.substr(common));
+}
+
+}  // namespace
+
+program_hooks hooks = {
+    .tidy_up = end_program,
+    .close_a_file = answer_nothing,
+    .texts = {},
+    .ioerror = report_ioerror,
+    .execerror = report_text,
+    .miscerror = report_text,
+    .message = print_message,
+    .press_return = answer_nothing,
+    .di_talven_name = [](const std::string&) {},
+    .di_curr_module_code = no_text,
+    .di_curr_function_code = no_text,
+    .x_windows = [] { return false; },
+    .do_child = [](const std::vector<std::string>&) { return -1; },
+    .zor_signal = [] {},
+    .give_help = answer_nothing,
+    .give_phelp = answer_nothing,
+    .give_nhelp = answer_nothing,
+    .give_info = answer_nothing,
+    .di_cust_screen = answer_nothing,
+    .run_talven_quick_links = [](int maintain) { return maintain; },
+    .close_quick_links = [] {},
+    .use_network = answer_nothing,
+    .host_name = no_text,
+    .io_sort_cmp_str = compare_bytes,
+    .proc = [](std::uint32_t) {},
+    .set_prg_ptrs = [](prg_rec*) {},
+    .audit_get = [](object_info*, const std::uint8_t*) {},
+    .audit_log = [](object_info*, const std::uint8_t*, int) {},
+    .sel_close_sorts = [] {},
+};
+
+std::uint8_t _batched = 0;
+
+void tidy_up(int status) {
+    hooks.tidy_up(status);
+    std::exit(status);
+}
+
+int close_a_file() {
+    return hooks.close_a_file();
+}
+
+void ioerror(std::string_view operation, const object_info* object, int error, bool show_key) {
+    hooks.ioerror(operation, object, error, show_key);
+    tidy_up(-1);
+}
+
+void execerror(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = text_vformat(format, arguments);
+    va_end(arguments);
+    hooks.execerror(text);
+    tidy_up(-1);
+}
+
+void miscerror(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = text_vformat(format, arguments);
+    va_end(arguments);
+    hooks.miscerror(text);
+    tidy_up(-1);
+}
+
+void format_message2(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    const std::string text = text_vformat(format, arguments);
+    va_end(arguments);
+    hooks.message(text);
+}

@@ -1,0 +1,24 @@
+# Tests that see what a user sees: a program on a pseudo-terminal, its screen in a terminal model.
+# screen_test(NAME PROGRAM...) builds NAME.cpp with the harness; the programs it starts come as PROGRAM_path.
+add_library(terminal_harness STATIC terminal_harness.cpp)
+target_include_directories(terminal_harness PUBLIC ${PROJECT_SOURCE_DIR})
+target_link_libraries(terminal_harness PUBLIC vterm)
+
+function(screen_test name)
+    add_executable(${name} ${name}.cpp)
+    target_link_libraries(${name} PRIVATE terminal_harness GTest::gtest GTest::gtest_main)
+    foreach(program ${ARGN})
+        target_compile_definitions(${name} PRIVATE ${program}_path="$<TARGET_FILE:${program}>")
+        add_dependencies(${name} ${program})
+    endforeach()
+    add_dependencies(${name} terminals)
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST
+        PROPERTIES TIMEOUT 120 ENVIRONMENT TALVEN=${PROJECT_BINARY_DIR}/terminals)
+endfunction()
+
+add_executable(window_demo window_demo.cpp)
+target_link_libraries(window_demo PRIVATE curses)
+screen_test(terminal_test window_demo)
+
+add_executable(field_demo field_demo.cpp)
+target_link_libraries(field_demo PRIVATE display)
