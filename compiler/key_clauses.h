@@ -1,0 +1,19 @@
+// The clauses that say how a statement reaches a record of an object: ON INDEX, KEY IS, NEXT and PREV with
+// SAME and DIFFERENT. They fill an index_spec, in this order: its object, init_index, the clauses, fin_index.
+#pragma once
+
+#include <vector>
+
+#include "compiler/emission.h"
+
+void init_index(std::uint8_t* spec);
+// Each starts with its keyword as the current word. 0, or -1 after an error that skipped the clause.
+int on_index(std::uint8_t* spec);
+int keyis(std::uint8_t* spec);
+// `fields` receives the fields that SAME or DIFFERENT names, for fin_index.
+int get_direct(std::uint8_t* spec, std::vector<code_link>& fields);
+int fin_index(std::uint8_t* spec, const std::vector<code_link>& fields);
+
+// ON ERROR [codes] statements [ELSE statements] END-ON behind an operation; the current word is ON.
+enum class error_codes { none, in_database_operation, in_update };
+int on_error(code_link operation, bool else_allowed, error_codes codes);
