@@ -6,6 +6,7 @@
 #include "compiler/emission.h"
 
 // The routine of that name, entered when it is new. A definition moves it behind the routines defined so far.
+// An empty name always makes a new one, which carries the current word as its name and is never found by it.
 code_link getscreen(std::string_view name, bool defining);
 bool is_screen_known(std::string_view name);
 
@@ -17,8 +18,13 @@ code_link getmode(std::string_view name);
 void add_mode(std::uint8_t* head, std::string_view name);
 void add_mod_ml(std::string_view name);  // to the modes that the current routine allows
 
-void scr_primary();                               // PRIMARY, the current word, of the current screen
-code_link next_export_number(code_link routine);  // gives the routine a number for calls between programs
+void scr_primary();  // PRIMARY, the current word, of the current screen
+
+// Gives the routine a number under which other programs reach it, unless it has one.
+void give_export_number(code_link routine);
+
+inline constexpr int any_access =
+    object_rec::inserts | object_rec::deletes | object_rec::updates | object_rec::locks;
 
 // What the routine being compiled has shown so far.
 extern int obj_modes;        // how its modes access the PRIMARY object, as bits of o_flags
