@@ -54,5 +54,6 @@ extern std::string filename;  // the current source, with extension .spl
 
 void parse();      // compiles the opened source into the table's areas
 void proc_stat();  // compiles the statement that starts with the current word
+int nextclause();  // skips to the word that ends the clause or statement, for recovery; -1
 // Writes the table. Failures are reported and end the source.
 void write_optable(const std::string& path);

@@ -79,7 +79,7 @@ code_link ti_conv_op(code_link operation, char type);
 code_link ti_str_offs(int number);
 void ti_reset(int count = 0);
 int ti_count();
-const_bytes ti_table(int count);  // the first entries, as they are written; entry 0 is unused
+const_bytes ti_table();  // as it is written, entry 0 included
 
 // --- chains ---
 

@@ -1,0 +1,21 @@
+// Records as text lines, and the key descriptions that the indexed-file kit needs.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "dbaccess/object_info.h"
+
+// External lines separate their values by the object's separator; print lines are comma-separated with texts
+// in double quotes. Fields without a value in the line become empty.
+void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line);
+void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line);
+std::string gen_extern(const object_layout& object, const std::uint8_t* record);
+std::string gen_prn(const object_layout& object, const std::uint8_t* record);
+
+// The object's keys up to the first that only a database keeps, unless `all_keys`. A layout without sound
+// keys ends the program.
+std::vector<is_key_desc> make_kdesc(const object_layout& object, bool all_keys);
+int ci_type(field_desc desc, int size);

@@ -1,0 +1,164 @@
+// What the record layer keeps for the objects (files) of one loaded program: how their records are laid out,
+// as read from the compiled program, and where each file stands just now.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "dbaccess/drivers.h"
+#include "lib/field_desc.h"
+
+struct table_view;
+struct scroll_log;
+struct mem_store;
+struct db_program;
+
+// A field as one object's record holds it.
+struct object_field {
+    std::uint32_t field;  // link of its field_rec, which names the field everywhere
+    std::string_view name;
+    std::uint16_t offset;  // in the record
+    std::uint16_t size;    // of one occurrence
+    std::uint16_t occurs;
+    field_desc desc;
+    char type;
+
+    int width() const { return size * occurs; }
+    io_range range() const { return {offset, static_cast<std::uint16_t>(width())}; }
+};
+
+struct object_key_part {
+    std::uint32_t field;
+    bool descending;
+};
+
+struct object_key {
+    int number;           // from 1
+    std::uint16_t flags;  // 0x1 unique, 0x2 kept by a database only, 0x4 compressed
+    std::vector<object_key_part> parts;
+};
+inline constexpr std::uint16_t key_unique = 0x1, key_database_only = 0x2, key_compressed = 0x4;
+
+// One object of a compiled program, decoded once. Texts point into the program's table.
+struct object_layout {
+    std::uint32_t link = 0;  // of its object_rec
+    std::string_view name;
+    std::string_view file;
+    std::uint32_t record = 0;  // its buffer in the data area
+    int record_size = 0;
+    std::uint16_t flags = 0;  // as compiled; not to be mixed up with object_info::o_flags
+    char file_type = 0;
+    char suffix = 0;                   // appended to the file name when above blank
+    char separator = 0;                // of external lines
+    std::vector<object_field> fields;  // in record order
+    std::vector<object_key> keys;
+
+    const object_field* find(std::uint32_t field) const;
+};
+object_layout read_layout(const table_view& table, std::uint32_t link);
+
+// An element of a field list: a statement's choice of fields.
+struct listed_field {
+    std::uint32_t field;
+    std::uint16_t flags;  // 0x2: may be updated
+};
+inline constexpr std::uint16_t listed_for_update = 0x2;
+
+struct io_counters {
+    std::int32_t reads = 0, inserts = 0, updates = 0, deletes = 0, positions = 0, gets = 0;
+};
+
+// object_info::o_flags. At load: the compiled flag word, before the first record.
+enum : std::uint32_t {
+    ob_exclusive = 0x1,
+    ob_read_only = 0x2,
+    ob_local = 0x4,      // never sent to a server: the name began with ':'
+    ob_temporary = 0x8,  // removed at the end of the program or with its next name
+    ob_inserted = 0x100,
+    ob_deleted = 0x200,
+    ob_updated = 0x400,
+    ob_read_back = 0x800,
+    ob_read_forward = 0x1000,
+    ob_moved = ob_read_back | ob_read_forward,  // the current record changed in another way
+    ob_any_change = ob_inserted | ob_deleted | ob_updated | ob_moved,
+    ob_at_start = 0x4000,  // no current record: before the first, or positioned only
+    ob_at_end = 0x8000,    // no current record: after the last, or the read failed
+    ob_no_record = ob_at_start | ob_at_end,
+    ob_extracted = 0x10000,  // the same for rereading, updating and deleting
+    ob_no_current = ob_no_record | ob_extracted,
+    ob_open_logged = 0x20000,  // or needs not be
+    ob_in_trans = 0x40000,
+    ob_backwards = 0x80000,    // the last positioning was
+    ob_was_insert = 0x100000,  // no current record because one was inserted
+    ob_rewritten = 0x200000,   // this process rewrote the current record
+    ob_all_keys = 0x400000,    // on a database gateway
+    ob_scroll_reset = 0x800000,
+    ob_scroll_stale = 0x2000000,  // set at every open, until a selection starts
+    ob_in_select = 0x4000000,
+    ob_no_suffix = 0x8000000,
+    ob_server = mode_server,
+};
+
+// object_info::lock_state
+inline constexpr std::int16_t lock_record = 0x1, lock_application = 0x2, lock_file = 0x4;
+
+struct object_info {
+    db_program* program = nullptr;
+    object_layout layout;
+    std::int16_t o_index = 1;  // the key for positioning and reading, from 1
+    std::int16_t lookup_index = 0;
+    int o_fd = -1;
+    int lookup_fd = -1;
+    std::int16_t audit = 0;              // reads and changes are told to the audit trail
+    std::vector<listed_field> selected;  // the list given at the last position or keyed read
+    std::int32_t selection = 0;          // the SELECT that last moved the object; 0 after any other move
+    std::optional<std::string> name;     // set at run time; else the layout's
+    scroll_log* scroll = nullptr;
+    std::uint32_t stamp = 0;  // io_sequence at the last use
+    std::uint32_t o_flags = ob_no_record;
+    io_counters count;
+    std::vector<is_key_desc> keys;  // of an indexed file, once it was opened
+    row_id rowid{};                 // of the current record
+    char state = 0;                 // driver letter in use; 0 until the first access
+    std::int16_t lock_state = 0;
+
+    // The interpreter's own, for one object. The first is freed when the file is closed.
+    std::vector<std::uint8_t> quick_links_key;
+    std::int16_t quick_links = 0;
+    std::vector<std::uint8_t> saved_image;
+    std::vector<std::vector<std::uint8_t>> pushed_images;
+
+    std::uint8_t* record() const;  // the object's buffer in the data area
+};
+
+// A temporary file that its owner can do without for a while: when descriptors run out, the one used longest
+// ago is closed. Owners enter it in their program while it is open.
+struct spare_file {
+    enum kind_t { scroll, sort, spill } kind;
+    std::uint32_t stamp = 0;      // io_sequence at the last use
+    bool busy = false;            // not to be closed now
+    std::function<void()> close;  // keeps the place, closes, and removes the entry
+};
+
+// What the record layer needs of one loaded program. The interpreter's program record holds it and enters it
+// in `db_programs`; `db_current` is the one whose routine runs.
+struct db_program {
+    const table_view* table = nullptr;
+    std::uint8_t* data = nullptr;      // data area
+    std::vector<object_info> objects;  // by the index that object_rec gives
+    std::int16_t lock_wait = 0;        // 1 never wait for locks, 2 wait without asking, else ask now and then
+    io_counters* screen = nullptr;     // of the running screen, when statistics are kept
+    std::vector<spare_file*> spare_files;
+    std::shared_ptr<mem_store> memory;  // its in-memory files and their handles
+
+    object_info& object(std::uint32_t link);
+};
+extern std::vector<db_program*> db_programs;  // the main program first
+extern db_program* db_current;
+
+// Builds the object states of a program whose `table` and `data` are set.
+void load_objects(db_program& program);

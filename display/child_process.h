@@ -1,0 +1,32 @@
+// Starting other programs: plainly, in place of this one, with the screen put aside, or with their output
+// shown page by page in a window.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "display/display.h"
+
+// Arguments as the program gets them, its own name first. The environment is this process's when none is
+// given.
+using arg_vector = std::vector<std::string>;
+
+// The program is looked up along PATH. Children give up rights that this program has and its user lacks.
+int fexec(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
+// These wait and return the wait status, -1 when the program can't be started.
+int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
+int fexecu(const std::string& program, const arg_vector& arguments,
+           const arg_vector* environment = nullptr);  // keeps the rights
+int xfexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
+// Returns, with -1, only when it fails.
+int overlay(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
+
+// With the screen given to the child and redrawn afterwards.
+int do_childw(const arg_vector& arguments);
+int do_child(const arg_vector& arguments);
+int xwin_do_child(const arg_vector& arguments);  // in a terminal window of its own when this program has one
+int xwin_do_childw(const arg_vector& arguments);
+
+// Output page by page. Frame: 0 none, 1 a box, 2 a line above and below, -2 a box once there is output.
+int run_child(const arg_vector& arguments, int rows, int cols, int row, int col, int frame);
+int wrun_child(const arg_vector& arguments, di_window* window, int frame);
