@@ -16,8 +16,12 @@ colour_result docolor(std::uint8_t* foreground, std::uint8_t* background, colour
 // The edit mask of a number that shows as blank, or without its decimals, when it is zero.
 std::string make_blank_pic(field_desc desc, bool blank_when_zero, bool blank_decimals_when_zero);
 
+inline constexpr text_kind text_untranslated{};
+
 // An alphanumeric expression in a chain of its own, which becomes a translatable text of that kind when it is
 // one literal. Anything else is reported as `error`, leaves 0 and returns false.
-bool text_chain(code_link& chain, char kind, int error);
-bool text_clause(std::uint8_t* operand, char kind, int error);  // [IS] text into a 3-byte operand
-inline constexpr char text_untranslated = 0;
+bool text_chain(code_link& chain, text_kind kind, int error);
+bool text_clause(std::uint8_t* operand, text_kind kind, int error);  // [IS] text into a 3-byte operand
+
+// A picture stands in the statement, so that one from the dictionary is read and dropped.
+extern bool have_pic;
