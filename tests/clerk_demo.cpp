@@ -136,6 +136,7 @@ static void tell_answer(int answer) {
 
 int main() {
     di_install_hooks();
+    not_tty = !isatty(STDIN_FILENO);
     zor_signal();
     desk = di_get_std_win("Desk");
     for (int row = 0; row < 21; row++) disp_text(desk, 0, row, 0, "desk " + std::to_string(row));
