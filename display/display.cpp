@@ -51,8 +51,8 @@ static di_window* add_window(di_window* parent, std::uint32_t style, double heig
 
 static void define_message_window() {
     if (zorclient_mode || _msg_win || !main_win) return;
-    // The whole-cell row is the last line; the other one stays a line higher, so that the main window needn't
-    // grow.
+    // The whole-cell row is the last line; the other one stays a line higher, so that the main
+    // window needn't grow.
     _msg_win =
         add_window(main_win, di_win_main | di_win_message, 1, main_win->width_fp, main_win->height_fp - 2, 0);
     _msg_win->row = main_win->height - 1;

@@ -9,8 +9,8 @@
 #include "display/backend.h"
 #include "lib/program_hooks.h"
 
-// Calls an operation of the back end in use. Nothing in batch runs, before the start, and where the back end
-// lacks the operation.
+// Calls an operation of the back end in use. Nothing in batch runs, before the start, and where the
+// back end lacks the operation.
 template <class... Parameters, class... Arguments>
 void di_tell(void (*di_back_end_operations::*operation)(Parameters...), Arguments... arguments) {
     if (_batched || !main_win) return;
