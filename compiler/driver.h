@@ -16,7 +16,8 @@ struct source_paths {
 source_paths paths_of(const std::string& source);
 
 // Runs the preprocessor; false when the source can't be compiled, which was then reported.
-bool preprocess(const source_paths& paths, const std::string& output);
+bool preprocess(const source_paths& paths);
+extern std::string preprocessed;  // the temporary file that it writes
 // A program of the system with its output in a window, or on standard output in line mode: its exit status.
 int run_program(const std::vector<std::string>& arguments);
 
@@ -30,6 +31,7 @@ void show_summary(int seconds);
 
 // The program's versions of what the libraries call.
 void install_hooks();
+void catch_signals();
 void start_display();
 void show_informational(const std::string& text);  // lines of the program's own among the reports
 void show_report(const std::string& text);

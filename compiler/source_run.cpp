@@ -67,12 +67,14 @@ static void show_include_directories() {
         show_informational("Too many include directories specified, some have been ignored");
 }
 
-bool preprocess(const source_paths& paths, const std::string& output) {
+std::string preprocessed;
+
+bool preprocess(const source_paths& paths) {
     std::vector<std::string> arguments = release_macros();
     arguments.insert(arguments.begin(), talvendir + "bin/zorpp");
     for (const std::string& directory : cmp_options.include_directories)
         arguments.push_back("-I" + directory);
-    arguments.insert(arguments.end(), {"-o", paths.errors, filename, output});
+    arguments.insert(arguments.end(), {"-o", paths.errors, filename, preprocessed});
     show_include_directories();
     if (run_program(arguments) == 0) return true;
     show_report("Errors during preprocessing");
@@ -86,7 +88,7 @@ static void translate_texts(const std::string& table) {
     if (run_program({talvenbin + "zorcmpnls", table}) != 0) show_report("Errors during NLS processing");
 }
 
-static void compile_text(const std::string& preprocessed, const source_paths& paths) {
+static void compile_text(const source_paths& paths) {
     if (open_spec(preprocessed) != 0) {
         show_report(text_format("Can't open '%s' (err=%d)", preprocessed.c_str(), errno));
         errflg = -1;
@@ -126,14 +128,13 @@ void compile_source(const std::string& source) {
     const source_paths paths = paths_of(filename);
     unlink(paths.errors.c_str());
     gw_err_file = paths.errors;
-    static std::string preprocessed;
     if (preprocessed.empty() && get_tmp_name(preprocessed) != 0) {
         show_report(text_format("Can't open '%s' (err=%d)", "temporary file", errno));
         errflg = -1;
         return;
     }
-    if (preprocess(paths, preprocessed))
-        compile_text(preprocessed, paths);
+    if (preprocess(paths))
+        compile_text(paths);
     else
         errflg = -1;
     unlink(preprocessed.c_str());

@@ -5,6 +5,7 @@
 #include "compiler/statements.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/program_hooks.h"
 
 template <int error>
 static void misplaced() {
@@ -152,6 +153,7 @@ int stat_context(bool quiet) {
 }
 
 void proc_stat() {
+    if (stop_signal != 0) tidy_up(stop_signal);
     gwflag = 0;
     const auto row = std::find_if(std::begin(rows), std::end(rows),
                                   [](const statement_row& candidate) { return candidate.keyword == wordid; });

@@ -31,18 +31,31 @@ void end_program(int status) {
     }
     static bool ending = false;  // closing something may fail and lead here again
     if (!std::exchange(ending, true)) {
+        if (!preprocessed.empty()) unlink(preprocessed.c_str());
         if (num_dicts > 0) close_dict();
         close_language();
         close_err_file();
         io_terminate(status);
         if (cmp_options.use_disp_int && main_win != nullptr) {
-            press_return(std_win);
+            if (stop_signal == 0) press_return(std_win);
             end_disp_int();
         } else if (!cmp_options.use_disp_int) {
             std::puts("");
         }
     }
     std::exit(status);
+}
+
+// The end comes between two statements, or when the user would be asked something.
+static void note_signal(int signal) {
+    stop_signal = signal;
+    must_backout = 1;
+}
+
+void catch_signals() {
+    struct sigaction action {};
+    action.sa_handler = note_signal;
+    for (int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT}) sigaction(signal, &action, nullptr);
 }
 
 static void execerror_hook(const std::string& text) {

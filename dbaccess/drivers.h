@@ -144,10 +144,10 @@ void io_merge(std::uint8_t* to, const std::uint8_t* from, std::span<const io_ran
 int io_terminate(int status);
 std::int64_t io_seek(int fd, std::int64_t offset, int whence);
 
-enum class io_lock_mode_t { unlock, wait, try_once };
+enum class io_locking { unlock, wait, try_once };
 // Locks bytes of a file against other processes. Waiting goes on while somebody else holds them or a signal
 // interrupts; any other failure ends it.
-int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_lock_mode_t mode);
+int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode);
 
 // The order of keys that are compared outside indexed files. -1: not loaded, 0: byte order.
 extern std::int16_t io_num_sort_order;

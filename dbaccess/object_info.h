@@ -38,16 +38,15 @@ struct object_key_part {
 
 struct object_key {
     int number;           // from 1
-    std::uint16_t flags;  // 0x1 unique, 0x2 kept by a database only, 0x4 compressed
+    std::uint16_t flags;  // of key_rec
     std::vector<object_key_part> parts;
 };
-inline constexpr std::uint16_t key_unique = 0x1, key_database_only = 0x2, key_compressed = 0x4;
 
-// One object of a compiled program, decoded once. Texts point into the program's table.
+// One object of a compiled program, decoded once. Names of fields point into the program's table.
 struct object_layout {
     std::uint32_t link = 0;  // of its object_rec
-    std::string_view name;
-    std::string_view file;
+    std::string name;
+    std::string file;
     std::uint32_t record = 0;  // its buffer in the data area
     int record_size = 0;
     std::uint16_t flags = 0;  // as compiled; not to be mixed up with object_info::o_flags
@@ -122,8 +121,9 @@ struct object_info {
     std::uint32_t o_flags = ob_no_record;
     io_counters count;
     std::vector<is_key_desc> keys;  // of an indexed file, once it was opened
-    row_id rowid{};                 // of the current record
-    char state = 0;                 // driver letter in use; 0 until the first access
+    row_id rowid{};                 // of the current record, or of the one beside the place of a closed file
+    enum place_t { at_record, before_record, behind_record } place = at_record;
+    char state = 0;  // driver letter in use; 0 until the first access
     std::int16_t lock_state = 0;
 
     // The interpreter's own, for one object. The first is freed when the file is closed.

@@ -243,7 +243,7 @@ int get_o2m_review(int height, int width, int row, int col, std::string_view tit
 int get_popup(int height, int width, int row, int col, std::string_view title, std::span<screen_text> prompts,
               std::span<menu_button> options, int button_width, const choice_proc& proc, int current) {
     di_window* window =
-        open_dialog(title.empty() ? 0 : std::uint32_t{di_win_popup}, height, width, row, col, title, prompts);
+        open_dialog(title.empty() ? 0 : di_win_popup, height, width, row, col, title, prompts);
     if (!window) return -1;
     int choice;
     do {

@@ -46,13 +46,13 @@ void catch_alarm(int) {
 
 void zor_signal() {
     is_safe = 1;
-    const bool mail_notices = !_batched && di_send_mail_notify;
-    di_install_handler(SIGUSR1, mail_notices ? mail_signal : SIG_IGN);
+    di_install_handler(SIGUSR1, _batched ? SIG_IGN : mail_signal);
     di_install_handler(SIGUSR2, write_signal);
     di_install_handler(SIGABRT, diary_signal);
 }
 
 static void show_mail_notice() {
+    if (!di_send_mail_notify) return;
     notify_mail(1);
     if (!di_character_mode() || (_curr_win && _curr_win == _msg_win)) return;
     clrmsg();

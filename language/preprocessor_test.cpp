@@ -1,6 +1,7 @@
 #include "language/preprocessor.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -43,7 +44,7 @@ class preprocessor_test : public testing::Test {
         return output;
     }
 
-    const std::string folder = testing::TempDir() + "preprocessor_test/";
+    const std::string folder = testing::TempDir() + "preprocessor_test." + std::to_string(getpid()) + "/";
     program_hooks saved;
 };
 
