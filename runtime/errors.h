@@ -19,4 +19,4 @@ void zero_div_error();  // reports only when the installation traps errors, else
 extern std::int16_t _in_error;     // a report is in progress
 extern std::int16_t _fatal_error;  // a signal that ends the process at once is being handled; below 0: the
                                    // table changed under the program
-extern std::int16_t _fatal_io;  // it came inside a database call
+extern std::int16_t _fatal_io;     // it came inside a database call

@@ -16,6 +16,7 @@
 struct di_window;
 struct main_program;
 struct mapped_table;
+struct prg_rec;
 struct scr_frame;
 struct screen_customisation;
 struct screen_selection;
