@@ -182,6 +182,7 @@ int drop_new_file(int handle, const std::string& path) {
 
 int cisam_build(const io_call& call) {
     if (call.keys.empty()) return fail(ISERR_KEY);
+    if (call.length < 1 || call.length > io_max_record) return fail(ISERR_ARGUMENT);
     const std::string path(call.path);
     const auto keys = kit_keys(call.keys);
     constexpr int build_mode = ISINOUT + ISEXCLLOCK;
@@ -470,6 +471,7 @@ int short_record_operation(cisam_node& node, const io_call& call) {
 int cisam_record(const io_call& call) {
     cisam_node* node = cisam_find_node(call.handle);
     if (!node) return fail(ISERR_NOT_OPEN);
+    if (!call.record) return io_refuse();
     const bool is_short = node->length < static_cast<int>(node->saved.size());
     return is_short ? short_record_operation(*node, call) : record_operation(*node, call);
 }

@@ -64,12 +64,26 @@ static int append(int fd, int length) {
     return fail(121);
 }
 
-// Asked once for each process: the system would take longer to answer than the log to be written.
+// The log and its transaction stay with the parent: two processes with one file position could not tell where
+// their records went.
+static void leave_parents_log() {
+    if (!_trans_def) return;
+    if (_trans_def->fd >= 0) close(_trans_def->fd);
+    _trans_def->fd = -1;
+    _trans_def->last_length = 0;
+    if (_trans_def->temporary) _trans_def.reset();
+}
+
+// Asked once for each process: the system would take longer to answer than a record to be filled in.
+static std::uint32_t own_pid = 0;
+
 std::uint32_t tr_own_pid() {
-    static std::uint32_t pid = 0;
-    static const int forks = pthread_atfork(nullptr, nullptr, [] { pid = 0; });
-    if (pid == 0 || forks != 0) pid = static_cast<std::uint32_t>(getpid());
-    return pid;
+    static const int watched = pthread_atfork(nullptr, nullptr, [] {
+        own_pid = 0;
+        leave_parents_log();
+    });
+    if (own_pid == 0 || watched != 0) own_pid = static_cast<std::uint32_t>(getpid());
+    return own_pid;
 }
 
 static void fill_head(tr_rec_type type, int length, bool chain) {
