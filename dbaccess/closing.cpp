@@ -1,5 +1,5 @@
-// Closes the files of objects: one, those of a program, all at the end of a run, and the one used longest ago
-// when the process has run out of descriptors.
+// Closes the files of objects: one, those of a program, all at the end of a run, and the one used longest
+// ago when the process has run out of descriptors.
 #include <cerrno>
 #include <utility>
 
@@ -66,9 +66,8 @@ int close_file(object_info& object, bool keep_position) {
 }
 
 io_mode close_all_prg(db_program& program, bool end_of_run) {
-    if (hooks.sel_close_sorts) hooks.sel_close_sorts();
     for (spare_file* file : std::vector(program.spare_files))
-        if (file->kind == spare_file::scroll) file->close();
+        if (file->kind != spare_file::spill) file->close();
     io_mode servers = 0;
     for (auto& object : program.objects) {
         object.stamp = 0;

@@ -162,7 +162,7 @@ static int open_old(object_info& object, std::uint32_t flags, bool tolerant) {
 static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
     const io_mode mode = mode_create | keep | (flags & open_exclusive ? mode_lock : 0) |
                          (flags & open_private ? mode_private : 0);
-    while (open_call(object, mode) < 0 && is_locked_error() && lock_wait(object)) {
+    while (open_call(object, mode) < 0 && is_locked_error() && !keep && lock_wait(object)) {
     }
     end_lock_wait();
     object.o_index = 1;
@@ -185,8 +185,8 @@ static int with_descriptors(const object_info& object, Open open_it) {
     return object.o_fd;
 }
 
-// Opens the file, or makes it when it is missing. Another program may make it at the same time: neither must
-// empty what the other has written, so the slower one waits until the file is complete and opens it.
+// Opens the file, or makes it when it is missing. Another program may make it at the same time: neither
+// must empty what the other has written, so the slower one waits until the file is complete and opens it.
 static int open_or_create(object_info& object, std::uint32_t flags) {
     constexpr int tries = 200, pause = 10'000;  // microseconds
     for (int i = 0; i < tries; ++i) {
@@ -207,6 +207,7 @@ static void set_name(object_info& object, std::string_view text) {
     if ((object.o_flags & ob_temporary) && name != (object.name ? *object.name : object.layout.file))
         remove_file(object);
     object.name = name;
+    object.rowid = {};
 }
 
 // A name that nobody else uses, from the driver or the system.
@@ -230,31 +231,32 @@ static void close_for_reopen(object_info& object, bool keep_position) {
     object.o_flags |= in_trans;
 }
 
+static int open_named(object_info& object, std::uint32_t flags, bool needs_name) {
+    if (needs_name && !take_temp_name(object)) return -1;
+    if (!(flags & open_create)) return open_or_create(object, flags);
+    return with_descriptors(object, [&] { return open_new(object, flags, 0); });
+}
+
 static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {
     const bool was_temporary = (object.o_flags & ob_temporary) != 0;
+    const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
     if (name) set_name(object, *name);
-    if (_db_locked) {
-        if (flags & open_create) {
-            errno = iserrno = db_is_locked;
-            return -1;
-        }
-        flags = (flags & ~(open_create_missing | open_create)) | open_read_only;
+    if (_db_locked && (flags & open_create)) {
+        errno = iserrno = db_is_locked;
+        return -1;
     }
-    const std::uint32_t before = object.o_flags & (ob_read_only | ob_temporary | ob_extracted | ob_in_select);
+    constexpr std::uint32_t lasting =
+        ob_read_only | ob_temporary | ob_extracted | ob_in_select | ob_no_suffix;
+    const std::uint32_t before = object.o_flags & lasting;
     object.o_flags = before | ob_scroll_stale | ob_no_record | (flags & kept_open_flags);
     object.stamp = io_sequence++;
     object.lock_state = flags & open_exclusive ? lock_file : 0;
+    // Not noted in the object: its next open may find another directory, or this one unlocked.
+    if (_db_locked) flags = (flags & ~open_create_missing) | open_read_only;
     const bool new_temporary = (flags & open_create) && (object.o_flags & ob_temporary);
     if (new_temporary && object.layout.file_type == 'I') object.state = 'M';
     file_type_driver(object);
-    const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
-    if (!needs_name || take_temp_name(object)) {
-        if (flags & open_create)
-            with_descriptors(object, [&] { return open_new(object, flags, 0); });
-        else
-            open_or_create(object, flags);
-    }
-    if (object.o_fd < 0) object.o_flags &= ~(flags & kept_open_flags & ~before);
+    if (open_named(object, flags, needs_name) < 0) object.o_flags &= ~(flags & kept_open_flags & ~before);
     return object.o_fd;
 }
 
