@@ -10,9 +10,20 @@
 enum class character_output { raw, utf8, data_is_utf8 };
 extern character_output _character_output;
 
+void enter_screen_mode();
+bool has_multibyte_text(const cell* line);  // only where the data is UTF-8
+void update_multibyte_line(int row, const cell* wanted, bool redraw);
+int column_of_cell(int row, int cell_index);  // the terminal's column; they differ only in such lines
+void leave_last_column();                     // after writing: the terminal wraps there
+int makech(WINDOW* window, int row);  // updates one line; 0 when the screen's last cell had to be left out
+void scroll_moved_lines(const WINDOW* window, int lines);
+
 // The terminal no longer shows what curscr says: it was given away or has just been started.
 extern bool _screen_lost;
 
+// Where the terminal's cursor is. curscr has the place where it belongs: it is sent there when a key is read,
+// so that the refreshes in between don't send it to and fro.
+extern int _terminal_row, _terminal_col;
 void move_terminal_cursor(int row, int col);
 void settle_cursor();  // sends the cursor where the last refresh has left it
 

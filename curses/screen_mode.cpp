@@ -10,6 +10,14 @@ bool _endwin = false;
 bool _endmove = true;
 bool _are_wide = false;
 
+void enter_screen_mode() {
+    for (const char* capability : {cur_term->str("is1"), cur_term->str("cvvis"), cur_term->str("smcup"),
+                                   cur_term->str("smkx"), _are_wide ? cur_term->str("swide") : nullptr})
+        put_string(capability);
+    _endwin = false;
+    _screen_lost = true;
+}
+
 void tmp_endwin() {
     if (_batched && _putchar_output) std::putchar('\n');
     if (_batched || _endwin || !curscr) {
@@ -24,7 +32,7 @@ void tmp_endwin() {
         record_cursor(LINES - 1, 0);
     }
     _attroff();
-    _endwin = _screen_lost = true;
+    _endwin = true;
     if (_are_wide) put_string(cur_term->str("snorm"));
     for (const char* capability :
          {cur_term->str("rs1"), cur_term->str("cnorm"), cur_term->str("rmcup"), cur_term->str("rmkx")})

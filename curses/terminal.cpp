@@ -71,9 +71,9 @@ int screen_size(const char* variable, int described, int window_size, int usual)
 void normalise() {
     terminfo_entry& term = *cur_term;
     auto has = [&term](capability<string_names> name) { return term.str(name) != nullptr; };
-    if (has("csr") && has("sc") && has("rc")) term.text("dl1") = term.text("il1") = "";
-    if (has("il") && !has("il1")) term.text("il1") = "";
-    if (has("dl") && !has("dl1")) term.text("dl1") = "";
+    bool scrolls = has("csr") && has("sc") && has("rc");
+    if ((has("il") || scrolls) && !has("il1")) term.text("il1") = "";
+    if ((has("dl") || scrolls) && !has("dl1")) term.text("dl1") = "";
     if (has("ich1") && !has("smir")) term.text("smir") = "";
     if (has("ich1") && !has("rmir")) term.text("rmir") = "";
     if (!GT) term.text("cbt").reset();
@@ -146,14 +146,6 @@ character_output terminal_encoding() {
         return utf8 ? character_output::utf8 : character_output::raw;
     }
     return character_output::raw;
-}
-
-void enter_screen_mode() {
-    for (const char* text :
-         {cur_term->str("is1"), cur_term->str("smcup"), cur_term->str("cvvis"), cur_term->str("smkx")})
-        put_string(text);
-    _endwin = false;
-    _screen_lost = true;
 }
 
 std::string terminal_type() {

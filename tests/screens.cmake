@@ -22,3 +22,7 @@ screen_test(terminal_test window_demo)
 
 add_executable(field_demo field_demo.cpp)
 target_link_libraries(field_demo PRIVATE display)
+
+add_executable(clerk_demo clerk_demo.cpp)
+target_link_libraries(clerk_demo PRIVATE display)
+screen_test(screens_test clerk_demo)

@@ -93,6 +93,10 @@ void terminal::type(std::string_view keys) {
         throw std::runtime_error("the program reads no keys");
 }
 
+void terminal::spoil(std::string_view bytes) {
+    vterm_input_write(model, bytes.data(), bytes.size());
+}
+
 void terminal::wait_until(const std::function<bool()>& condition, const std::string& what) {
     auto end = clock_type::now() + options.patience;
     while (!condition()) {
@@ -110,6 +114,11 @@ void terminal::wait_for(const std::string& text) {
 
 void terminal::wait_until_gone(const std::string& text) {
     wait_until([&] { return find(text).row < 0; }, "\"" + text + "\" to go");
+}
+
+void terminal::wait_for_silence() {
+    while (read_some(std::chrono::milliseconds(100))) {
+    }
 }
 
 int terminal::wait_for_end() {

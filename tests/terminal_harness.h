@@ -36,10 +36,12 @@ class terminal {
     terminal& operator=(const terminal&) = delete;
 
     void type(std::string_view keys);
+    void spoil(std::string_view bytes);      // shows what another program writes on the same terminal
     void wait_for(const std::string& text);  // anywhere on one line of the screen
     void wait_until_gone(const std::string& text);
     void wait_until(const std::function<bool()>& condition, const std::string& what);
-    int wait_for_end();  // the exit status, or 128 + the signal
+    void wait_for_silence();  // for measurements: nothing has come for a tenth of a second
+    int wait_for_end();       // the exit status, or 128 + the signal
 
     std::string line(int row) const;  // without trailing blanks
     std::string screen() const;       // all lines

@@ -1,9 +1,11 @@
 // Draws with the screen library what terminal_test looks at, then does what each key asks.
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
-#include <cstring>
 #include <string>
 
 #include "curses/curses.h"
+#include "lib/settings.h"
 
 namespace {
 
@@ -33,6 +35,17 @@ void draw_first_screen() {
     show(23, 0, "size " + std::to_string(LINES) + " by " + std::to_string(COLS));
 }
 
+// Frames and fields keep their columns whatever the characters are made of.
+void draw_utf8() {
+    show(0, 0, "na\xC3\xAFve caf\xC3\xA9  then |");
+    show(1, 0, "\xE6\x97\xA5\xE6\x9C\xAC", A_UNDERLINE);
+    for (int row = 0; row < 3; row++) {
+        wmove(stdscr, row, 30);
+        waddch(stdscr, ACS_VLINE);
+    }
+    show(22, 0, "ready");
+}
+
 void run_child() {
     tmp_endwin();
     if (std::system("stty -a | grep -o ' echo ' ; echo the child writes over the screen") != 0) std::exit(1);
@@ -49,24 +62,33 @@ void wide_text() {
 }  // namespace
 
 int main(int count, char** arguments) {
+    std::string mode = count > 1 ? arguments[1] : "", file = count > 2 ? arguments[2] : "";
+    if (mode == "utf8") _multi_byte_data = 'M';
+    std::signal(SIGUSR1, [](int) { wake_key_read(); });
     winitscr();
     nonl();
     cbreak();
     noecho();
     def_prog_mode();
-    bool restored = count > 2 && std::strcmp(arguments[1], "restore") == 0 && restore_screen(arguments[2]);
-    if (!restored) draw_first_screen();
+    bool restored = mode == "restore" && restore_screen(file.c_str());
+    if (mode == "utf8") {
+        draw_utf8();
+    } else if (!restored) {
+        draw_first_screen();
+    }
+    std::string keys;
     for (;;) {
+        if (!keys.empty()) show(10, 0, "keys" + keys + "  ");
         wmove(stdscr, 10, 0);
         wrefresh(restored ? curscr : stdscr);
         int key = wgetch(stdscr);
-        if (key == 'q' || key == NO_KEY) break;
+        if (key == 'q' || (key == NO_KEY && errno != EINTR)) break;
         if (key == 'c') run_child();
         if (key == 'w') wide_text();
         if (key == 'n') make_norm_scr();
-        if (key == 'd' && count > 2) dump_screen(arguments[2]);
-        if (key == 12) wrefresh(curscr);
-        show(10, 0, "key " + std::to_string(key) + "   ");
+        if (key == 'd') dump_screen(file.c_str());
+        if (key == '\f') wrefresh(curscr);
+        keys += key == NO_KEY ? " woken" : " " + std::to_string(key);
     }
     endwin();
 }

@@ -1,0 +1,13 @@
+# screen_bytes: what the same screens cost on the line, drawn with ncurses and with the system's own library.
+add_executable(screen_steps screen_steps.cpp)
+target_link_libraries(screen_steps PRIVATE display)
+add_executable(screen_steps_ncurses screen_steps_ncurses.cpp)
+target_include_directories(screen_steps_ncurses PRIVATE ${PROJECT_SOURCE_DIR})
+target_link_libraries(screen_steps_ncurses PRIVATE ncursesw)
+add_executable(screen_bytes screen_bytes.cpp)
+target_link_libraries(screen_bytes PRIVATE terminal_harness)
+target_compile_definitions(screen_bytes PRIVATE
+    own_program="$<TARGET_FILE:screen_steps>" ncurses_program="$<TARGET_FILE:screen_steps_ncurses>")
+add_dependencies(screen_bytes screen_steps screen_steps_ncurses terminals)
+add_test(NAME screen_bytes COMMAND screen_bytes)
+set_tests_properties(screen_bytes PROPERTIES ENVIRONMENT TALVEN=${PROJECT_BINARY_DIR}/terminals)

@@ -1,0 +1,107 @@
+// Lines whose cells hold UTF-8: the bytes of a character take a cell each, on the terminal they share its
+// columns.
+//
+// What follows such a character would move left. The missing columns are made up for with blanks where the
+// text ends: at two blanks, at a change of attributes or at a line-drawing character. So fields and frames
+// keep their places.
+#include <algorithm>
+
+#include "curses/internal.h"
+
+namespace {
+
+// What one column of the terminal shows. The right half of a wide character has no bytes.
+struct column {
+    std::string bytes;
+    cell attributes = 0;
+    int cell_index = 0;  // of the first byte
+    friend bool operator==(const column& a, const column& b) {
+        return a.bytes == b.bytes && a.attributes == b.attributes;
+    }
+};
+
+bool is_glyph(cell character) {
+    return character & A_ALTCHARSET;
+}
+bool is_multibyte(cell character) {
+    return (character & 0x80) && !is_glyph(character);
+}
+
+// Bytes of the character that starts at a cell; 1 for a byte that starts none.
+int character_length(const cell* line, int left) {
+    int lead = line[0] & A_CHARTEXT;
+    int length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC2 ? 2 : 1;
+    if (length > left) return 1;
+    for (int i = 1; i < length; i++)
+        if ((line[i] & 0xC0) != 0x80 || (line[i] & A_ATTRIBUTES) != (line[0] & A_ATTRIBUTES)) return 1;
+    return length;
+}
+
+// East Asian characters and emoji take two columns.
+bool is_wide(const cell* line, int length) {
+    if (length < 3) return false;
+    int code = length == 3 ? line[0] & 0x0F : line[0] & 0x07;
+    for (int i = 1; i < length; i++) code = code << 6 | (line[i] & 0x3F);
+    auto in = [code](int first, int last) { return code >= first && code <= last; };
+    return in(0x1100, 0x115F) || in(0x2E80, 0x303E) || in(0x3041, 0xA4CF) || in(0xAC00, 0xD7A3) ||
+           in(0xF900, 0xFAFF) || in(0xFE30, 0xFE6F) || in(0xFF00, 0xFF60) || in(0xFFE0, 0xFFE6) ||
+           in(0x1F300, 0x1FAFF) || in(0x20000, 0x3FFFD);
+}
+
+bool text_ends(const cell* line, int at) {
+    if (is_glyph(line[at]) || (line[at] & A_ATTRIBUTES) != (line[at - 1] & A_ATTRIBUTES)) return true;
+    return (line[at] & A_CHARTEXT) == ' ' && at + 1 < curscr->cols && (line[at + 1] & A_CHARTEXT) == ' ';
+}
+
+std::vector<column> lay_out(const cell* line) {
+    std::vector<column> columns;
+    int cols = screen_cols();
+    for (int at = 0; at < cols;) {
+        // Columns that characters of several bytes have left free.
+        if (static_cast<int>(columns.size()) < at && text_ends(line, at)) {
+            cell attributes = line[at - 1] & A_ATTRIBUTES;
+            while (static_cast<int>(columns.size()) < at) columns.push_back({" ", attributes, at});
+        }
+        int length = character_length(line + at, cols - at);
+        column next{{}, static_cast<cell>(line[at] & A_ATTRIBUTES), at};
+        for (int i = 0; i < length; i++) next.bytes += static_cast<char>(line[at + i] & A_CHARTEXT);
+        if (length == 1 && is_multibyte(line[at])) next.bytes = "?";  // half typed, or no UTF-8
+        columns.push_back(next);
+        if (is_wide(line + at, length)) columns.push_back({{}, next.attributes, at});
+        at += length;
+    }
+    columns.resize(static_cast<std::size_t>(cols), {" ", 0, cols});
+    return columns;
+}
+
+}  // namespace
+
+bool has_multibyte_text(const cell* line) {
+    return std::any_of(line, line + curscr->cols, is_multibyte);
+}
+
+int column_of_cell(int row, int cell_index) {
+    if (_character_output != character_output::data_is_utf8 || !has_multibyte_text(curscr->line[row]))
+        return cell_index;
+    auto columns = lay_out(curscr->line[row]);
+    auto found =
+        std::ranges::find_if(columns, [cell_index](auto& one) { return one.cell_index >= cell_index; });
+    return std::min(static_cast<int>(found - columns.begin()), screen_cols() - 1);
+}
+
+void update_multibyte_line(int row, const cell* wanted, bool redraw) {
+    auto now = lay_out(wanted);
+    auto before = redraw ? std::vector<column>(now.size(), {" ", 0, 0}) : lay_out(curscr->line[row]);
+    std::copy_n(wanted, curscr->cols, curscr->line[row]);
+    int end = screen_cols() - (row == screen_lines() - 1 ? 1 : 0);  // the corner would scroll
+    for (int col = 0; col < end; col++) {
+        const column& next = now[static_cast<std::size_t>(col)];
+        if (next == before[static_cast<std::size_t>(col)] || next.bytes.empty()) continue;
+        move_terminal_cursor(row, col);
+        if ((next.attributes & _avail_attrs) != curscr->attrs) _attron(next.attributes);
+        for (unsigned char byte : next.bytes) _putchar(byte);
+        bool wide = col + 1 < end && now[static_cast<std::size_t>(col + 1)].bytes.empty();
+        _terminal_col += wide ? 2 : 1;
+        leave_last_column();
+    }
+}
