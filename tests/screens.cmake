@@ -20,5 +20,6 @@ add_executable(window_demo window_demo.cpp)
 target_link_libraries(window_demo PRIVATE curses)
 screen_test(terminal_test window_demo)
 
-add_executable(field_demo field_demo.cpp)
-target_link_libraries(field_demo PRIVATE display)
+add_executable(screens_demo screens_demo.cpp)
+target_link_libraries(screens_demo PRIVATE display)
+screen_test(screens_test screens_demo)

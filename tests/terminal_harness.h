@@ -44,6 +44,7 @@ class terminal {
     int wait_for_end();       // the exit status, or 128 + the signal
 
     std::string line(int row) const;  // without trailing blanks
+    std::string text(int row, int col, int width) const;
     std::string screen() const;       // all lines
     terminal_cell at(int row, int col) const;
     struct position {
