@@ -1,5 +1,8 @@
 // A small application for screens_test: a form in a framed window over a full screen. Each key opens one kind
 // of dialog, which reports its result on the message line.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cstdio>
 #include <string>
 
@@ -161,6 +164,9 @@ int main() {
         std::exit(status);
     };
     end_tidily_on_signals();
+    // KEYS is the log of the keys; without a terminal for input they come from such a log.
+    if (const char* log = std::getenv("KEYS")) log_file = open(log, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    not_tty = !isatty(STDIN_FILENO);
     di_window* back = define_window(nullptr, 0, 23, 80, 0, 0);
     activate_window(back);
     for (int row = 0; row < 22; row++) disp_text(back, 0, row, 0, std::string(79, 'x'));
@@ -169,6 +175,7 @@ int main() {
     draw();
     info_msg("ready");
     for (;;) {
+        if (must_backout < 0) stop_exit_all();
         switch (di_input_char(form)) {
             case 'l': edit("line", 0, 1, "old", 12, 1, 12); break;
             case 's': edit("secret", di_fld_no_echo, 2, "", 8, 1, 8); break;
@@ -179,6 +186,10 @@ int main() {
             case 'o': choose_from_details(); break;
             case 'y': report("answer", yes_no_box("Question", 1, "Delete this order?")); break;
             case 'x': run_child(); break;
+            case 'z':
+                temp_timeout = 1;
+                report("timeout", di_input_char(form));
+                break;
             case 'w': compute(); break;
             case 'q': end_disp_int(); return 0;
             default: report("unknown", 0);

@@ -1,7 +1,10 @@
 // A small application on every terminal that an installation describes, as its user sees it.
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <csignal>
+#include <cstdio>
 
 #include "tests/terminal_harness.h"
 
@@ -164,6 +167,45 @@ TEST(application, acts_on_signals_after_its_work) {
     user.do_and_wait("p", "still here");
     user.type("e");
     EXPECT_EQ(user.wait_for_end(), SIGTERM);
+}
+
+// What was typed unseen is replaced; everything else happens again.
+TEST(application, can_be_driven_by_the_log_of_its_keys) {
+    std::string log = testing::TempDir() + "keys_" + std::to_string(getpid());
+    {
+        application user({.environment = {{"KEYS", log}}});
+        user.do_and_wait("l", "old");
+        user.do_and_wait("ab\x7F\x7Fxyz\r", "line 3 [xyz]");
+        user.do_and_wait("s", "late");
+        user.do_and_wait("pass\r", "secret 4 [pass]");
+        user.type("q");
+        EXPECT_EQ(user.wait_for_end(), 0);
+    }
+    terminal again({"sh", "-c", std::string(screens_demo_path) + " < " + log});
+    EXPECT_EQ(again.wait_for_end(), 0);
+    EXPECT_NE(again.bytes().find("line 3 [xyz]"), std::string::npos);
+    EXPECT_NE(again.bytes().find("secret 4 [****]"), std::string::npos);
+    std::remove(log.c_str());
+}
+
+TEST(application, gives_up_waiting_after_the_time_that_the_program_sets) {
+    application user;
+    user.do_and_wait("z", "timeout -21 []");
+}
+
+TEST(application, backs_out_when_the_user_stops_all) {
+    application user;
+    std::string form = user.form();
+    user.do_and_wait("m", "Cherries");
+    user.type("\x0B");
+    user.wait_for_form(form);
+    user.do_and_wait("y", "Delete this order?");
+}
+
+TEST(application, ends_when_its_terminal_is_gone) {
+    application user;
+    user.hang_up();
+    EXPECT_EQ(user.wait_for_end(), SIGHUP);
 }
 
 }  // namespace

@@ -73,7 +73,7 @@ terminal::~terminal() {
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
     }
-    close(line_descriptor);
+    if (line_descriptor >= 0) close(line_descriptor);
     vterm_free(model);
 }
 
@@ -91,6 +91,11 @@ bool terminal::read_some(std::chrono::milliseconds limit) {
 void terminal::type(std::string_view keys) {
     if (write(line_descriptor, keys.data(), keys.size()) != static_cast<ssize_t>(keys.size()))
         throw std::runtime_error("the program reads no keys");
+}
+
+void terminal::hang_up() {
+    close(line_descriptor);
+    line_descriptor = -1;
 }
 
 void terminal::spoil(std::string_view bytes) {

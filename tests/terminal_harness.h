@@ -36,6 +36,7 @@ class terminal {
     terminal& operator=(const terminal&) = delete;
 
     void type(std::string_view keys);
+    void hang_up();                          // the line is gone, as when the terminal's window is closed
     void spoil(std::string_view bytes);      // shows what another program writes on the same terminal
     void wait_for(const std::string& text);  // anywhere on one line of the screen
     void wait_until_gone(const std::string& text);
@@ -45,7 +46,7 @@ class terminal {
 
     std::string line(int row) const;  // without trailing blanks
     std::string text(int row, int col, int width) const;
-    std::string screen() const;       // all lines
+    std::string screen() const;  // all lines
     terminal_cell at(int row, int col) const;
     struct position {
         int row, col;
