@@ -2,6 +2,7 @@
 // stands.
 #pragma once
 
+#include <csignal>
 #include <string>
 #include <vector>
 
@@ -52,8 +53,12 @@ int max_opt_ver(int version);
 
 extern std::string filename;  // the current source, with extension .spl
 
-void parse();      // compiles the opened source into the table's areas
-void proc_stat();  // compiles the statement that starts with the current word
-int nextclause();  // skips to the word that ends the clause or statement, for recovery; -1
-// Writes the table. Failures are reported and end the source.
+extern volatile std::sig_atomic_t stop_signal;  // what asked the program to end, 0 nothing
+
+void parse();           // compiles the opened source into the table's areas
+void proc_stat();       // compiles the statement that starts with the current word
+int nextclause();       // skips to the word that ends the clause or statement, for recovery; -1
+void complete_table();  // fills in the header and adds what belongs at the end
+// Completes and writes the table. Failures are reported and end the source.
 void write_optable(const std::string& path);
+extern std::uint32_t opsize;  // bytes written

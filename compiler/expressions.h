@@ -57,6 +57,7 @@ extern bool have_all_sub;    // it was
 extern bool use_sel_fields;  // names are columns of the SELECT being compiled
 extern bool aggregate_ok;
 extern bool in_aggregate;
+extern bool in_if_value;  // the condition of an IF-THEN-ELSE value is being compiled
 
 // The parts of the expression compiler, for the SQL compiler.
 enum expression_mode : std::uint32_t {

@@ -9,6 +9,9 @@
 // of the screen that it belongs to.
 code_link parse_select(bool implicit_update, bool in_parentheses, code_link union_head, code_link owner);
 extern code_link current_select;  // the one whose columns names may mean
+// Where put_aggr enters an aggregate: -1 while a select list is compiled, else the latest aggregate of the
+// section whose statements are compiled (0 none), from which its others follow.
+extern std::int32_t aggr_context;
 
 void conv_primary();                          // starts the SELECT that reads a screen's PRIMARY object
 bool conv_primary_when(bool with_condition);  // false when there is no such SELECT

@@ -134,8 +134,14 @@ inline constexpr int io_max_record = 4096;
 extern std::array<std::uint8_t, io_max_record> altrec;  // key values and records read by key
 extern std::array<std::uint8_t, io_max_record> tmprec;  // scratch of the drivers
 
-// The driver's end of an operation it does not know: error 102.
-int io_refuse();
+inline int io_fail(int error) {
+    iserrno = error;
+    return -1;
+}
+// The driver's end of an operation it does not know.
+inline int io_refuse() {
+    return io_fail(ISERR_ARGUMENT);
+}
 // Names a key of the call, or none when its number is outside the keys given.
 const is_key_desc* io_key(const io_call& call);
 void io_merge(std::uint8_t* to, const std::uint8_t* from, std::span<const io_range> fields);
@@ -144,10 +150,10 @@ void io_merge(std::uint8_t* to, const std::uint8_t* from, std::span<const io_ran
 int io_terminate(int status);
 std::int64_t io_seek(int fd, std::int64_t offset, int whence);
 
-enum class io_lock_mode_t { unlock, wait, try_once };
+enum class io_locking { unlock, wait, try_once };
 // Locks bytes of a file against other processes. Waiting goes on while somebody else holds them or a signal
 // interrupts; any other failure ends it.
-int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_lock_mode_t mode);
+int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode);
 
 // The order of keys that are compared outside indexed files. -1: not loaded, 0: byte order.
 extern std::int16_t io_num_sort_order;

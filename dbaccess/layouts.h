@@ -8,14 +8,16 @@
 
 #include "dbaccess/object_info.h"
 
-// External lines separate their values by the object's separator; print lines are comma-separated with texts
-// in double quotes. Fields without a value in the line become empty.
+// External lines separate their values by the object's separator; print lines are comma-separated with
+// texts in double quotes. Fields without a value in the line become empty.
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line);
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line);
 std::string gen_extern(const object_layout& object, const std::uint8_t* record);
 std::string gen_prn(const object_layout& object, const std::uint8_t* record);
 
-// The object's keys up to the first that only a database keeps, unless `all_keys`. A layout without sound
-// keys ends the program.
-std::vector<is_key_desc> make_kdesc(const object_layout& object, bool all_keys);
+// The object's keys, up to the first that only a database keeps. A layout without sound keys ends the
+// program.
+std::vector<is_key_desc> make_kdesc(const object_info& object);
+// One key for the kit. False when a part's field isn't in the record; `missing` names it.
+bool fill_key(const object_layout& object, const object_key& from, is_key_desc& to, std::uint32_t& missing);
 int ci_type(field_desc desc, int size);

@@ -1,5 +1,5 @@
-// What the record layer keeps for the objects (files) of one loaded program: how their records are laid out,
-// as read from the compiled program, and where each file stands just now.
+// What the record layer keeps for the objects (files) of one loaded program: how their records are laid
+// out, as read from the compiled program, and where each file stands just now.
 #pragma once
 
 #include <cstdint>
@@ -38,16 +38,15 @@ struct object_key_part {
 
 struct object_key {
     int number;           // from 1
-    std::uint16_t flags;  // 0x1 unique, 0x2 kept by a database only, 0x4 compressed
+    std::uint16_t flags;  // of key_rec
     std::vector<object_key_part> parts;
 };
-inline constexpr std::uint16_t key_unique = 0x1, key_database_only = 0x2, key_compressed = 0x4;
 
-// One object of a compiled program, decoded once. Texts point into the program's table.
+// One object of a compiled program, decoded once. Names of fields point into the program's table.
 struct object_layout {
     std::uint32_t link = 0;  // of its object_rec
-    std::string_view name;
-    std::string_view file;
+    std::string name;
+    std::string file;
     std::uint32_t record = 0;  // its buffer in the data area
     int record_size = 0;
     std::uint16_t flags = 0;  // as compiled; not to be mixed up with object_info::o_flags
@@ -122,8 +121,9 @@ struct object_info {
     std::uint32_t o_flags = ob_no_record;
     io_counters count;
     std::vector<is_key_desc> keys;  // of an indexed file, once it was opened
-    row_id rowid{};                 // of the current record
-    char state = 0;                 // driver letter in use; 0 until the first access
+    row_id rowid{};                 // of the current record, or of the one beside the place of a closed file
+    enum place_t { at_record, before_record, behind_record } place = at_record;
+    char state = 0;  // driver letter in use; 0 until the first access
     std::int16_t lock_state = 0;
 
     // The interpreter's own, for one object. The first is freed when the file is closed.
@@ -135,8 +135,8 @@ struct object_info {
     std::uint8_t* record() const;  // the object's buffer in the data area
 };
 
-// A temporary file that its owner can do without for a while: when descriptors run out, the one used longest
-// ago is closed. Owners enter it in their program while it is open.
+// A temporary file that its owner can do without for a while: when descriptors run out, the one used
+// longest ago is closed. Owners enter it in their program while it is open.
 struct spare_file {
     enum kind_t { scroll, sort, spill } kind;
     std::uint32_t stamp = 0;      // io_sequence at the last use
@@ -144,8 +144,8 @@ struct spare_file {
     std::function<void()> close;  // keeps the place, closes, and removes the entry
 };
 
-// What the record layer needs of one loaded program. The interpreter's program record holds it and enters it
-// in `db_programs`; `db_current` is the one whose routine runs.
+// What the record layer needs of one loaded program. The interpreter's program record holds it and enters
+// it in `db_programs`; `db_current` is the one whose routine runs.
 struct db_program {
     const table_view* table = nullptr;
     std::uint8_t* data = nullptr;      // data area

@@ -10,10 +10,11 @@
 
 inline constexpr int server_slots = 7;
 
-// -1 until the first use decides; 0: files are local unless their name begins with a host; 1: all are on the
-// default server.
+// -1 until the first use decides; 0: files are local unless their name begins with a host; 1: all are on
+// the default server.
 extern std::int16_t use_network;
 extern std::int16_t server_is_rdbms;
+extern std::string host_name;  // the default server
 
 // Connects to HOST or HOST:DIRECTORY, or without a text to what ZORSERVER names. The slot, or -1.
 int conn_server(std::string_view server = {});
@@ -22,9 +23,13 @@ std::optional<std::string> net_file_name(std::string_view name, int& slot);
 
 // Sends a call to the server that its mode names. `letter` is the driver's file type.
 int io_net(char letter, const io_call& call);
-// True when a call belongs to a server: drivers then hand it to io_net.
+// True when a call belongs to a server: drivers then hand it to io_net. The first use of a file decides
+// whether there is a default server.
 inline bool io_is_remote(const io_call& call) {
-    return (use_network != 0 || (call.mode & mode_server) != 0) && (call.mode & mode_local) == 0;
+    if (call.mode & mode_local) return false;
+    if (call.mode & mode_server) return true;
+    if (use_network < 0 && call.op != io_op::close_all) conn_server();
+    return use_network > 0;
 }
 
 // Transactions on every connected server but the default one, which the indexed-file driver serves.

@@ -1,5 +1,5 @@
-// The transaction log: the bytes of its records, which the utilities for roll-forward, mirroring and shipping
-// read too, and the calls that append them and undo a transaction.
+// The transaction log: the bytes of its records, which the utilities for roll-forward, mirroring and
+// shipping read too, and the calls that append them and undo a transaction.
 #pragma once
 
 #include <cstdint>
@@ -132,6 +132,7 @@ struct tr_moved_record {
 
 struct trans_def {
     std::string path;
+    std::string directory;          // from which a relative path counts
     std::uint64_t last_offset = 0;  // of the open transaction's newest record
     std::int16_t last_length = 0;   // its length; 0: no transaction is open
     int fd = -1;

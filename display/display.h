@@ -1,5 +1,5 @@
 // The display interface: windows, fields, texts and input, the same on every kind of terminal and in batch
-// runs. Menus are in menus.h, boxes and forms in dialogs.h, lists in review.h and its neighbours.
+// runs. Menus are in menus.h, boxes and forms in dialogs.h, lists in review_list.h and its neighbours.
 //
 // Common to all calls: a window of nullptr is the standard window; a row or column below 0 is "not given" and
 // means, by call, centred, unchanged, or the window's text cursor. The _fp forms take fractions of cells,
@@ -20,8 +20,8 @@
 struct WINDOW;
 struct di_field;
 
-// A text argument that may be left out: nullptr (or {}) means "no text", which is not the same as an empty
-// one.
+// A text argument that may be left out: nullptr (or {}) means "no text", which is not the same as
+// an empty one.
 struct di_text : std::string_view {
     constexpr di_text() = default;
     constexpr di_text(std::nullptr_t) {}
@@ -34,19 +34,17 @@ struct di_text : std::string_view {
 
 // --- windows ---
 
-enum di_window_style : std::uint32_t {
-    di_win_frameless = 0x4,
-    di_win_popup = 0x8,
-    di_win_message = 0x10,
-    di_win_main = 0x40,
-    di_win_one_to_many = 0x100,
-    di_win_arrow_options = 0x400,
-    di_win_dialog = 0x800,
-    di_win_own_close = 0x2000,
-    di_win_full_size = 0x200000,
-    di_win_ends_stop_all = 0x08000000,
-    di_win_hidden = 0x40000000,  // neither refreshed nor repainted
-};
+constexpr std::uint32_t di_win_frameless = 0x4;
+constexpr std::uint32_t di_win_popup = 0x8;
+constexpr std::uint32_t di_win_message = 0x10;
+constexpr std::uint32_t di_win_main = 0x40;
+constexpr std::uint32_t di_win_one_to_many = 0x100;
+constexpr std::uint32_t di_win_arrow_options = 0x400;
+constexpr std::uint32_t di_win_dialog = 0x800;
+constexpr std::uint32_t di_win_own_close = 0x2000;
+constexpr std::uint32_t di_win_full_size = 0x200000;
+constexpr std::uint32_t di_win_ends_stop_all = 0x08000000;
+constexpr std::uint32_t di_win_hidden = 0x40000000;  // neither refreshed nor repainted
 
 struct di_window {
     // The message window's parent follows the window on top; the tree's main window still owns it.
@@ -122,24 +120,23 @@ enum di_field_type : std::uint8_t {
     di_check_box_field = 13,
 };
 
-enum di_field_flag : std::uint32_t {
-    di_fld_dim = 0x10,
-    di_fld_reverse = 0x20,
-    di_fld_underline = 0x40,
-    di_fld_bold = 0x80,
-    di_fld_blink = 0x100,
-    di_fld_chosen = 0x800,  // a button, together with di_fld_highlighted
-    di_fld_highlighted = 0x1000,
-    di_fld_permanent = 0x2000,  // clearing an area empties the field and keeps it
-    di_fld_centred = 0x4000,    // with di_fld_aligned; on buttons: mode-bar style
-    di_fld_ok_button = 0x8000,
-    di_fld_right = 0x20000,  // with di_fld_aligned
-    di_fld_hidden = 0x400000,
-    di_fld_aligned = 0x800000,  // the column is where the text's end or centre goes; cleared once applied
-    di_fld_disabled = 0x1000000,
-    di_fld_no_echo = 0x4000000,
-    di_fld_current_row = 0x08000000,  // on the current row of a review area
-};
+constexpr std::uint32_t di_fld_dim = 0x10;
+constexpr std::uint32_t di_fld_reverse = 0x20;
+constexpr std::uint32_t di_fld_underline = 0x40;
+constexpr std::uint32_t di_fld_bold = 0x80;
+constexpr std::uint32_t di_fld_blink = 0x100;
+constexpr std::uint32_t di_fld_chosen = 0x800;  // a button, together with di_fld_highlighted
+constexpr std::uint32_t di_fld_highlighted = 0x1000;
+constexpr std::uint32_t di_fld_permanent = 0x2000;  // clearing an area empties the field and keeps it
+constexpr std::uint32_t di_fld_centred = 0x4000;    // with di_fld_aligned; on buttons: mode-bar style
+constexpr std::uint32_t di_fld_ok_button = 0x8000;
+constexpr std::uint32_t di_fld_right = 0x20000;  // with di_fld_aligned
+constexpr std::uint32_t di_fld_hidden = 0x400000;
+constexpr std::uint32_t di_fld_aligned =
+    0x800000;  // the column is where the text's end or centre goes; cleared once applied
+constexpr std::uint32_t di_fld_disabled = 0x1000000;
+constexpr std::uint32_t di_fld_no_echo = 0x4000000;
+constexpr std::uint32_t di_fld_current_row = 0x08000000;  // on the current row of a review area
 
 constexpr std::uint32_t di_fld_attributes =
     0x1E0;  // the display attributes that update_field_attr reconciles
@@ -280,8 +277,8 @@ int di_list_input(di_field* field, std::string_view text, int length);
 int di_list_ctrl(int a, int b, std::string_view text, int length);
 void di_set_timeout();
 void di_reset_timeout();
-// The keys that work everywhere (help, print, mail, commands, stop all): 0 when this was one of them and is
-// done.
+// The keys that work everywhere (help, print, mail, commands, stop all): 0 when this was one of
+// them and is done.
 int disp_proc_fn(int key);
 
 // What some of these keys start. They belong to programs above; one that isn't there says so.

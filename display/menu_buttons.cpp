@@ -128,7 +128,7 @@ void di_draw_button(di_window* window, std::span<menu_button> table, int index, 
         return;
     }
     const int width = button_width > 0 ? button_width : std::max(shown_length(label), -button_width);
-    const std::uint32_t style = mode_bar ? std::uint32_t{di_fld_centred} : 0;
+    const std::uint32_t style = mode_bar ? di_fld_centred : 0;
     activate_field(
         define_field(di_button_field, window, entry.key, style | wanted, 1, width, entry.row, entry.col),
         label);

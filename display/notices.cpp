@@ -46,13 +46,13 @@ void catch_alarm(int) {
 
 void zor_signal() {
     is_safe = 1;
-    const bool mail_notices = !_batched && di_send_mail_notify;
-    di_install_handler(SIGUSR1, mail_notices ? mail_signal : SIG_IGN);
+    di_install_handler(SIGUSR1, _batched ? SIG_IGN : mail_signal);
     di_install_handler(SIGUSR2, write_signal);
     di_install_handler(SIGABRT, diary_signal);
 }
 
 static void show_mail_notice() {
+    if (!di_send_mail_notify) return;
     notify_mail(1);
     if (!di_character_mode() || (_curr_win && _curr_win == _msg_win)) return;
     clrmsg();
@@ -64,6 +64,7 @@ static void show_mail_notice() {
 }
 
 static void show_diary_notice() {
+    if (_batched) return;
     clrmsg();
     message_str("Diary appointment warning");
 }
@@ -106,8 +107,12 @@ static bool ask_for_conversation(const std::string& caller) {
 
 static void show_conversation_request() {
     if (std::time(nullptr) - talk_came_at > answer_seconds) return;
-    clrmsg();
     const int queue = conversation_queue();
+    if (_batched) {  // nobody is there to talk
+        refuse(queue);
+        return;
+    }
+    clrmsg();
     std::string text = receive_request(queue);
     const bool one_way = text.starts_with('~');
     if (one_way) text.erase(0, 1);
@@ -121,15 +126,17 @@ static void show_conversation_request() {
             accepted = ask_for_conversation(text);
         }
     }
+    const bool too_late = alarm_fired;
+    alarm_fired = 0;
     if (accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
         disp_refresh_all(1);
-    } else if (!alarm_fired) {
+    } else if (!too_late) {
         refuse(queue);
     }
     clrmsg();
-    if (alarm_fired) info_str(one_way ? text : text + " requested conversation");
+    if (too_late) info_str(one_way ? text : text + " requested conversation");
 }
 
 static bool showing;

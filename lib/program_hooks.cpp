@@ -1,15 +1,14 @@
 // The plain defaults of the hooks, for programs without screen, database or interpreter.
 #include "lib/program_hooks.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
 #include "lib/session_table.h"
 #include "lib/text.h"
+#include "lib/value_stack.h"
 
 namespace {
 
@@ -45,17 +44,6 @@ std::string no_text() {
     return {};
 }
 
-// Bytes as unsigned values; what one text has more than the other counts only above a blank.
-int compare_bytes(std::string_view a, std::string_view b) {
-    const std::size_t common = std::min(a.size(), b.size());
-    if (int order = std::memcmp(a.data(), b.data(), common)) return order;
-    auto above_blank = [](std::string_view rest) {
-        return std::any_of(rest.begin(), rest.end(),
-                           [](char c) { return static_cast<std::uint8_t>(c) > ' '; });
-    };
-    return above_blank(a.substr(common)) - above_blank(b.substr(common));
-}
-
 }  // namespace
 
 program_hooks hooks = {
@@ -82,7 +70,7 @@ program_hooks hooks = {
     .close_quick_links = [] {},
     .use_network = answer_nothing,
     .host_name = no_text,
-    .io_sort_cmp_str = compare_bytes,
+    .io_sort_cmp_str = cmpalpha,
     .proc = [](std::uint32_t) {},
     .set_prg_ptrs = [](prg_rec*) {},
     .audit_get = [](object_info*, const std::uint8_t*) {},

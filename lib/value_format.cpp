@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "lib/dates.h"
+#include "lib/number_tables.h"
 #include "lib/settings.h"
 #include "lib/text.h"
 
@@ -22,8 +23,9 @@ int bytesize(field_desc descriptor) {
 }
 
 double power10(int n) {
-    double power = 1;
-    for (n = std::abs(n); n > 0; --n) power *= 10;
+    n = std::abs(n);
+    double power = powers_of_ten[static_cast<std::size_t>(std::min(n, 31))];
+    for (; n > 31; --n) power *= 10;
     return power;
 }
 

@@ -63,6 +63,17 @@ TEST(value_format, storage_widths) {
     EXPECT_EQ(bytesize(40), 40);
 }
 
+TEST(value_format, stored_fields_are_shown_and_moved_between_kinds) {
+    const field_desc packed = make_desc(fd_packed | fd_signed, 3, 2);
+    std::uint8_t amount[4];
+    moveval(reinterpret_cast<const std::uint8_t*>("12345"), make_desc(fd_digits, 3, 2), 'N', amount, packed,
+            'N');
+    EXPECT_EQ(fmt_fld(amount, packed, 'N'), " 123.45");
+    EXPECT_EQ(fmt_fld(reinterpret_cast<const std::uint8_t*>("ab\0"), 4, 'A'), "ab  ");
+    const std::uint8_t date[2] = {0x8F, 0x58};  // beyond what a signed field counts
+    EXPECT_EQ(fmt_fld(date, 0x2080, 'D'), "21-JUN-2000");
+}
+
 TEST(value_format, typed_numbers_are_read_by_their_points) {
     const struct {
         char point;

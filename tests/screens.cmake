@@ -20,6 +20,10 @@ add_executable(window_demo window_demo.cpp)
 target_link_libraries(window_demo PRIVATE curses)
 screen_test(terminal_test window_demo)
 
-add_executable(screens_demo screens_demo.cpp)
-target_link_libraries(screens_demo PRIVATE display)
-screen_test(screens_test screens_demo)
+add_executable(editing_demo editing_demo.cpp)
+target_link_libraries(editing_demo PRIVATE display)
+screen_test(editing_test editing_demo)
+
+add_executable(clerk_demo clerk_demo.cpp)
+target_link_libraries(clerk_demo PRIVATE display)
+screen_test(screens_test clerk_demo)

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "dbaccess/isam/files.h"
 #include "dbaccess/isam/tree.h"
 
 namespace {
@@ -15,6 +16,8 @@ struct tree_check {
     tree root = {};
     std::uint32_t entries = 0;
     std::string fault = {};
+    const std::uint8_t* previous = nullptr;  // entry of a leaf
+    int duplicates = 0;
 
     bool fail(const std::string& text) {
         fault = text;
@@ -34,6 +37,9 @@ struct tree_check {
         if (key != nullptr) key_value(key->desc, record, value.data());
         if (key != nullptr && std::memcmp(value.data(), entry, length) != 0)
             return fail("has a wrong value for " + name);
+        if (key != nullptr && !(key->desc.flags & ISDUPS) && previous != nullptr)
+            duplicates += std::memcmp(previous, entry, length) == 0;
+        previous = entry;
         if (++entries % 65536 == 0) control_show_progress(view.file->control);
         return true;
     }
@@ -88,7 +94,7 @@ std::uint32_t count_records(isam_file& file, std::uint32_t slots) {
 
 }  // namespace
 
-bool verify_indexes(isam_file& file, const check_listener& tell) {
+bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {
     bool good = true;
     auto report = [&](const std::string& line) {
         good = false;
@@ -99,6 +105,9 @@ bool verify_indexes(isam_file& file, const check_listener& tell) {
     const std::uint8_t* meta = find_page(view, 1);
     std::uint32_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots);
     std::size_t stored = file.data.size / slot_size(file);
+    if (!head_is_sound(file, 0)) report("The head of the index file is damaged");
+    if (!head_is_sound(file, 2) || !head_is_sound(file, 3))
+        report("A copy of the key descriptions is damaged");
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;
@@ -121,6 +130,10 @@ bool verify_indexes(isam_file& file, const check_listener& tell) {
             check.fail("has " + std::to_string(check.entries) + " entries for " + std::to_string(expected) +
                        " records");
         if (!check.fault.empty()) report(name + " " + check.fault);
+        if (check.duplicates > 0 && tell)
+            tell(name + " is unique, but " + std::to_string(check.duplicates) +
+                 " records have the value of another one");
+        if (duplicates != nullptr) *duplicates += check.duplicates;
     }
     std::string lost = check_free_pages(view, get_be32(meta + meta_page::free_page), seen);
     if (!lost.empty() && good) report(lost);

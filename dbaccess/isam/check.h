@@ -9,13 +9,13 @@
 using check_listener = std::function<void(const std::string& line)>;
 
 // True when every index holds every record once, in order, and every page and record number is accounted for.
-// Each fault gives a line. Nobody may change the file meanwhile.
-bool verify_indexes(isam_file& file, const check_listener& tell);
+// Each fault gives a line. Nobody may change the file meanwhile. Equal values in a unique key are no fault of
+// the index, and no rebuild can help: they give a line too, and are counted.
+bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates = nullptr);
 
 // Makes all indexes anew. No other process may have the file open. When this is interrupted, the next opener
-// does it again. Records with equal values in a unique key are all kept; each gives a line and counts in
-// `duplicates`.
-int rebuild_indexes(isam_file& file, const check_listener& tell, int& duplicates);
+// does it again.
+int rebuild_indexes(isam_file& file);
 
 struct built_tree {
     std::uint32_t root = 0;

@@ -15,7 +15,7 @@ double control_patience = 5;
 
 static constexpr char control_mark[8] = "keys lk";
 static constexpr std::uint32_t generations = 1U << 19;
-static constexpr std::uint32_t first_slots = 12, first_table_bits = 9;
+static constexpr std::uint32_t first_slots = 8, first_table_bits = 9;
 
 using clock_type = std::chrono::steady_clock;
 

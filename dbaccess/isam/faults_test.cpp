@@ -141,7 +141,7 @@ TEST_P(every_write, failure_is_reported_and_changes_nothing) {
                 copy_files(whole, path, {".idx", ".dat"});
                 int handle = isopen(path, ISINOUT + ISMANULOCK);
                 ASSERT_GE(handle, 0) << iserrno;
-                storage_test = {0, 0, write, error, failing};
+                storage_test = {0, 0, 0, write, error, failing};
                 int result = GetParam().call(handle);
                 int seen = iserrno;
                 long steps = storage_test.steps;

@@ -84,17 +84,11 @@ static bool names_lead_here(const isam_file& file) {
            (file.control.file.descriptor < 0 || leads_to(file.path + ".lok", file.control.file));
 }
 
-static bool head_is_sound(const isam_file& file) {
-    const std::uint8_t* head = file.index.bytes;
-    return std::memcmp(head, head_page::mark, sizeof head_page::mark) == 0 &&
-           get_be16(head + head_page::node_length) == page_size - 1;
-}
-
 static int read_head(isam_file& file, file_use use) {
     if (int error = storage_map(file.index, file.index.size, false)) return error;
     if (int error = storage_map(file.data, file.data.size, false)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
-    if (use != file_use::repair && !head_is_sound(file)) return ISERR_FORMAT;
+    if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
     file.control.data_blocks = static_cast<std::uint32_t>(file.record_length) / page_size + 1;
     return 0;
 }
@@ -174,8 +168,7 @@ static int put_in_order(isam_file& file, file_use use) {
         if (trusted) return sizes ? 0 : ISERR_FORMAT;
         if (sizes && verify_indexes(file, {})) return 0;
     }
-    int duplicates = 0;
-    return rebuild_indexes(file, {}, duplicates);
+    return rebuild_indexes(file);
 }
 
 // Without the right to write, the control file can only be watched.

@@ -28,6 +28,7 @@ isam_file& remember_file(std::unique_ptr<isam_file> file);
 void close_parts(isam_file& file);
 void start_control(isam_file& file, std::uint64_t last_state);
 std::vector<std::uint8_t> first_pages(const isam_file& file);  // 0 to 3, of a file without records
+bool head_is_sound(const isam_file& file, std::size_t page);   // 0, 2 or 3, as they should be
 extern int times_forked;  // files opened before a fork are lost to the child
 
 int release_descriptors();  // returns how many were closed

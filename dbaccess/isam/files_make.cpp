@@ -19,6 +19,16 @@ std::vector<std::uint8_t> first_pages(const isam_file& file) {
     return pages;
 }
 
+bool head_is_sound(const isam_file& file, std::size_t page) {
+    std::vector<std::uint8_t> right = first_pages(file);
+    const std::uint8_t *wanted = right.data() + page * page_size,
+                       *found = file.index.bytes + page * page_size;
+    if (page != 0) return std::memcmp(wanted, found, page_size) == 0;
+    constexpr std::size_t behind_version = head_page::version + 1;  // which others may set
+    return std::memcmp(wanted, found, head_page::version) == 0 &&
+           std::memcmp(wanted + behind_version, found + behind_version, 3) == 0;
+}
+
 // Takes the control file for the only process that has anything to do with the three files.
 static int lock_names(shared_control& control, const std::string& path, int flags) {
     std::string name = path + ".lok";

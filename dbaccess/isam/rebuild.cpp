@@ -96,7 +96,7 @@ struct tree_writer {
 };
 
 int build_tree(isam_file& file, const index_key* key, std::uint32_t slots, std::uint32_t first_page,
-               built_tree& tree, int& duplicates) {
+               built_tree& tree) {
     std::size_t length = key != nullptr ? static_cast<std::size_t>(key->length) : 0;
     tree_writer writer = {file, static_cast<int>(length), first_page};
     tree_entry entry = {}, last = {};
@@ -104,10 +104,8 @@ int build_tree(isam_file& file, const index_key* key, std::uint32_t slots, std::
     for (const sorted_record& record : sort_records(file, key, slots)) {
         if (key != nullptr) key_value(key->desc, record_of(file, record.number), entry.data());
         if (key != nullptr && !(key->desc.flags & ISDUPS) && !first &&
-            std::memcmp(entry.data(), last.data(), length) == 0) {
+            std::memcmp(entry.data(), last.data(), length) == 0)
             tree.duplicate = record.number;
-            duplicates++;
-        }
         first = false;
         put_be32(entry.data() + length, record.number);
         writer.add(0, entry.data());
@@ -133,12 +131,8 @@ void put_tree(std::uint8_t* meta, int number, const built_tree& tree) {
 int mend_head(isam_file& file) {
     std::vector<std::uint8_t> pages = first_pages(file);
     for (std::size_t page : {0, 2, 3}) {
+        if (head_is_sound(file, page)) continue;
         std::span<const std::uint8_t> right = std::span(pages).subspan(page * page_size, page_size);
-        const std::uint8_t* found = file.index.bytes + page * page_size;
-        bool sound = page == 0 ? std::memcmp(right.data(), found, head_page::version) == 0 &&
-                                     std::memcmp(right.data() + 12, found + 12, 3) == 0
-                               : std::memcmp(right.data(), found, page_size) == 0;
-        if (sound) continue;
         if (int error = storage_write(file.index, page * page_size, right)) return error;
         if (int error = storage_sync(file.index)) return error;
     }
@@ -148,13 +142,12 @@ int mend_head(isam_file& file) {
 }  // namespace
 
 int build_key_tree(isam_file& file, const index_key& key, std::uint32_t first_page, built_tree& tree) {
-    int duplicates = 0;
     std::uint32_t slots = get_be32(file.index.bytes + page_size + meta_page::slots);
     if (!covers(file.data, slots * slot_size(file))) return ISERR_FORMAT;
-    return build_tree(file, &key, slots, first_page, tree, duplicates);
+    return build_tree(file, &key, slots, first_page, tree);
 }
 
-int rebuild_indexes(isam_file& file, const check_listener& tell, int& duplicates) {
+int rebuild_indexes(isam_file& file) {
     if (int error = mend_head(file)) return error;
     std::uint8_t meta[meta_page::used] = {};
     storage_refresh(file.data, 0);
@@ -165,14 +158,8 @@ int rebuild_indexes(isam_file& file, const check_listener& tell, int& duplicates
     built_tree tree = {0, 0, 4, 0};
     for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {
         const index_key* key = number == 0 ? nullptr : &file.keys[static_cast<std::size_t>(number) - 1];
-        int found = 0;
-        if (int error = build_tree(file, key, slots, tree.next_page, tree, found)) return error;
+        if (int error = build_tree(file, key, slots, tree.next_page, tree)) return error;
         put_tree(meta, number, tree);
-        if (found > 0 && tell)
-            tell("Index " + std::to_string(number) + " is unique, but record " +
-                 std::to_string(tree.duplicate) + " has the value of another one (" + std::to_string(found) +
-                 " such records)");
-        duplicates += found;
     }
     for (std::uint32_t number = 1; number <= slots; number++) records += exists(file, number);
     put_be32(meta + meta_page::pages, tree.next_page);

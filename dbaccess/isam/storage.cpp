@@ -14,6 +14,7 @@ storage_fault storage_test;
 
 void storage_step() {
     if (++storage_test.steps == storage_test.die_at) kill(getpid(), SIGKILL);
+    if (storage_test.steps == storage_test.stop_at) kill(getpid(), SIGSTOP);
 }
 
 // Counts a write; true when a test wants it to fail.
@@ -142,7 +143,7 @@ int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t en
     if (end <= reserved) return 0;
     int descriptor = storage_descriptor(file);
     if (descriptor < 0 || write_fails()) return errno;
-    std::uint64_t extra = std::clamp<std::uint64_t>(reserved / 16, 0x4000, 0x400000) & ~std::uint64_t{0xFFF};
+    std::uint64_t extra = reserved == 0 ? 0 : std::clamp<std::uint64_t>(reserved / 16, 0x4000, 0x400000);
     for (std::uint64_t to : {(end + extra) & ~std::uint64_t{0xFFF}, end}) {
         int done;
         do {

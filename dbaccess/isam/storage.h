@@ -48,6 +48,7 @@ void storage_step();
 
 struct storage_fault {
     long steps = 0;     // counted since the start
+    long stop_at = 0;   // stops the process there, as Ctrl-Z would
     long die_at = 0;    // ends the process at this step, halfway through its write
     long fail_at = 0;   // makes this write or reservation fail...
     int error = 0;      // ...with this error

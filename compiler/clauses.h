@@ -1,0 +1,76 @@
+// The small steps with which statement compilers read their clauses, and the ways out after an error.
+#pragma once
+
+#include <string_view>
+
+#include "compiler/blocks.h"
+#include "language/compile_messages.h"
+#include "language/scanner.h"
+
+inline bool ends_statement() {
+    return (wordid & endstat) != 0;
+}
+inline bool starts_unit() {
+    return (wordid & word_starts_unit) != 0;
+}
+inline bool is_clause_word() {
+    return (wordid & endclause) != 0;
+}
+
+// Leaves the current word for the next getword.
+inline void put_back() {
+    gwflag |= gw_again;
+}
+// Takes a word that would otherwise come back because it also starts statements.
+inline void consume() {
+    gwflag = 0;
+}
+
+// The next word, which stays to be read.
+inline word_id peek_word() {
+    getword();
+    put_back();
+    return wordid;
+}
+inline bool next_is(word_id id) {
+    return peek_word() == id;
+}
+inline void take_is() {
+    skip_word(kw_is);  // also ARE
+}
+
+// Reports an error and skips the rest of the clause, which starts behind the current word.
+inline int clause_fault(int error) {
+    outerr(error);
+    return nextclause();
+}
+// The same when the current word isn't what had to follow, so that it may start the next clause itself.
+inline int missing_fault(int error) {
+    outerr(error);
+    put_back();
+    return nextclause();
+}
+inline int statement_fault(int error) {
+    outerr(error);
+    return nextstat();
+}
+
+// While it lives, reports name the line of what was read before a word that waits to be read again. For
+// checks at the end of a statement, when the word that ended it may stand lines below.
+struct reports_behind {
+    const int line_ahead = lineno;
+    reports_behind() {
+        if (gwflag & gw_again) lineno = prev_lineno;
+    }
+    ~reports_behind() { lineno = line_ahead; }
+    reports_behind(const reports_behind&) = delete;
+};
+
+// Names of objects, fields, modes and routines are told apart by their first characters.
+inline constexpr std::size_t name_length = 30;
+inline std::string_view short_name(std::string_view name) {
+    return name.substr(0, name_length);
+}
+inline bool same_name(std::string_view a, std::string_view b) {
+    return short_name(a) == short_name(b);
+}

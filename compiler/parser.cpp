@@ -1,0 +1,143 @@
+// Compiles one source: the table's header and built-in modes, its statements, and the passes over the whole
+// program when all of it is known.
+#include "compiler/compiler.h"
+#include "compiler/expressions.h"
+#include "compiler/inputs.h"
+#include "compiler/language_capture.h"
+#include "compiler/lock_levels.h"
+#include "compiler/report_statements.h"
+#include "compiler/screens.h"
+#include "compiler/selects.h"
+#include "compiler/statements.h"
+#include "language/compile_messages.h"
+#include "language/scanner.h"
+
+compile_state compiling;
+
+// --- entry modes ---
+
+struct built_in_mode {
+    const char* name;
+    const char* prompt;
+    const char* help;
+    int flags;
+};
+static constexpr built_in_mode built_in_modes[] = {
+    {"next-scr", "Next-scr", "Get next screen of records", mode_rec::process | mode_rec::next_scr},
+    {"prev-scr", "Prev-scr", "Get previous screen of records", mode_rec::process | mode_rec::prev_scr},
+    {"find", "Find", "Find record by key", mode_rec::process | mode_rec::find},
+    {"next", "Next", "Get next record", mode_rec::process | mode_rec::next_record},
+    {"prev", "Prev", "Get previous record", mode_rec::process | mode_rec::previous_record},
+    {"entry", "Entry", "Enter values on the screen", mode_rec::process | mode_rec::entry},
+    {"correct", "Correct", "Correct values on the screen",
+     mode_rec::process | mode_rec::correct | mode_rec::current},
+    {"remove", "Remove", "Remove current record", mode_rec::process | mode_rec::remove | mode_rec::current},
+    {"entry-once", "Entry", "Enter values on the screen",
+     mode_rec::process | mode_rec::once | mode_rec::entry},
+    {"entry_once", "Entry", "Enter values on the screen",
+     mode_rec::process | mode_rec::once | mode_rec::entry},
+    {"duplicate", "Duplicate", "Duplicate/copy current record",
+     mode_rec::duplicate | mode_rec::process | mode_rec::correct | mode_rec::current},
+    {"~-show", "Show", "Show current values", mode_rec::show},
+    {"~-select", "Select", "Select this entry", mode_rec::current},
+    {"~-custom", "Custom", "User defined mode", 0},
+};
+
+static code_link text_operation(std::string_view text, text_kind kind) {
+    startproc();
+    code_link operation = genop(op_push_text);
+    put_code(operation, op_text_operands::number, ti_putstr(text, kind));
+    put_code(operation, op_text_operands::desc, static_cast<field_desc>(text.size()));
+    return endproc();
+}
+
+void add_mod_prompt(code_link mode, std::string_view text) {
+    put_code(mode, mode_rec::m_prompt, text_operation(text, text_mode));
+}
+
+void add_mod_help(code_link mode, std::string_view text) {
+    put_code(mode, mode_rec::m_help, text_operation(text, text_help));
+}
+
+static void create_built_in_modes() {
+    code_link previous = 0;
+    for (const built_in_mode& built_in : built_in_modes) {
+        code_link mode = getbss(mode_rec::size);
+        if (previous == 0)
+            put_code(0, op_header::h_modes, mode);
+        else
+            put_code(previous, mode_rec::m_next, mode);
+        previous = mode;
+        put_code(mode, mode_rec::m_name, putstr(built_in.name));
+        put_code(mode, mode_rec::m_flags, built_in.flags);
+        add_mod_prompt(mode, built_in.prompt);
+        add_mod_help(mode, built_in.help);
+    }
+}
+
+std::int32_t is_mode(std::string_view name) {
+    name = name.substr(0, 30);
+    for (code_link mode = get_code(0, op_header::h_modes); mode != 0; mode = get_code(mode, mode_rec::m_next))
+        if (code_text(get_code(mode, mode_rec::m_name)).substr(0, 30) == name) return mode;
+    return name == "show" ? -1 : 0;
+}
+
+// The modes of a routine that names none: without any it would only be shown.
+static void add_default_modes(code_link routine) {
+    std::uint8_t* modes = code_at(routine, screen_rec::s_modes);
+    const int review = get_code(routine, screen_rec::s_review);
+    const bool has_primary = get_code(routine, screen_rec::s_primary) != 0;
+    if (!has_primary && get_code(routine, screen_rec::s_select) != 0) return;
+    if (review & screen_rec::from_end) {
+        add_mode(modes, "prev-scr");
+        add_mode(modes, "next-scr");
+    } else if (review & screen_rec::has_review) {
+        add_mode(modes, "next-scr");
+        add_mode(modes, "prev-scr");
+    }
+    for (const char* name : {"find", "next", "prev", "entry"}) add_mode(modes, name);
+    if ((get_code(routine, screen_rec::s_flags) & screen_rec::kind) != screen_rec::screen) return;
+    add_mode(modes, "correct");
+    if (has_primary) add_mode(modes, "remove");
+}
+
+// --- the source ---
+
+static void reset_state() {
+    compiling = {};
+    reset_levels();
+    shape = {};
+    allow_all_sub = have_all_sub = use_sel_fields = aggregate_ok = in_aggregate = in_if_value = false;
+    current_select = 0;
+    aggr_context = -1;
+    reset_objects();
+    reset_fields();
+    reset_acc_tab();
+    reset_refresh_list();
+    pop_all_lock_levels();
+    set_word_classes(spl_classes);
+    lang_set_sys_prog(cmp_options.sysname, filename);
+}
+
+static void whole_program_passes() {
+    undef_scr();
+    undef_reps();
+    load_obj_fields();
+    init_fields();
+    for (code_link routine = get_code(0, op_header::h_screens); routine != 0;
+         routine = get_code(routine, screen_rec::s_next))
+        if (get_code(routine, screen_rec::s_modes) == 0) add_default_modes(routine);
+    if (compiling.need_rep && !compiling.have_rep)
+        err_msg("Report statements used without REPORT definition");
+    if (compiling.scr == 0) err_msg("No SCREEN, PROCEDURE or MENU defined");
+}
+
+void parse() {
+    getbss(op_header::size);
+    dgetbss(2);
+    reset_state();
+    create_built_in_modes();
+    while (getword() != w_end) proc_stat();
+    if (compiling.scr != 0) endscreen(false);
+    if (errflg == 0) whole_program_passes();
+}

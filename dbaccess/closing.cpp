@@ -1,0 +1,195 @@
+// Closes the files of objects: one, those of a program, all at the end of a run, and the one used longest
+// ago when the process has run out of descriptors.
+#include <cerrno>
+#include <utility>
+
+#include "dbaccess/record_layer.h"
+#include "dbaccess/server_link.h"
+#include "dbaccess/trans_log.h"
+#include "lib/program_hooks.h"
+#include "lib/settings.h"
+
+// Notes where the file is, so that its next open can go on there: at the current record, or beside the one
+// that would be read next.
+static void save_place(object_info& object) {
+    object.place = object_info::at_record;
+    if (!has_no_record(object)) {
+        if (object_io(object, io_op::get_rowid, 0, scratch_record()) == 0) object.rowid = isrowid;
+        return;
+    }
+    object.rowid = {};
+    if (object.state != 'I' &&
+        object.state != 'M') {  // row identifiers of such files are places between records
+        object_io(object, io_op::get_rowid, 0, scratch_record());
+        object.rowid = isrowid;
+        object.place = object_info::before_record;
+        return;
+    }
+    const bool next = (object.o_flags & ob_at_start) != 0;
+    for (const bool forwards : {next, !next}) {
+        if (object_io(object, io_op::read, forwards ? mode_next : mode_previous, scratch_record()) != 0)
+            continue;
+        object.rowid = isrowid;
+        object.place = forwards ? object_info::before_record : object_info::behind_record;
+        return;
+    }
+}
+
+static int close_handle(object_info& object, int handle) {
+    return file_type_driver(object)(
+        {.op = io_op::close, .mode = obj_io_mode(object), .handle = handle, .object = &object.layout});
+}
+
+int close_file(object_info& object, bool keep_position) {
+    if (object.lookup_fd >= 0) close_handle(object, std::exchange(object.lookup_fd, -1));
+    if ((object.o_flags & ob_in_trans) && object.state == 'I') return 0;  // its changes must stay undoable
+    int result = 0;
+    if (object.o_fd >= 0) {
+        if (keep_position)
+            save_place(object);
+        else {
+            object.rowid = {};
+            object.selection = 0;
+        }
+        if (rowid_is_null(object.rowid) || object.place != object_info::at_record)
+            object.o_flags |= ob_no_record;
+        result = close_handle(object, object.o_fd);
+        if (result < 0 && iserrno == 0) result = 0;
+        if (result >= 0 && (object.o_flags & ob_open_logged)) {
+            object.o_flags &= ~ob_open_logged;
+            if (object.state != 'M') tr_fclose(object.o_fd, object.state);
+        }
+        object.o_fd = -1;
+        object.lock_state = 0;
+    }
+    object.quick_links_key.clear();
+    return result;
+}
+
+io_mode close_all_prg(db_program& program, bool end_of_run) {
+    for (spare_file* file : std::vector(program.spare_files))
+        if (file->kind != spare_file::spill) file->close();
+    io_mode servers = 0;
+    for (auto& object : program.objects) {
+        object.stamp = 0;
+        object.o_flags &= ~ob_in_trans;
+        if (object.o_fd >= 0 || object.lookup_fd >= 0) close_file(object, !end_of_run);
+        servers |= object.o_flags & ob_server;
+    }
+    if (!end_of_run) return servers;
+    for (auto& object : program.objects) {
+        if (object.o_flags & ob_temporary) remove_file(object);
+        object.keys.clear();
+    }
+    return servers;
+}
+
+static io_mode close_all_programs(bool end_of_run) {
+    db_program* const before = db_current;
+    io_mode servers = 0;
+    for (db_program* program : db_programs) {
+        db_current = program;
+        servers |= close_all_prg(*program, end_of_run);
+    }
+    db_current = before;
+    return servers;
+}
+
+void close_all(bool end_of_run) {
+    if (db_programs.empty()) return;
+    if (trans_flag != 0) {
+        rollback_trans();
+        trans_flag = 0;
+        if (_rollback_allowed) {
+            close_all(end_of_run);
+            miscerror("%s", end_of_run ? "TRANSACTION active upon termination (transaction rolled back)"
+                                       : "CLOSE ALL during TRANSACTION (transaction rolled back)");
+        }
+    }
+    if (hooks.close_quick_links) hooks.close_quick_links();
+    const io_mode servers = close_all_programs(end_of_run);
+    if (servers != 0) io_cisam({.op = io_op::close_all, .mode = servers});
+    io_cisam({.op = io_op::close_all});
+    if (end_of_run) io_sequence = 0;
+}
+
+// --- freeing a descriptor
+
+// An open file that could be closed, of one kind: the one used longest ago.
+struct candidate {
+    object_info* object = nullptr;
+    spare_file* file = nullptr;
+    std::uint32_t stamp = 0;
+    bool found() const { return object || file; }
+    bool older_than(const candidate& other) const {
+        return found() && (!other.found() || stamp < other.stamp);
+    }
+};
+
+struct candidates {
+    candidate indexed, plain, scroll, sort, spill;
+};
+
+static void consider(candidate& kind, const candidate& next) {
+    if (next.older_than(kind)) kind = next;
+}
+
+static void collect(db_program& program, candidates& all) {
+    for (auto& object : program.objects) {
+        const bool held = object.lock_state != 0 || (object.o_flags & (ob_exclusive | ob_in_trans)) != 0;
+        if (object.o_fd < 0 || held || object.state == 'M') continue;
+        const bool indexed = object.state == 'I' || (object.state == 'D' && (object.o_flags & ob_all_keys));
+        consider(indexed ? all.indexed : all.plain, {&object, nullptr, object.stamp});
+    }
+    for (spare_file* file : program.spare_files) {
+        if (file->busy) continue;
+        candidate& kind = file->kind == spare_file::scroll ? all.scroll
+                          : file->kind == spare_file::sort ? all.sort
+                                                           : all.spill;
+        consider(kind, {nullptr, file, file->stamp});
+    }
+}
+
+static bool close_a_lookup() {
+    for (db_program* program : db_programs)
+        for (auto& object : program->objects)
+            if (object.lookup_fd >= 0) {
+                close_handle(object, std::exchange(object.lookup_fd, -1));
+                return true;
+            }
+    return false;
+}
+
+bool close_one(int count, bool indexed) {
+    if ((count > 0 && vclose() > 0) || close_a_lookup()) return true;
+    candidates all;
+    for (db_program* program : db_programs) collect(*program, all);
+    candidate choice = all.spill;
+    consider(choice, all.plain);
+    consider(choice, all.scroll);
+    if (indexed || !choice.found()) {
+        consider(choice, all.indexed);
+        consider(choice, all.sort);
+    }
+    if (!choice.found()) return false;
+    const bool kit_file = choice.object && choice.object == all.indexed.object;
+    const bool sort_file = choice.file && choice.file->kind == spare_file::sort;
+    if (choice.file)
+        choice.file->close();
+    else
+        close_file(*choice.object, true);
+    if ((kit_file || sort_file) && !indexed) vclose();
+    return true;
+}
+
+void db_install_hooks() {
+    hooks.use_network = [] { return int{use_network}; };
+    hooks.host_name = [] { return host_name; };
+    hooks.close_a_file = [] {
+        close_one(1, false);
+        return 0;
+    };
+    hooks.io_sort_cmp_str = [](std::string_view a, std::string_view b) {
+        return io_sort_cmp_str(a.data(), b.data(), static_cast<int>(a.size()), static_cast<int>(b.size()));
+    };
+}

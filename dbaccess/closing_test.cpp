@@ -1,0 +1,55 @@
+#include "dbaccess/test_program.h"
+
+class closing : public record_layer {};
+
+TEST_F(closing, the_file_used_longest_ago_gives_its_descriptor) {
+    test_program program({"a", "b", "c", "d"});
+    for (auto& object : program.objects) {
+        create(object);
+        fill(object, {"0001", "0002"});
+        ASSERT_EQ(read_customer(object, "0001"), 0);
+    }
+    object_info &a = program.objects[0], &b = program.objects[1], &c = program.objects[2],
+                &d = program.objects[3];
+    ASSERT_EQ(read_customer(a, "0001", get_lock), 0);  // a lock would be lost
+    ASSERT_EQ(read_customer(b, "0001"), 0);
+    c.o_flags |= ob_in_trans;  // its changes must stay undoable
+    bool scroll_closed = false;
+    spare_file scroll{spare_file::scroll, b.stamp + 1, false, [&] {
+                          scroll_closed = true;
+                          program.spare_files.clear();
+                      }};
+    program.spare_files = {&scroll};
+
+    const auto open_files = [&] {
+        std::string names;
+        for (auto& object : program.objects) names += object.o_fd >= 0 ? object.layout.file : "";
+        return names;
+    };
+    EXPECT_TRUE(close_one(0, false));  // indexed files are spared while there is something else
+    EXPECT_TRUE(scroll_closed);
+    EXPECT_EQ(open_files(), "abcd");
+    EXPECT_TRUE(close_one(0, true));
+    EXPECT_EQ(open_files(), "abc");
+    EXPECT_TRUE(close_one(0, false));
+    EXPECT_EQ(open_files(), "ac");
+    EXPECT_FALSE(close_one(0, true));
+    EXPECT_EQ(close_file(c, false), 0);
+    EXPECT_EQ(open_files(), "ac");
+
+    ASSERT_EQ(nextprev(d, get_next), 0);
+    EXPECT_EQ(id_of(d), "0002");
+}
+
+TEST_F(closing, the_end_of_a_run_undoes_an_open_transaction) {
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001"});
+    ASSERT_EQ(begin_trans(), 0);
+    fill(customers, {"0002"});
+    EXPECT_THROW(close_all(true), program_ended);
+    EXPECT_LT(customers.o_fd, 0);
+    EXPECT_EQ(read_customer(customers, "0001"), 0);
+    EXPECT_EQ(read_customer(customers, "0002"), -1);
+}

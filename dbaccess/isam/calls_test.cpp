@@ -1,0 +1,296 @@
+// What the calls answer, alone and while other processes use the same file.
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <chrono>
+#include <thread>
+
+#include "dbaccess/isam/testing.h"
+
+namespace {
+
+constexpr int record_length = 40;
+const is_key_desc by_name = {0, 1, {{0, 10, CHARTYPE}}};
+const is_key_desc by_group = {ISDUPS, 1, {{10, 4, LONGTYPE}}};
+
+using record = std::array<std::uint8_t, record_length + 1>;
+
+record make_record(int number, int group = 0) {
+    record bytes = {};
+    std::snprintf(reinterpret_cast<char*>(bytes.data()), 11, "%010d", number);
+    stlong(group, &bytes[10]);
+    return bytes;
+}
+
+class indexed_file : public testing::Test {
+  protected:
+    scratch_directory directory;
+    std::string path = directory.file("customers");
+    int handle = -1;
+    record buffer = {};
+
+    void SetUp() override {
+        handle = isbuild(path, record_length, &by_name, ISINOUT + ISEXCLLOCK);
+        ASSERT_GE(handle, 0) << iserrno;
+        ASSERT_EQ(isaddindex(handle, &by_group), 0);
+        for (int number = 1; number <= 20; number++)
+            ASSERT_EQ(iswrcurr(handle, make_record(number, number % 4).data()), 0);
+        reopen();
+    }
+    void TearDown() override { control_patience = 5; }
+
+    void reopen(int mode = ISINOUT + ISMANULOCK) {
+        isclose(handle);
+        handle = isopen(path, mode);
+        ASSERT_GE(handle, 0) << iserrno;
+    }
+    int read(int number, int how = ISEQUAL) {
+        buffer = make_record(number);
+        return isread(handle, buffer.data(), how) == 0 ? 0 : iserrno;
+    }
+};
+
+// Another process that does something with the file, says so, and stays until it is killed.
+struct neighbour {
+    shared<std::atomic<int>> answer;  // of its call: 0 or iserrno
+    pid_t child;
+
+    template <class worker>
+    explicit neighbour(worker work) {
+        *answer.data = -1;
+        child = start_child([&] {
+            iserrno = 0;
+            work();
+            *answer.data = iserrno;
+            while (true) pause();
+            return 0;
+        });
+        while (*answer.data == -1) std::this_thread::yield();
+    }
+    ~neighbour() { end(); }
+    void end() {
+        if (child <= 0) return;
+        kill(child, SIGKILL);
+        wait_for(child);
+        child = 0;
+    }
+};
+
+}  // namespace
+
+TEST_F(indexed_file, answers_mistakes_with_their_numbers) {
+    is_key_desc too_long = {0, 2, {{0, 40, CHARTYPE}, {1, 40, CHARTYPE}}}, other = {0, 1, {{1, 3, CHARTYPE}}};
+    is_file_info info;
+    record bytes = make_record(1);
+    const struct {
+        const char* what;
+        std::function<int()> call;
+        int error;
+    } table[] = {
+        {"missing file", [&] { return isopen(directory.file("none"), ISINOUT + ISMANULOCK); }, ENOENT},
+        {"no mode", [&] { return isopen(path, ISMANULOCK); }, ISERR_ARGUMENT},
+        {"building over a file", [&] { return isbuild(path, 40, &by_name, ISINOUT + ISEXCLLOCK); }, EEXIST},
+        {"key behind the record", [&] { return isaddindex(handle, &too_long); }, ISERR_KEY},
+        {"unknown key", [&] { return isstart(handle, &other, 0, bytes.data(), ISFIRST); }, ISERR_KEY},
+        {"known key", [&] { return isaddindex(handle, &by_group); }, ISERR_KEY_EXISTS},
+        {"first key", [&] { return isdelindex(handle, &by_name); }, ISERR_PRIMARY_KEY},
+        {"third of two keys",
+         [&] {
+             is_key_desc key;
+             return isindexinfo(handle, &key, 3);
+         },
+         ISERR_ARGUMENT},
+        {"closed handle", [&] { return isindexinfo(handle + 1, &info); }, ISERR_NOT_OPEN},
+        {"duplicate", [&] { return iswrcurr(handle, bytes.data()); }, ISERR_DUPLICATE},
+        {"duplicate by rewriting", [&] { return isrewrec(handle, 2, bytes.data()); }, ISERR_DUPLICATE},
+        {"no such number", [&] { return isdelrec(handle, 21); }, ISERR_NOT_FOUND},
+        {"nothing current yet", [&] { return isdelcurr(handle); }, ISERR_NO_CURRENT},
+    };
+    for (const auto& row : table) {
+        EXPECT_EQ(row.call(), -1) << row.what;
+        EXPECT_EQ(iserrno, row.error) << row.what;
+    }
+    EXPECT_EQ(isindexinfo(handle, &info), 0);
+    EXPECT_EQ(iserrno, 0);
+    EXPECT_EQ(info.records, 20);
+    EXPECT_EQ(faults_of(path), "");
+}
+
+TEST_F(indexed_file, writes_records_where_other_programs_read_them) {
+    int data = open((path + ".dat").c_str(), O_RDONLY), index = open((path + ".idx").c_str(), O_RDONLY);
+    record slot;
+    ASSERT_EQ(pread(data, slot.data(), slot.size(), 6 * 41), 41);
+    EXPECT_EQ(std::memcmp(slot.data(), make_record(7, 3).data(), record_length), 0);
+    EXPECT_EQ(slot[record_length], '\n');
+    ASSERT_EQ(isdelrec(handle, 7), 0);
+    pread(data, slot.data(), slot.size(), 6 * 41);
+    EXPECT_NE(slot[record_length], '\n');
+    EXPECT_EQ(lseek(data, 0, SEEK_END), 20 * 41);
+    std::uint8_t head[16];
+    pread(index, head, sizeof head, 0);
+    EXPECT_EQ(get_be16(head + 6), 4095);
+    EXPECT_EQ(get_be16(head + 13), record_length);
+    close(data);
+    close(index);
+    ASSERT_EQ(iswrcurr(handle, make_record(7, 3).data()), 0);
+    EXPECT_EQ(isrecnum, 7) << "the slot is used again";
+}
+
+TEST_F(indexed_file, locks_records_between_processes_until_the_holder_dies) {
+    neighbour holder([&] {
+        int own = isopen(path, ISINOUT + ISMANULOCK);
+        buffer = make_record(5);
+        isread(own, buffer.data(), ISEQUAL + ISLOCK);
+    });
+    ASSERT_EQ(*holder.answer.data, 0);
+    ASSERT_EQ(read(4), 0);
+    record before = buffer;
+    EXPECT_EQ(isread(handle, buffer.data(), ISNEXT + ISLOCK), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    EXPECT_EQ(buffer, before);
+    EXPECT_EQ(isread(handle, buffer.data(), ISNEXT), 0);
+    EXPECT_EQ(isrecnum, 5) << "the failed read moved the place";
+    EXPECT_EQ(isrewcurr(handle, before.data()), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    EXPECT_EQ(isdelrec(handle, 5), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+
+    // What other programs do with the files drops no lock and harms nobody.
+    close(open((path + ".idx").c_str(), O_RDWR));
+    close(open((path + ".lok").c_str(), O_RDWR));
+    int index = open((path + ".idx").c_str(), O_RDWR);
+    std::array<std::uint8_t, 970> zeros = {};
+    pwrite(index, zeros.data(), zeros.size(), 54);
+    close(index);
+    EXPECT_EQ(read(5, ISEQUAL + ISLOCK), ISERR_LOCKED);
+    EXPECT_EQ(read(6, ISEQUAL + ISLOCK), 0);
+    holder.end();
+    EXPECT_EQ(read(5, ISEQUAL + ISLOCK), 0);
+    EXPECT_EQ(faults_of(path), "");
+}
+
+TEST_F(indexed_file, shares_record_locks_among_the_handles_of_a_process) {
+    int second = isopen(path, ISINOUT + ISMANULOCK);
+    ASSERT_EQ(read(5, ISEQUAL + ISLOCK), 0);
+    ASSERT_EQ(isread(second, buffer.data(), ISEQUAL + ISLOCK), 0);
+    ASSERT_EQ(isrelease(handle), 0);
+    auto try_to_lock = [&] {
+        int own = isopen(path, ISINOUT + ISMANULOCK);
+        buffer = make_record(5);
+        isread(own, buffer.data(), ISEQUAL + ISLOCK);
+    };
+    EXPECT_EQ(*neighbour(try_to_lock).answer.data, ISERR_LOCKED) << "the second handle still holds it";
+    ASSERT_EQ(isclose(second), 0);
+    EXPECT_EQ(*neighbour(try_to_lock).answer.data, 0);
+}
+
+TEST_F(indexed_file, excludes_other_processes_on_request) {
+    {
+        neighbour user([&] { isopen(path, ISINPUT + ISMANULOCK); });
+        EXPECT_EQ(isopen(path, ISINOUT + ISEXCLLOCK), -1);
+        EXPECT_EQ(iserrno, ISERR_LOCKED);
+        EXPECT_EQ(isdelindex(handle, &by_group), -1);
+        EXPECT_EQ(iserrno, ISERR_LOCKED);
+        isclose(handle);
+        for (int repeat = 0; repeat < 2; repeat++) {
+            EXPECT_EQ(iserase(path), -1);
+            EXPECT_EQ(iserrno, ISERR_LOCKED);
+            EXPECT_EQ(isbuild(path, 40, &by_name, ISINOUT + ISEXCLLOCK), -1);
+            EXPECT_EQ(iserrno, ISERR_LOCKED);
+        }
+    }
+    handle = isopen(path, ISINOUT + ISEXCLLOCK);
+    ASSERT_GE(handle, 0) << "the other process is gone";
+    EXPECT_EQ(*neighbour([&] { isopen(path, ISINPUT + ISMANULOCK); }).answer.data, ISERR_LOCKED);
+    isclose(handle);
+    EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, 0);
+    EXPECT_EQ(iserase(path), 0);
+    EXPECT_EQ(isopen(path, ISINOUT + ISMANULOCK), -1);
+    EXPECT_EQ(iserrno, ENOENT);
+}
+
+TEST_F(indexed_file, lets_readers_pass_a_stopped_writer_and_tells_writers) {
+    control_patience = 0.1;
+    // It stops in the middle of an insert, when part of the pages are written.
+    pid_t writer = start_child([&] {
+        int own = isopen(path, ISINOUT + ISMANULOCK);
+        storage_test.stop_at = storage_test.steps + 7;
+        return iswrcurr(own, make_record(100, 2).data());
+    });
+    int status;
+    waitpid(writer, &status, WUNTRACED);
+    ASSERT_TRUE(WIFSTOPPED(status));
+    EXPECT_EQ(read(100), 0) << "the change is valid already";
+    int records = 0;
+    for (isstart(handle, &by_group, 0, nullptr, ISFIRST); isread(handle, buffer.data(), ISNEXT) == 0;)
+        records++;
+    EXPECT_EQ(records, 21);
+    EXPECT_EQ(iswrcurr(handle, make_record(101).data()), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    kill(writer, SIGKILL);
+    wait_for(writer);
+    EXPECT_EQ(iswrcurr(handle, make_record(101).data()), 0);
+    EXPECT_EQ(faults_of(path), "");
+}
+
+TEST_F(indexed_file, uses_the_room_of_deleted_records_again) {
+    std::uintmax_t sizes[2] = {};
+    for (int turn = 0; turn < 10; turn++) {
+        std::mt19937 random(static_cast<std::uint32_t>(turn));
+        std::vector<int> numbers;
+        for (int number = 100; number < 3100; number++) numbers.push_back(number);
+        std::shuffle(numbers.begin(), numbers.end(), random);
+        for (int number : numbers) ASSERT_EQ(iswrcurr(handle, make_record(number, number % 3).data()), 0);
+        std::shuffle(numbers.begin(), numbers.end(), random);
+        for (int number : numbers) {
+            ASSERT_EQ(read(number), 0);
+            ASSERT_EQ(isdelcurr(handle), 0);
+        }
+        std::uintmax_t size =
+            std::filesystem::file_size(path + ".dat") + std::filesystem::file_size(path + ".idx");
+        if (turn < 2)
+            sizes[turn] = size;
+        else
+            EXPECT_EQ(size, sizes[1]) << "turn " << turn;
+    }
+    EXPECT_EQ(faults_of(path), "");
+}
+
+TEST_F(indexed_file, is_lost_to_a_child_process_but_not_to_its_parent) {
+    ASSERT_EQ(read(5, ISEQUAL + ISLOCK), 0);
+    int status = wait_for(start_child([&] {
+        bool lost = isread(handle, buffer.data(), ISNEXT) == -1 && iserrno == ISERR_NOT_OPEN;
+        int own = isopen(path, ISINOUT + ISMANULOCK);
+        bool locked = isdelrec(own, 5) == -1 && iserrno == ISERR_LOCKED;
+        return lost && locked ? 0 : 1;
+    }));
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(isdelcurr(handle), 0);
+}
+
+TEST_F(indexed_file, gives_descriptors_back_and_goes_on) {
+    ASSERT_EQ(read(5), 0);
+    EXPECT_GT(vclose(), 0);
+    EXPECT_EQ(isread(handle, buffer.data(), ISNEXT), 0);
+    EXPECT_EQ(iswrcurr(handle, make_record(50).data()), 0);
+    EXPECT_EQ(faults_of(path), "");
+}
+
+TEST_F(indexed_file, can_be_read_without_the_right_to_write) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs to change the user";
+    isclose(handle);
+    chmod(directory.path.c_str(), 0755);
+    for (const char* extension : {".idx", ".dat", ".lok"}) chmod((path + extension).c_str(), 0644);
+    for (bool with_control : {true, false}) {
+        if (!with_control) std::filesystem::remove(path + ".lok");
+        int status = wait_for(start_child([&] {
+            if (seteuid(65534) != 0) return 1;
+            int own = isopen(path, ISINPUT + ISMANULOCK), records = 0;
+            while (isread(own, buffer.data(), ISNEXT) == 0) records++;
+            if (records != 20) return 2;
+            if (isread(own, buffer.data(), ISFIRST + ISLOCK) != -1 || iserrno != EACCES) return 3;
+            return isopen(path, ISINOUT + ISMANULOCK) == -1 && iserrno == EACCES ? 0 : 4;
+        }));
+        EXPECT_EQ(WEXITSTATUS(status), 0) << with_control;
+    }
+}

@@ -1,0 +1,88 @@
+// idxstamp: sets the version number in the heads of index files, for programs that insist on one, and can
+// clear the rest of the first node. It writes to the files directly, whoever has them open: nothing that
+// changes lives there.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+static constexpr int version_at = 11, tail_at = 54, most = 1024;
+
+struct stamp {
+    bool clear = false;
+    int version = 2;
+    int changed = 0;
+};
+
+static std::string index_name(const std::string& name) {
+    std::size_t dot = name.rfind('.'), slash = name.rfind('/');
+    bool extended = dot != std::string::npos && (slash == std::string::npos || dot > slash);
+    return name.substr(0, extended ? dot : name.size()) + ".idx";
+}
+
+static bool go_to(int file, off_t at, const std::string& name) {
+    if (lseek(file, at, SEEK_SET) == at) return true;
+    std::printf("Can't seek in '%s'\n", name.c_str());
+    return false;
+}
+
+static void set_version(int file, std::array<std::uint8_t, 12>& head, stamp& stamp, const std::string& name) {
+    if (static_cast<std::int8_t>(head[version_at]) == stamp.version) return;
+    head[version_at] = static_cast<std::uint8_t>(stamp.version);
+    if (!go_to(file, 0, name)) return;
+    if (write(file, head.data(), head.size()) != static_cast<ssize_t>(head.size()))
+        std::printf("Error rewriting header for '%s'\n", name.c_str());
+    else
+        stamp.changed++;
+}
+
+static void clear_tail(int file, const std::array<std::uint8_t, 12>& head, const std::string& name) {
+    int node_length = static_cast<std::int8_t>(head[6]) * 256 + head[7] + 1;
+    int length = std::min(node_length, most) - tail_at;
+    if (length <= 0 || !go_to(file, tail_at, name)) return;
+    std::vector<std::uint8_t> zeros(static_cast<std::size_t>(length));
+    if (write(file, zeros.data(), zeros.size()) != length)
+        std::printf("Error rewriting chean header for '%s'\n", name.c_str());
+}
+
+static void stamp_file(const std::string& name, stamp& stamp) {
+    int file = open(name.c_str(), O_RDWR | O_CLOEXEC);
+    if (file < 0) {
+        std::printf("Can't open '%s' (errno=%d)\n", name.c_str(), errno);
+        return;
+    }
+    std::array<std::uint8_t, 12> head;
+    if (read(file, head.data(), head.size()) == static_cast<ssize_t>(head.size())) {
+        set_version(file, head, stamp, name);
+        if (stamp.clear) clear_tail(file, head, name);
+    } else {
+        std::printf("Could not read index header for '%s'\n", name.c_str());
+    }
+    close(file);
+}
+
+int main(int count, char** arguments) {
+    stamp stamp;
+    std::vector<std::string> names(arguments + 1, arguments + count);
+    if (!names.empty() && names[0] == "-c") {
+        stamp.clear = true;
+        names.erase(names.begin());
+    }
+    if (names.size() > 1 && (names[0] == "-v" || names[0] == "-V")) {
+        stamp.version = std::atoi(names[1].c_str());
+        names.erase(names.begin(), names.begin() + 2);
+    }
+    if (names.empty() || stamp.version <= 0) {
+        std::printf("Usage: %s [-c] [-v ver] files\n", arguments[0]);
+        return 1;
+    }
+    for (const std::string& name : names) stamp_file(index_name(name), stamp);
+    std::printf("%d files changed to C-ISAM version number %d\n", stamp.changed, stamp.version);
+}

@@ -1,0 +1,171 @@
+// Records as lines of text, and the key descriptions of indexed files.
+#include "dbaccess/layouts.h"
+
+#include <algorithm>
+
+#include "lib/dates.h"
+#include "lib/program_hooks.h"
+#include "lib/table_view.h"
+#include "lib/value_format.h"
+#include "lib/value_stack.h"
+
+static bool is_moment(char type) {
+    return type == 'D' || type == 'T' || type == 'J' || type == 'L';
+}
+
+// A value that is not what its type asks for becomes the empty value.
+static double read_moment(std::string_view text, char type) {
+    const std::int64_t value = type == 'D'   ? checkdate(text)
+                               : type == 'T' ? checktime(text)
+                                             : check_date_time(text);
+    const bool is_error = type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1;
+    return is_error ? 0 : static_cast<double>(value);
+}
+
+static void store_text(const object_field& field, std::uint8_t* to, std::string_view text) {
+    double number = 0;
+    field_desc desc = 0;
+    if (is_moment(field.type))
+        push_number(read_moment(text, field.type), field.type);
+    else if (!is_numeric(field.desc))
+        push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
+    else
+        push_number(get_num(text, number, desc) == 0 ? number : 0);
+    store(to, field.desc, field.type);
+}
+
+// Calls `use` for every value of a record, in order.
+template <typename Use>
+static void for_each_value(const object_layout& object, Use use) {
+    for (const auto& field : object.fields)
+        for (int i = 0; i < field.occurs; ++i) use(field, field.offset + i * field.size);
+}
+
+void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line) {
+    const char separator = object.separator;
+    for_each_value(object, [&](const object_field& field, int offset) {
+        const std::size_t end = std::min(line.find(separator), line.size());
+        store_text(field, record + offset, line.substr(0, end));
+        line.remove_prefix(std::min(end + 1, line.size()));
+        if (separator == ' ' || separator == '\t')
+            while (line.starts_with(separator)) line.remove_prefix(1);
+    });
+}
+
+// Takes the next value off a print line.
+static std::string next_prn_value(std::string_view& line) {
+    constexpr std::size_t longest = 1024;
+    std::string value;
+    const char quote = line.starts_with('"') || line.starts_with('\'') ? line[0] : 0;
+    std::size_t at = quote ? 1 : 0;
+    for (; at < line.size(); ++at) {
+        if (quote && line[at] == quote) {
+            if (at + 1 == line.size() || line[at + 1] == ',') {
+                ++at;
+                break;
+            }
+            if (line[at + 1] == quote) ++at;
+        } else if (!quote && line[at] == ',')
+            break;
+        if (value.size() < longest) value += line[at];
+    }
+    line.remove_prefix(std::min(at + 1, line.size()));
+    return value;
+}
+
+void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line) {
+    for_each_value(object, [&](const object_field& field, int offset) {
+        store_text(field, record + offset, next_prn_value(line));
+    });
+}
+
+static bool is_number(const object_field& field) {
+    return is_numeric(field.desc) && !is_moment(field.type);
+}
+
+// Numbers have all their decimal places and no leading blanks; nothing has trailing blanks.
+static std::string value_text(const object_field& field, const std::uint8_t* at) {
+    std::string text;
+    if (is_numeric(field.desc)) {
+        constexpr int digits = 18;
+        const int places = decimals(field.desc);
+        const field_desc plain = make_desc(fd_float | fd_signed, digits - places, places);
+        double value = 0;
+        get_val(at, field.desc, value);
+        is_external_field = true;
+        text = is_number(field) ? fmt_val(value, plain, 'N') : fmt_val(value, field.desc, field.type);
+        if (is_number(field)) text.erase(0, text.find_first_not_of(' '));
+    } else {
+        text = text_view(at, field.size);
+        text.resize(std::min(text.find('\0'), text.size()));
+    }
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text;
+}
+
+std::string gen_extern(const object_layout& object, const std::uint8_t* record) {
+    std::string line;
+    for_each_value(object, [&](const object_field& field, int offset) {
+        line += value_text(field, record + offset) + object.separator;
+    });
+    if (!line.empty()) line.pop_back();
+    return line;
+}
+
+static std::string quoted(std::string text) {
+    while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.pop_back();
+    std::string result = "\"";
+    for (const char c : text) result.append(c == '"' ? 2 : 1, c);
+    return result + '"';
+}
+
+std::string gen_prn(const object_layout& object, const std::uint8_t* record) {
+    std::string line;
+    for_each_value(object, [&](const object_field& field, int offset) {
+        const std::string text = value_text(field, record + offset);
+        line += (is_number(field) ? text : quoted(text)) + ',';
+    });
+    if (!line.empty()) line.pop_back();
+    return line;
+}
+
+int ci_type(field_desc desc, int size) {
+    if (desc & fd_float) return size < 5 ? FLOATTYPE : DOUBLETYPE;
+    if ((desc & fd_binary) && (desc & fd_signed))
+        return size <= 2 ? INTTYPE : size <= 4 ? LONGTYPE : CHARTYPE;
+    return CHARTYPE;
+}
+
+bool fill_key(const object_layout& object, const object_key& from, is_key_desc& to, std::uint32_t& missing) {
+    to = {};
+    to.flags = from.flags & key_rec::unique ? 0 : ISDUPS;
+    for (const auto& part : from.parts) {
+        const object_field* field = object.find(part.field);
+        missing = part.field;
+        if (!field || to.parts == is_max_parts) return false;
+        const int type = ci_type(field->desc, field->size) | (part.descending ? ISDESC : 0);
+        to.part[to.parts++] = {static_cast<std::int16_t>(field->offset),
+                               static_cast<std::int16_t>(field->size), static_cast<std::int16_t>(type)};
+    }
+    return true;
+}
+
+static std::string field_name(const object_info& object, std::uint32_t field) {
+    const table_view& table = *object.program->table;
+    return std::string(table.text(table.get(field, field_rec::f_name)));
+}
+
+std::vector<is_key_desc> make_kdesc(const object_info& object) {
+    const object_layout& layout = object.layout;
+    std::vector<is_key_desc> keys;
+    for (const auto& key : layout.keys) {
+        if (!(object.o_flags & ob_all_keys) && (key.flags & key_rec::database_only)) break;
+        if (keys.size() == is_max_keys) miscerror("Too may indices for object '%s'", layout.name.c_str());
+        std::uint32_t missing = 0;
+        if (!fill_key(layout, key, keys.emplace_back(), missing))
+            miscerror("Key field '%s' not in object '%s'", field_name(object, missing).c_str(),
+                      layout.name.c_str());
+    }
+    if (keys.empty()) miscerror("No key descriptions for object '%s'", layout.name.c_str());
+    return keys;
+}

@@ -1,0 +1,81 @@
+#include "dbaccess/layouts.h"
+
+#include "dbaccess/test_program.h"
+#include "lib/dates.h"
+
+static gen_field fields[] = {{"name", 8, 'A'},
+                             {"price", make_desc(fd_binary | fd_signed, 6, 2), 'N'},
+                             {"sold", make_desc(fd_binary, 4, 0), 'D'},
+                             {"size", make_desc(fd_binary | fd_signed, 4, 0), 'N', 2}};
+
+static object_layout layout(char separator) {
+    gen_object head{"goods", 'E', 0};
+    object_layout object = *gen_ob("goods", head, fields, {});
+    object.separator = separator;
+    return object;
+}
+
+TEST(layouts, lines_and_records_turn_into_each_other) {
+    struct line_case {
+        char separator;  // ',' for a print line
+        const char* line;
+        const char* again;  // what the record then gives
+    };
+    dec_point = ',';
+    date_sep = '/';
+    date_format = '1';
+    const line_case cases[] = {
+        {'|', "cup|12.50|24/12/1999|3|4", "cup|12.50|24-DEC-1999|3|4"},
+        {'|', "cup||31/02/1999", "cup|0.00||0|0"},
+        {' ', "cup   12.50 24/12/1999 3  4", "cup 12.50 24-DEC-1999 3 4"},
+        {',', "\"a \"\"b\"\"\",12.50,'24/12/1999',3", "\"a \"\"b\"\"\",12.50,\"24-DEC-1999\",3,0"},
+        {',', "\"a,b\",x", "\"a,b\",0.00,\"\",0,0"},
+    };
+    for (const auto& line : cases) {
+        SCOPED_TRACE(line.line);
+        const object_layout object = layout(line.separator);
+        std::vector<std::uint8_t> record(object.record_size);
+        if (line.separator == ',') {
+            sep_prn(object, record.data(), line.line);
+            EXPECT_EQ(gen_prn(object, record.data()), line.again);
+        } else {
+            sep_extern(object, record.data(), line.line);
+            EXPECT_EQ(gen_extern(object, record.data()), line.again);
+        }
+    }
+}
+
+TEST(layouts, system_files_get_offsets_and_keys_from_their_tables) {
+    gen_object head{"links", 'I', '0'};
+    const gen_key keys[] = {{.parts = {{{"price", true}, {"name"}}}},
+                            {.parts = {{{"sold"}}}, .flags = gen_key_dups | gen_key_compressed},
+                            {.flags = gen_key_end},
+                            {.parts = {{{"nothing"}}}}};
+    const auto object = gen_ob("links", head, fields, keys);
+    ASSERT_TRUE(object);
+    EXPECT_EQ(head.record_size, 8 + 4 + 2 + 2 * 2);
+    EXPECT_EQ(fields[3].offset, 14);
+    const auto kit = gen_ob_kd(*object);
+    ASSERT_EQ(kit.size(), 2u);
+    EXPECT_EQ(kit[0].flags, 0);
+    EXPECT_EQ(kit[0].part[0].type, LONGTYPE | ISDESC);
+    EXPECT_EQ(kit[0].part[1].start, 0);
+    EXPECT_EQ(kit[1].flags, ISDUPS | DCOMPRESS | LCOMPRESS | TCOMPRESS);
+    EXPECT_EQ(kit[1].part[0].type, CHARTYPE);
+
+    EXPECT_FALSE(gen_ob("links", head, fields, std::span(keys).last(1)));
+    object_layout memory = *object;
+    memory.file_type = 'M';
+    EXPECT_EQ(io_gen_ob({.op = io_op::close}, memory), -1);
+}
+
+TEST(error_texts, come_from_three_lists) {
+    EXPECT_STREQ(err_desc(10007), "TALVEN error 10007 - Field/s specified not in original list selected");
+    EXPECT_STREQ(err_desc(105), "C-ISAM error 105 - File definition incorrect or corrupt");
+    EXPECT_STREQ(err_desc(2), "System error 2 - No such file or directory");
+    for (const int unknown : {0, 10012}) EXPECT_EQ(err_desc(unknown), "error = " + std::to_string(unknown));
+    iserrno = errno = 0;
+    EXPECT_STREQ(err_desc(-1), "error = -1");
+    iserrno = 10011;
+    EXPECT_STREQ(err_desc(-1), "TALVEN error 10011 - Record contents changed by another process");
+}

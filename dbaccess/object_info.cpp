@@ -1,0 +1,112 @@
+// The objects of loaded programs: their layouts, decoded from the compiled program, and their state at the
+// start.
+#include "dbaccess/object_info.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "dbaccess/dbaccess.h"
+#include "lib/program_hooks.h"
+#include "lib/table_view.h"
+
+std::vector<db_program*> db_programs;
+db_program* db_current = nullptr;
+
+const object_field* object_layout::find(std::uint32_t field) const {
+    const auto found =
+        std::find_if(fields.begin(), fields.end(), [=](const auto& f) { return f.field == field; });
+    return found == fields.end() ? nullptr : &*found;
+}
+
+static object_field read_field(const table_view& table, std::uint32_t join) {
+    const std::uint32_t link = table.get(join, fldobj_rec::fo_field);
+    return {.field = link,
+            .name = table.text(table.get(link, field_rec::f_name)),
+            .offset = table.get(join, fldobj_rec::fo_offs),
+            .size = table.get(link, field_rec::f_size),
+            .occurs = table.get(link, field_rec::f_occurs),
+            .desc = table.get(link, field_rec::f_desc),
+            .type = static_cast<char>(table.get(link, field_rec::f_type))};
+}
+
+static object_key read_key(const table_view& table, std::uint32_t link) {
+    object_key key{
+        .number = table.get(link, key_rec::number), .flags = table.get(link, key_rec::flags), .parts = {}};
+    for (const auto part : table_list(table, table.get(link, key_rec::parts), key_part_rec::next))
+        key.parts.push_back(
+            {table.get(part, key_part_rec::field), table.get(part, key_part_rec::descending) != 0});
+    return key;
+}
+
+object_layout read_layout(const table_view& table, std::uint32_t link) {
+    object_layout object;
+    object.link = link;
+    object.name = table.text(table.get(link, object_rec::o_name));
+    object.file = table.text(table.get(link, object_rec::o_file));
+    object.record = table.get(link, object_rec::o_record);
+    object.record_size = table.get(link, object_rec::o_recsize);
+    object.flags = table.get(link, object_rec::o_flags);
+    object.file_type = static_cast<char>(table.get(link, object_rec::o_filtype));
+    object.suffix = static_cast<char>(table.get(link, object_rec::o_version));
+    object.separator = static_cast<char>(table.get(link, object_rec::o_separator));
+    if (object.record_size > io_max_record) throw bad_table_link(link);
+    for (const auto join : table_list(table, table.get(link, object_rec::o_fldobj), fldobj_rec::fo_fldobj)) {
+        object.fields.push_back(read_field(table, join));
+        const auto& field = object.fields.back();
+        if (field.offset + field.width() > object.record_size) throw bad_table_link(join);
+    }
+    for (const auto key : table_list(table, table.get(link, object_rec::o_keylist), key_rec::next))
+        object.keys.push_back(read_key(table, key));
+    return object;
+}
+
+std::uint8_t* object_info::record() const {
+    return program->data + layout.record;
+}
+
+object_info& db_program::object(std::uint32_t link) {
+    return objects.at(table->get(link, object_rec::o_number));
+}
+
+void load_objects(db_program& program) {
+    const table_view& table = *program.table;
+    program.objects = std::vector<object_info>(table.header(op_header::h_nobjects));
+    for (const auto link : table_list(table, table.header(op_header::h_objects), object_rec::o_next)) {
+        object_info& object = program.object(link);
+        object.program = &program;
+        object.layout = read_layout(table, link);
+        object.o_flags = ob_no_record | object.layout.flags;
+    }
+}
+
+int rec_offs(const object_info& object, std::uint32_t field) {
+    if (const object_field* found = object.layout.find(field)) return found->offset;
+    execerror("Internal error in rec_offs");
+}
+
+std::vector<listed_field> read_field_list(const object_info& object, std::uint32_t list) {
+    std::vector<listed_field> fields;
+    const table_view& table = *object.program->table;
+    for (const auto element : table_list(table, list, field_use_rec::next))
+        fields.push_back({table.get(element, field_use_rec::field), table.get(element, field_use_rec::kind)});
+    return fields;
+}
+
+std::vector<io_range> list_ranges(const object_info& object, std::uint32_t list) {
+    std::vector<io_range> ranges;
+    for (const auto& listed : read_field_list(object, list)) {
+        const object_field* field = object.layout.find(listed.field);
+        if (!field) execerror("Internal error in rec_offs");
+        ranges.push_back(field->range());
+    }
+    return ranges;
+}
+
+std::uint8_t* copy_fl_fields(object_info& object, std::uint32_t list, std::uint8_t* to,
+                             const std::uint8_t* from) {
+    if (list == 0)
+        std::memcpy(to, from, object.layout.record_size);
+    else
+        io_merge(to, from, list_ranges(object, list));
+    return to;
+}

@@ -1,0 +1,320 @@
+// Opens, creates and removes the files of objects, and finds out where they are.
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "dbaccess/layouts.h"
+#include "dbaccess/record_layer.h"
+#include "dbaccess/server_link.h"
+#include "dbaccess/trans_log.h"
+#include "lib/paths.h"
+#include "lib/program_hooks.h"
+#include "lib/text.h"
+
+std::uint32_t io_sequence = 0;
+std::int16_t io_internal = 0;
+std::string io_op_description;
+std::int16_t dont_check = 0;
+scroll_calls scroll_hooks;
+
+static constexpr int db_is_locked = 113;
+static constexpr std::uint32_t kept_open_flags = ob_in_trans | 0xF;
+
+std::uint8_t* scratch_record() {
+    static std::array<std::uint8_t, io_max_record> record;
+    return record.data();
+}
+
+io_driver file_type_driver(object_info& object) {
+    if (object.state == 0) object.state = object.layout.file_type;
+    if (const io_driver driver = find_driver(object.state)) return driver;
+    miscerror("FILE TYPE OF '%c' FOR OBJECT '%s' IS UNKNOWN", object.state, object.layout.name.c_str());
+}
+
+io_mode obj_io_mode(const object_info& object) {
+    io_mode mode = object.o_flags & ob_temporary ? mode_temporary : 0;
+    if (object.o_flags & ob_in_trans) mode |= mode_in_trans;
+    return mode | (object.o_flags & ob_local ? mode_local : object.o_flags & ob_server);
+}
+
+std::string vername(const object_info& object) {
+    const std::string& name = object.name ? *object.name : object.layout.file;
+    if (name.empty()) return {};
+    std::string path = swap_environ(name);
+    const char suffix = object.layout.suffix;
+    if (!(object.o_flags & ob_no_suffix) && static_cast<unsigned char>(suffix) > ' ') path += suffix;
+    return path;
+}
+
+std::string vername_server(object_info& object) {
+    if (use_network < 0) conn_server();
+    std::string name = vername(object);
+    int slot = 0;
+    if (const auto path = net_file_name(name, slot)) {
+        object.o_flags &= ~ob_server;
+        if (use_network == 0 || slot != 0) object.o_flags |= (slot + 1u) << mode_server_shift;
+        return *path;
+    }
+    if (name.starts_with(':')) {
+        object.o_flags = (object.o_flags & ~ob_server) | ob_local;
+        name.erase(0, 1);
+    }
+    return name;
+}
+
+bool is_local(const object_info& object) {
+    return (object.o_flags & ob_local) || (use_network <= 0 && !(object.o_flags & ob_server));
+}
+
+void rdbms_state(object_info& object) {
+    if (!is_local(object) && server_is_rdbms && (object.state == 'I' || object.state == 'D'))
+        object.o_flags |= ob_all_keys;
+}
+
+void need_keys(object_info& object) {
+    if (object.state == 'I' && object.keys.empty()) object.keys = make_kdesc(object);
+}
+
+static io_call object_call(const object_info& object, io_op op, io_mode mode, std::uint8_t* record) {
+    return {.op = op,
+            .mode = obj_io_mode(object) | mode,
+            .handle = object.o_fd,
+            .record = record,
+            .length = object.layout.record_size,
+            .keys = object.keys,
+            .key = object.o_index,
+            .object = &object.layout};
+}
+
+int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
+              std::span<const io_range> fields) {
+    io_call call = object_call(object, op, mode, record);
+    call.fields = fields;
+    return file_type_driver(object)(call);
+}
+
+int waiting_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
+               std::span<const io_range> fields) {
+    int result = object_io(object, op, mode, record, fields);
+    if (result >= 0 || !is_locked_error()) return result;
+    while (result < 0 && is_locked_error() && lock_wait(object))
+        result = object_io(object, op, mode, record, fields);
+    end_lock_wait();
+    return result;
+}
+
+static int open_call(object_info& object, io_mode mode) {
+    const std::string path = vername_server(object);
+    rdbms_state(object);
+    need_keys(object);
+    io_call call = object_call(object, io_op::open, mode, nullptr);
+    call.path = path;
+    object.o_fd = file_type_driver(object)(call);
+    return object.o_fd;
+}
+
+// A file that was open before goes on where it was.
+static void restore_position(object_info& object) {
+    const bool had_place = !rowid_is_null(object.rowid);
+    isrowid = object.rowid;
+    object.rowid = {};
+    if (had_place && waiting_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
+        const auto place = std::exchange(object.place, object_info::at_record);
+        if (place != object_info::at_record) {
+            const io_mode side = place == object_info::before_record ? 0 : mode_previous;
+            const bool keyed = object.state == 'I' || object.state == 'M';
+            if (keyed) object_io(object, io_op::position, side, scratch_record());
+            return;
+        }
+        object.o_flags &= ~ob_no_record;
+        object.rowid = isrowid;
+        if (object.scroll && scroll_hooks.add) scroll_hooks.add(*object.scroll, object.rowid);
+    } else if (object.o_index > 1) {
+        pos_file(object, get_first, scratch_record());
+    }
+}
+
+// Without a file on disk the program may have one of that name in memory.
+static void try_memory_file(object_info& object, io_mode mode) {
+    const std::uint32_t all_keys = object.o_flags & ob_all_keys;
+    object.o_flags &= ~ob_all_keys;
+    object.state = 'M';
+    if (open_call(object, mode) >= 0) return;
+    object.state = 'I';
+    object.o_flags |= all_keys;
+    iserrno = ENOENT;
+}
+
+static int open_old(object_info& object, std::uint32_t flags, bool tolerant) {
+    const io_mode mode = (flags & open_read_only ? mode_read_only : 0) |
+                         (flags & open_exclusive ? mode_lock : 0) | (tolerant ? mode_tolerant : 0);
+    if (open_call(object, mode) < 0 && iserrno == ENOENT && object.state == 'I')
+        try_memory_file(object, mode);
+    if (object.scroll && scroll_hooks.reset)
+        scroll_hooks.reset(*object.scroll, object.o_flags & ob_backwards);
+    object.o_flags |= ob_scroll_reset;
+    if (object.o_fd >= 0) restore_position(object);
+    if (object.o_flags & ob_no_record) object.selection = 0;
+    return object.o_fd;
+}
+
+static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
+    const io_mode mode = mode_create | keep | (flags & open_exclusive ? mode_lock : 0) |
+                         (flags & open_private ? mode_private : 0);
+    while (open_call(object, mode) < 0 && is_locked_error() && !keep && lock_wait(object)) {
+    }
+    end_lock_wait();
+    object.o_index = 1;
+    object.selection = 0;
+    object.rowid = {};
+    return object.o_fd;
+}
+
+// Repeats an open for as long as other files can be closed in its favour.
+template <typename Open>
+static int with_descriptors(const object_info& object, Open open_it) {
+    const bool indexed = object.state == 'I';
+    int count = indexed ? 0 : 1;
+    while (open_it() < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES)) {
+        const int error = iserrno;
+        const bool freed = close_one(count--, indexed);
+        iserrno = error;
+        if (!freed) break;
+    }
+    return object.o_fd;
+}
+
+// Opens the file, or makes it when it is missing. Another program may make it at the same time: neither
+// must empty what the other has written, so the slower one waits until the file is complete and opens it.
+static int open_or_create(object_info& object, std::uint32_t flags) {
+    constexpr int tries = 200, pause = 10'000;  // microseconds
+    for (int i = 0; i < tries; ++i) {
+        with_descriptors(object, [&] { return open_old(object, flags, dont_check != 0); });
+        if (object.o_fd >= 0 || !(flags & open_create_missing)) break;
+        if (iserrno == ENOENT) {
+            with_descriptors(object, [&] { return open_new(object, flags, mode_keep); });
+            if (object.o_fd >= 0 || (iserrno != EEXIST && !is_locked_error())) break;
+        } else if (!is_locked_error())
+            break;
+        usleep(pause);
+    }
+    return object.o_fd;
+}
+
+static void set_name(object_info& object, std::string_view text) {
+    const std::string name(strip_trail(text.substr(0, text.find('\0'))));
+    if ((object.o_flags & ob_temporary) && name != (object.name ? *object.name : object.layout.file))
+        remove_file(object);
+    object.name = name;
+    object.rowid = {};
+}
+
+// A name that nobody else uses, from the driver or the system.
+static bool take_temp_name(object_info& object) {
+    io_answer answer;
+    io_call call{.op = io_op::temp_name, .mode = obj_io_mode(object), .answer = &answer};
+    if (file_type_driver(object)(call) != 0 && get_tmp_name(answer.text, object.state) != 0) {
+        iserrno = errno;
+        return false;
+    }
+    object.name = answer.text;
+    return true;
+}
+
+// Closes the file for good, also when a transaction holds it.
+static void close_for_reopen(object_info& object, bool keep_position) {
+    const std::uint32_t in_trans = object.o_flags & ob_in_trans;
+    object.o_flags &= ~ob_in_trans;
+    if (!tr_permanent()) object.o_flags |= ob_open_logged;
+    close_file(object, keep_position);
+    object.o_flags |= in_trans;
+}
+
+static int open_named(object_info& object, std::uint32_t flags, bool needs_name) {
+    if (needs_name && !take_temp_name(object)) return -1;
+    if (!(flags & open_create)) return open_or_create(object, flags);
+    return with_descriptors(object, [&] { return open_new(object, flags, 0); });
+}
+
+static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {
+    const bool was_temporary = (object.o_flags & ob_temporary) != 0;
+    const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
+    if (name) set_name(object, *name);
+    if (_db_locked && (flags & open_create)) {
+        errno = iserrno = db_is_locked;
+        return -1;
+    }
+    constexpr std::uint32_t lasting =
+        ob_read_only | ob_temporary | ob_extracted | ob_in_select | ob_no_suffix;
+    const std::uint32_t before = object.o_flags & lasting;
+    object.o_flags = before | ob_scroll_stale | ob_no_record | (flags & kept_open_flags);
+    object.stamp = io_sequence++;
+    object.lock_state = flags & open_exclusive ? lock_file : 0;
+    // Not noted in the object: its next open may find another directory, or this one unlocked.
+    if (_db_locked) flags = (flags & ~open_create_missing) | open_read_only;
+    const bool new_temporary = (flags & open_create) && (object.o_flags & ob_temporary);
+    if (new_temporary && object.layout.file_type == 'I') object.state = 'M';
+    file_type_driver(object);
+    if (open_named(object, flags, needs_name) < 0) object.o_flags &= ~(flags & kept_open_flags & ~before);
+    return object.o_fd;
+}
+
+// What a failed open means to the caller.
+static int report_open(const object_info& object, std::uint32_t flags, bool quiet) {
+    if (quiet && !io_internal) return -1;
+    const std::string what = !io_op_description.empty() ? "OPEN (" + io_op_description + ")"
+                             : flags & open_create      ? "OPEN (CREATE/TRUNCATE)"
+                                                        : "OPEN";
+    ioerror(what, &object, iserrno);
+}
+
+int open_file_ex(object_info& object, std::optional<std::string_view> name, std::uint32_t flags,
+                 std::uint32_t /*list*/, bool quiet) {
+    if (object.o_fd >= 0) {
+        if (!name && (flags & ~open_create_missing) == 0 && (object.o_flags & 0xF) == 0) return 0;
+        const bool starts_anew = (flags & (open_create | open_temporary)) != 0;
+        if ((object.o_flags & ob_in_trans) && object.state == 'I' && !starts_anew) {
+            iserrno = 10005;
+            return report_open(object, flags, quiet);
+        }
+        flags |= object.o_flags & ob_in_trans;
+        close_for_reopen(object, !name && !starts_anew);
+    }
+    return do_open(object, name, flags) >= 0 ? 0 : report_open(object, flags, quiet);
+}
+
+int open_file(object_info& object, std::optional<std::string_view> name, std::uint32_t flags,
+              std::uint32_t list, bool quiet) {
+    return open_file_ex(object, name, flags, list, quiet);
+}
+
+int remove_file(object_info& object) {
+    const std::string name = vername(object);
+    for (auto& other : object.program->objects) {
+        const bool open = other.o_fd >= 0 || other.lookup_fd >= 0;
+        if (open && (&other == &object || vername(other) == name)) close_for_reopen(other, false);
+    }
+    int result = 0;
+    if (const std::string path = vername_server(object); !path.empty()) {
+        const io_call call{.op = io_op::erase, .mode = obj_io_mode(object), .path = path};
+        const io_driver driver = file_type_driver(object);
+        while ((result = driver(call)) < 0 && is_locked_error() && lock_wait(object)) {
+        }
+        end_lock_wait();
+    }
+    object.o_flags &= ~ob_temporary;
+    object.state = 0;
+    return result;
+}
+
+int get_file_status(object_info& object, io_answer& answer, int key) {
+    if (need_open(object) != 0) return -1;
+    return file_type_driver(object)({.op = io_op::info,
+                                     .mode = obj_io_mode(object),
+                                     .handle = object.o_fd,
+                                     .length = object.layout.record_size,
+                                     .key = key,
+                                     .object = &object.layout,
+                                     .answer = &answer});
+}

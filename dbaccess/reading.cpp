@@ -1,0 +1,228 @@
+// How a program moves through an object's file: choosing an index, positioning, reading by key, on and
+// back, and again. With a field list only its fields of the record buffer change, and the list is
+// remembered: reading on and updating must keep to it.
+#include <cerrno>
+#include <cstring>
+
+#include "dbaccess/record_layer.h"
+#include "lib/program_hooks.h"
+
+io_mode io_lock_mode(std::uint32_t options) {
+    struct option_mode {
+        std::uint32_t option;
+        io_mode mode;
+    };
+    static constexpr option_mode directions[] = {{get_next, mode_next},      {get_previous, mode_previous},
+                                                 {get_first, mode_first},    {get_last, mode_last},
+                                                 {get_before, mode_before},  {get_after, mode_after},
+                                                 {get_current, mode_current}};
+    const io_mode lock = options & get_lock ? mode_lock : 0;
+    for (const auto& direction : directions)
+        if (options & direction.option) return direction.mode | lock;
+    return lock;
+}
+
+bool rowid_is_null(const row_id& rowid) {
+    return rowid == row_id{};
+}
+
+// --- remembered field lists
+
+static void remember_list(object_info& object, std::uint32_t list) {
+    if (list != 0)
+        object.selected = read_field_list(object, list);
+    else
+        object.selected.clear();
+}
+
+int check_selected(const object_info& object, std::uint32_t list, bool for_update) {
+    if (object.selected.empty()) return 0;
+    const auto allowed = [&](std::uint32_t field) {
+        const auto& selected = object.selected;
+        return std::any_of(selected.begin(), selected.end(), [&](const listed_field& listed) {
+            return listed.field == field && (!for_update || (listed.flags & listed_for_update));
+        });
+    };
+    bool good;
+    if (list != 0) {
+        const auto fields = read_field_list(object, list);
+        good = std::all_of(fields.begin(), fields.end(),
+                           [&](const auto& field) { return allowed(field.field); });
+    } else {
+        const auto& fields = object.layout.fields;
+        good = std::all_of(fields.begin(), fields.end(),
+                           [&](const auto& field) { return allowed(field.field); });
+    }
+    return good ? 0 : io_fail(10007);
+}
+
+// --- what the reads share
+
+// Where a read puts the record: with a field list into a buffer of its own, from which the fields are taken.
+struct read_target {
+    std::uint8_t* wanted;
+    std::uint8_t* buffer;
+    std::vector<io_range> fields;
+};
+
+static read_target target_for(object_info& object, std::uint8_t* record, std::uint32_t list) {
+    if (!record) record = object.record();
+    if (list == 0) return {record, record, {}};
+    return {record, scratch_record(), list_ranges(object, list)};
+}
+
+static void start_call(const object_info& object) {
+    errno = iserrno = 0;
+    if ((object.o_flags & ob_all_keys) && object.state != 'I') isrowid = {};
+}
+
+static void finish_read(object_info& object, int result, io_mode mode, const read_target& target) {
+    if (result >= 0) {
+        object.rowid = isrowid;
+        if (mode & mode_lock) object.lock_state |= lock_record;
+        if (object.audit != 0 && hooks.audit_get) hooks.audit_get(&object, target.buffer);
+        io_merge(target.wanted, target.buffer, target.fields);
+    }
+    count_use(object, &io_counters::reads);
+}
+
+// --- the operations
+
+int pos_index(object_info& object, int index) {
+    if (need_open(object) != 0) return -1;
+    if (index <= 0 || index == object.o_index) return 0;
+    object.o_index = static_cast<std::int16_t>(index);
+    object.o_flags &= ~ob_rewritten;
+    if (!has_no_record(object)) {
+        if (rowid_is_null(object.rowid) && object_io(object, io_op::get_rowid, 0, scratch_record()) == 0)
+            object.rowid = isrowid;
+        if (!rowid_is_null(object.rowid)) {
+            isrowid = object.rowid;
+            if (object_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
+                ++object.count.positions;
+                return 0;
+            }
+        }
+    }
+    pos_file(object, get_first, scratch_record());
+    return 0;
+}
+
+int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std::uint32_t list) {
+    if (object.o_fd < 0) object.rowid = {};
+    if (need_open(object, list) != 0) return -1;
+    remember_list(object, list);
+    const int result = object_io(object, io_op::position, io_lock_mode(options), key ? key : object.record());
+    const bool backwards = (options & (get_previous | get_last | get_before)) != 0;
+    object.o_flags &= ~(ob_no_record | ob_backwards | ob_was_insert | ob_rewritten);
+    object.o_flags |= backwards ? std::uint32_t{ob_at_end | ob_backwards} : std::uint32_t{ob_at_start};
+    if (object.scroll && scroll_hooks.reset) {
+        scroll_hooks.reset(*object.scroll, backwards);
+        object.o_flags |= ob_scroll_reset;
+    }
+    object.o_flags |= ob_moved;
+    ++object.count.positions;
+    if (object.program->screen) ++object.program->screen->positions;
+    return result;
+}
+
+int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
+    if (object.o_fd < 0) object.rowid = {};
+    if (need_open(object, list) != 0) return -1;
+    remember_list(object, list);
+    const read_target target = target_for(object, record, list);
+    if (target.buffer != target.wanted) std::memcpy(target.buffer, target.wanted, object.layout.record_size);
+    release_previous_lock(object);
+    start_call(object);
+    const io_mode mode = io_lock_mode(options);
+    const int result = waiting_io(object, io_op::read, mode, target.buffer, target.fields);
+    if (result < 0 && !is_locked_error()) {
+        // Reading on then starts at the first greater key.
+        const int error = iserrno;
+        pos_file(object, 0, target.buffer);
+        iserrno = error;
+    }
+    object.selection = 0;
+    object.o_flags &= ~(ob_no_current | ob_backwards | ob_was_insert | ob_rewritten);
+    if (result < 0) object.o_flags |= ob_no_record;
+    finish_read(object, result, mode, target);
+    object.o_flags |= ob_moved;
+    return result;
+}
+
+int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
+    if (need_open(object, list) != 0 || check_selected(object, list, false) != 0) return -1;
+    const read_target target = target_for(object, record, list);
+    release_previous_lock(object);
+    start_call(object);
+    const bool forwards = (options & get_next) != 0;
+    const io_mode lock = options & get_lock ? mode_lock : 0;
+    int result = object_io(object, io_op::read, (forwards ? mode_next : mode_previous) | lock, target.buffer,
+                           target.fields);
+    // The failed read has moved onto the locked record: it is the current one now.
+    while (result < 0 && is_locked_error() && lock_wait(object))
+        result = object_io(object, io_op::read, mode_current | lock, target.buffer, target.fields);
+    end_lock_wait();
+    object.selection = 0;
+    object.o_flags &= ~(ob_no_current | ob_rewritten);
+    if (result < 0)
+        object.o_flags |= forwards ? ob_at_end : ob_at_start;
+    else
+        note_change(object, forwards ? ob_read_forward : ob_read_back);
+    finish_read(object, result, lock, target);
+    return result;
+}
+
+int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
+    if (need_open(object, list) != 0) return -1;
+    remember_list(object, list);
+    if (object.o_flags & ob_no_current) return io_fail(ISERR_NO_CURRENT);
+    const read_target target = target_for(object, record, list);
+    if (!(options & get_lock)) release_previous_lock(object);
+    start_call(object);
+    if (object.state == 'I' && (object.o_flags & ob_rewritten)) {
+        isrowid = object.rowid;
+        if (object_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return -1;
+    }
+    const io_mode lock = options & get_lock ? mode_lock : 0;
+    const int result = waiting_io(object, io_op::read, mode_current | lock, target.buffer, target.fields);
+    object.o_flags &= ~(ob_no_record | ob_rewritten);
+    if (result < 0) object.o_flags |= ob_at_start;
+    finish_read(object, result, lock, target);
+    return result;
+}
+
+int get_rec_buf(object_info& object, std::uint8_t* record, std::uint32_t list) {
+    if (object.o_fd < 0) return -1;
+    remember_list(object, list);
+    const read_target target = target_for(object, record, list);
+    errno = iserrno = 0;
+    const int result = object_io(object, io_op::saved_copy, 0, target.buffer, target.fields);
+    if (result >= 0) io_merge(target.wanted, target.buffer, target.fields);
+    return result;
+}
+
+int get_rowid(object_info& object) {
+    isrowid = {};
+    if (need_open(object) != 0) return -1;
+    if (has_no_record(object)) return io_fail(ISERR_NO_CURRENT);
+    const int result = object_io(object, io_op::get_rowid, 0, scratch_record());
+    if (result == 0) object.rowid = isrowid;
+    return result;
+}
+
+int set_rowid(object_info& object, std::uint32_t list, bool read) {
+    const row_id wanted = isrowid;
+    if (rowid_is_null(wanted)) return -1;
+    if (object.o_fd < 0) object.rowid = {};
+    if (need_open(object, list) != 0) return -1;
+    remember_list(object, list);
+    isrowid = wanted;
+    const int result = object_io(object, read ? io_op::read_rowid : io_op::set_rowid, 0, altrec.data());
+    object.o_flags &= ~(ob_no_record | ob_rewritten);
+    if (result == 0)
+        object.rowid = isrowid;
+    else
+        object.o_flags |= ob_at_end;
+    return result;
+}

@@ -1,0 +1,108 @@
+#include "dbaccess/test_program.h"
+
+class reading : public record_layer {};
+
+TEST_F(reading, a_failed_read_leaves_the_file_where_reading_goes_on) {
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001", "0003", "0005"});
+
+    EXPECT_EQ(read_customer(customers, "0002"), -1);
+    EXPECT_EQ(iserrno, ISERR_NOT_FOUND);
+    EXPECT_EQ(nextprev(customers, get_next), 0);
+    EXPECT_EQ(id_of(customers), "0003");
+
+    EXPECT_EQ(read_customer(customers, "0009"), -1);
+    EXPECT_EQ(nextprev(customers, get_next), -1);
+    EXPECT_EQ(iserrno, ISERR_END);
+    EXPECT_EQ(nextprev(customers, get_previous), 0);
+    EXPECT_EQ(id_of(customers), "0005");
+
+    EXPECT_EQ(readkey(customers, get_first), 0);
+    EXPECT_EQ(nextprev(customers, get_previous), -1);
+    EXPECT_EQ(reread(customers, 0), -1);
+    EXPECT_EQ(iserrno, ISERR_NO_CURRENT);
+    EXPECT_EQ(nextprev(customers, get_next), 0);
+    EXPECT_EQ(id_of(customers), "0001");
+}
+
+TEST_F(reading, another_index_and_another_open_keep_the_place) {
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    for (const char* id : {"0001", "0002", "0003", "0004"}) {
+        set_customer(customers, id, id[3] == '4' ? "A" : "B");
+        insert(customers, 0);
+    }
+    // By name: 0004, 0001, 0002, 0003.
+    ASSERT_EQ(read_customer(customers, "0002"), 0);
+    ASSERT_EQ(pos_index(customers, 2), 0);
+    ASSERT_EQ(nextprev(customers, get_next), 0);
+    EXPECT_EQ(id_of(customers), "0003");
+
+    close_file(customers, true);
+    ASSERT_EQ(nextprev(customers, get_previous), 0);
+    EXPECT_EQ(id_of(customers), "0002");
+
+    // Positioned, nothing read yet: closing in between changes nothing.
+    ASSERT_EQ(pos_index(customers, 1), 0);
+    set_text(customers, id_field, "0003");
+    ASSERT_EQ(pos_file(customers, 0), 0);
+    close_file(customers, true);
+    ASSERT_EQ(nextprev(customers, get_next), 0);
+    EXPECT_EQ(id_of(customers), "0003");
+    ASSERT_EQ(pos_file(customers, get_last), 0);
+    close_file(customers, true);
+    ASSERT_EQ(nextprev(customers, get_previous), 0);
+    EXPECT_EQ(id_of(customers), "0004");
+
+    close_file(customers, false);
+    ASSERT_EQ(nextprev(customers, get_next), 0);
+    EXPECT_EQ(id_of(customers), "0001");
+}
+
+TEST_F(reading, a_field_list_limits_what_is_read_and_updated) {
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001", "0002"});
+    const std::uint32_t names = program.list({name_field}), amounts = program.list({amount_field});
+
+    set_customer(customers, "0001", "mine", 7);
+    ASSERT_EQ(readkey(customers, 0, nullptr, names), 0);
+    EXPECT_EQ(name_of(customers), "N0001");
+    EXPECT_EQ(amount_of(customers), 7);
+
+    EXPECT_EQ(update(customers, 0, nullptr, amounts), -1);
+    EXPECT_EQ(iserrno, 10007);
+    EXPECT_EQ(nextprev(customers, get_next), -1);
+    EXPECT_EQ(iserrno, 10007);
+    ASSERT_EQ(update(customers, 0, nullptr, names), 0);
+    ASSERT_EQ(nextprev(customers, get_next, nullptr, names), 0);
+    ASSERT_EQ(read_customer(customers, "0001"), 0);  // forgets the list
+    EXPECT_EQ(amount_of(customers), 0);
+    EXPECT_EQ(nextprev(customers, get_next), 0);
+}
+
+TEST_F(reading, a_look_up_finds_by_leading_key_parts_and_leaves_the_object_alone) {
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001", "0003"});
+    ASSERT_EQ(read_customer(customers, "0001"), 0);
+
+    const auto look_up = [&](const char* id, bool approximate) {
+        std::memcpy(altrec.data(), id, 4);
+        return lookup(customers, {.number = 1, .approximate = approximate});
+    };
+    EXPECT_EQ(look_up("0003", false), 0);
+    EXPECT_EQ(std::memcmp(altrec.data(), "0003N0003", 9), 0);
+    EXPECT_EQ(look_up("0002", true), -1);  // the next greater one has another value
+    EXPECT_EQ(iserrno, ISERR_NOT_FOUND);
+    std::memcpy(altrec.data() + 4, "N0003     ", 10);
+    EXPECT_EQ(lookup(customers, {.number = 2, .approximate = true}), 0);
+
+    ASSERT_EQ(nextprev(customers, get_next), 0);
+    EXPECT_EQ(id_of(customers), "0003");
+}

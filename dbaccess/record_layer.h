@@ -1,0 +1,64 @@
+// What the files of the record layer share among each other.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "dbaccess/dbaccess.h"
+
+// Reads whose record nobody wants.
+std::uint8_t* scratch_record();
+
+// The driver of the object's file type, which is decided at the first call. A letter without driver ends
+// the program.
+io_driver file_type_driver(object_info& object);
+io_mode obj_io_mode(const object_info& object);
+// The file's name where it lies; notes in the object on which server that is.
+std::string vername_server(object_info& object);
+void rdbms_state(object_info& object);
+// The keys that the indexed-file kit needs, made at the first call.
+void need_keys(object_info& object);
+
+bool is_local(const object_info& object);
+
+// Opens the file when it is closed.
+inline int need_open(object_info& object, std::uint32_t list = 0) {
+    if (object.o_fd >= 0) return 0;
+    return open_file_ex(object, std::nullopt, object.o_flags & (ob_in_trans | 0xF), list, true) < 0 ? -1 : 0;
+}
+
+// A driver call for the object's open file.
+int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
+              std::span<const io_range> fields = {});
+// The same again for as long as the record is locked and the user wants to wait.
+int waiting_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
+               std::span<const io_range> fields = {});
+inline bool is_locked_error() {
+    return iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED;
+}
+void end_lock_wait();  // clears what lock_wait has shown
+
+std::vector<listed_field> read_field_list(const object_info& object, std::uint32_t list);
+std::vector<io_range> list_ranges(const object_info& object, std::uint32_t list);
+
+// Whether locks are given back now: not inside a transaction that keeps them.
+bool may_release(const object_info& object);
+void release_previous_lock(object_info& object);
+
+io_mode io_lock_mode(std::uint32_t options);
+// Fields outside the list of the last keyed read can't be read on or updated: -1 and error 10007.
+int check_selected(const object_info& object, std::uint32_t list, bool for_update);
+
+// The object was used: its file is the last to be closed when descriptors run out.
+inline void count_use(object_info& object, std::int32_t io_counters::*counter) {
+    object.stamp = io_sequence++;
+    ++(object.count.*counter);
+    if (object.program->screen) ++(object.program->screen->*counter);
+}
+// A record was changed or read; what the screen shows may be out of date.
+inline void note_change(object_info& object, std::uint32_t what) {
+    object.o_flags |= object.o_flags & ob_any_change ? std::uint32_t{ob_moved} : what;
+}
+inline bool has_no_record(const object_info& object) {
+    return (object.o_flags & ob_no_record) != 0;
+}

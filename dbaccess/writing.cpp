@@ -1,0 +1,156 @@
+// Inserts, updates and deletes records, and finds records by key for the validation of fields.
+//
+// A record that was read without a lock is updated like this: the copy as the program last read it comes
+// from the driver first, then the record is read again with a lock, and what the program changed goes into
+// it element by element. Two programs may so change one record; only when both gave one element different
+// values does the second fail.
+#include <cerrno>
+#include <cstring>
+
+#include "dbaccess/record_layer.h"
+#include "dbaccess/trans_log.h"
+#include "lib/program_hooks.h"
+#include "lib/table_format.h"
+
+static constexpr int database_locked = 101;
+static constexpr int changed_by_another = 10011;
+
+// What every change needs before it is made.
+static int prepare_change(object_info& object) {
+    if (tr_permanent() && is_local(object) && !(object.o_flags & ob_open_logged)) {
+        if (object.state != 'M' && tr_fopen(object.o_fd, vername_server(object), object.state) != 0)
+            return -1;
+        object.o_flags |= ob_open_logged;
+    }
+    if (trans_flag == 1) object.o_flags |= ob_in_trans;
+    if (object.o_index < 1) object.o_index = 1;
+    errno = iserrno = 0;
+    return 0;
+}
+
+static int refuse_locked() {
+    errno = database_locked;
+    return io_fail(database_locked);
+}
+
+static bool keeps_locks(const object_info& object) {
+    return !may_release(object);
+}
+
+int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
+    if (object.o_fd < 0) object.rowid = {};
+    if (need_open(object) != 0) return -1;
+    if (_db_locked) return refuse_locked();
+    if (prepare_change(object) != 0) return -1;
+    if (!record) record = object.record();
+    release_previous_lock(object);
+    const io_mode mode = io_lock_mode(options) | (keeps_locks(object) ? mode_lock : 0);
+    const int result = waiting_io(object, io_op::write, mode, record);
+    object.selection = 0;
+    object.o_flags |= ob_was_insert | ob_no_record;
+    if (result >= 0) {
+        note_change(object, ob_inserted);
+        if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, record, 7);
+        if (object.state != 'I' && object.state != 'D') object.o_flags &= ~(ob_was_insert | ob_no_record);
+        object.rowid = isrowid;
+    }
+    count_use(object, &io_counters::inserts);
+    return result;
+}
+
+// --- updating
+
+// Puts one element's new value into the record as it is in the file. False when another process gave it a
+// different one.
+static bool merge_element(std::uint8_t* current, const std::uint8_t* old, const std::uint8_t* wanted,
+                          int size, bool strict) {
+    if (std::memcmp(wanted, old, size) == 0) return true;  // not changed here: theirs stays
+    if (std::memcmp(wanted, current, size) == 0) return !strict;
+    if (std::memcmp(old, current, size) != 0) return false;
+    std::memcpy(current, wanted, size);
+    return true;
+}
+
+static bool merge_field(const object_field& field, std::uint8_t* current, const std::uint8_t* old,
+                        const std::uint8_t* wanted, bool strict) {
+    for (int at = field.offset; at < field.offset + field.width(); at += field.size)
+        if (!merge_element(current + at, old + at, wanted + at, field.size, strict)) return false;
+    return true;
+}
+
+static bool merge_record(const object_info& object, std::uint32_t list, const std::uint8_t* old,
+                         const std::uint8_t* wanted, bool strict) {
+    std::uint8_t* current = altrec.data();
+    if (list == 0) {
+        const auto& fields = object.layout.fields;
+        return std::all_of(fields.begin(), fields.end(), [&](const auto& field) {
+            return merge_field(field, current, old, wanted, strict);
+        });
+    }
+    for (const auto& listed : read_field_list(object, list)) {
+        const object_field* field = object.layout.find(listed.field);
+        if (!field) execerror("Internal error in rec_offs");
+        if (!merge_field(*field, current, old, wanted, strict)) return false;
+    }
+    return true;
+}
+
+// Reads the record again with a lock and merges the program's changes into it, in `altrec`.
+static int merge_changes(object_info& object, std::uint32_t options, const std::uint8_t* record,
+                         std::uint32_t list) {
+    if (record == altrec.data()) return io_fail(10003);
+    static std::array<std::uint8_t, io_max_record> old;
+    const auto selected = object.selected;
+    int result = get_rec_buf(object, old.data());
+    if (result == 0) result = reread(object, get_lock, altrec.data());
+    object.selected = selected;
+    if (result == 0 && !merge_record(object, list, old.data(), record, (options & update_strict) != 0))
+        result = io_fail(changed_by_another);
+    if (result == 0) return 0;
+    const int error = iserrno;
+    if (!(options & get_lock)) release_previous_lock(object);
+    return io_fail(error);
+}
+
+int update(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
+    if (_db_locked) return refuse_locked();
+    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return io_fail(ISERR_NO_CURRENT);
+    if (check_selected(object, list, true) != 0) return -1;
+    if (prepare_change(object) != 0) return -1;
+    if (!record) record = object.record();
+    const bool was_locked = (object.lock_state & lock_record) != 0;
+    if (object.state == 'I' && !(object.lock_state & (lock_record | lock_file)) &&
+        !(object.o_flags & (ob_exclusive | ob_temporary))) {
+        if (merge_changes(object, options, record, list) != 0) return -1;
+        record = altrec.data();
+    }
+    errno = iserrno = 0;
+    const auto fields = list != 0 ? list_ranges(object, list) : std::vector<io_range>{};
+    const int result =
+        waiting_io(object, io_op::rewrite, io_lock_mode(options) | mode_current, record, fields);
+    const int error = iserrno;
+    if (!((options & get_lock) && was_locked)) release_previous_lock(object);
+    iserrno = error;
+    if (result >= 0) {
+        object.o_flags = (object.o_flags & ~ob_no_record) | ob_rewritten | ob_updated;
+        if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, record, 8);
+    }
+    count_use(object, &io_counters::updates);
+    return result;
+}
+
+int delete_rec(object_info& object) {
+    if (_db_locked) return refuse_locked();
+    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return io_fail(ISERR_NO_CURRENT);
+    if (prepare_change(object) != 0) return -1;
+    if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
+    const int result = waiting_io(object, io_op::remove, 0, altrec.data());
+    object.o_flags = (object.o_flags | ob_at_start) & ~ob_rewritten;
+    if (may_release(object)) object.lock_state &= ~(lock_record | lock_application);
+    if (result >= 0) {
+        note_change(object, ob_deleted);
+        if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, altrec.data(), 9);
+    }
+    count_use(object, &io_counters::deletes);
+    return result;
+}

@@ -1,0 +1,121 @@
+#include "dbaccess/test_program.h"
+
+class writing : public record_layer {};
+
+// Two programs read a record without lock and change it one after the other.
+TEST_F(writing, changes_of_two_programs_are_merged_field_by_field) {
+    struct change_case {
+        const char* first_name;
+        double first_amount;
+        const char* second_name;
+        double second_amount;
+        std::uint32_t options;
+        int error;
+        const char* name;
+        double amount;
+    };
+    const change_case cases[] = {
+        {"new", 1, "old", 2, 0, 0, "new", 2},        // different fields
+        {"new", 1, "other", 1, 0, 10011, "new", 1},  // one field, different values
+        {"new", 1, "new", 1, 0, 0, "new", 1},        // the same change
+        {"new", 1, "new", 1, update_strict, 10011, "new", 1},
+    };
+    test_program one({"cust"}), two({"cust"});
+    object_info &first = one.objects[0], &second = two.objects[0];
+    create(first);
+    set_customer(first, "0001");
+    ASSERT_EQ(insert(first, 0), 0);
+    for (const auto& change : cases) {
+        SCOPED_TRACE(&change - cases);
+        ASSERT_EQ(read_customer(first, "0001"), 0);
+        set_customer(first, "0001", "old", 1);
+        ASSERT_EQ(update(first, 0), 0);
+
+        ASSERT_EQ(read_customer(first, "0001"), 0);
+        ASSERT_EQ(read_customer(second, "0001"), 0);
+        set_customer(first, "0001", change.first_name, change.first_amount);
+        ASSERT_EQ(update(first, 0), 0);
+        set_customer(second, "0001", change.second_name, change.second_amount);
+        EXPECT_EQ(update(second, change.options), change.error ? -1 : 0);
+        if (change.error) {
+            EXPECT_EQ(iserrno, change.error);
+        }
+        EXPECT_EQ(second.lock_state & lock_record, 0);
+
+        ASSERT_EQ(read_customer(first, "0001"), 0);
+        EXPECT_EQ(name_of(first), change.name);
+        EXPECT_EQ(amount_of(first), change.amount);
+    }
+}
+
+TEST_F(writing, a_locked_record_is_waited_for_or_refused) {
+    other_process other([](other_process& self) {
+        test_program program({"cust"});
+        object_info& customers = program.objects[0];
+        EXPECT_EQ(read_customer(customers, "0001", get_lock), 0);
+        self.turn();
+        usleep(200'000);  // the test waits for the lock meanwhile
+        unlock(customers);
+        self.wait_turn();
+    });
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001", "0002", "0003"});
+    other.turn();
+
+    program.lock_wait = 1;
+    EXPECT_EQ(read_customer(customers, "0001", get_lock), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    EXPECT_EQ(read_customer(customers, "0001"), 0);
+    EXPECT_EQ(update(customers, 0), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    set_text(customers, id_field, "0001");
+    ASSERT_EQ(pos_file(customers, 0), 0);
+
+    program.lock_wait = 2;
+    other.give_turn();
+    ASSERT_EQ(nextprev(customers, get_next | get_lock),
+              0);  // the locked record itself, not the one behind it
+    EXPECT_EQ(id_of(customers), "0001");
+}
+
+TEST_F(writing, a_locked_database_can_only_be_read) {
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001"});
+    close_file(customers, false);
+    _db_locked = 1;
+    ASSERT_EQ(read_customer(customers, "0001"), 0);
+    for (const int result : {insert(customers, 0), update(customers, 0), delete_rec(customers)}) {
+        EXPECT_EQ(result, -1);
+        EXPECT_EQ(iserrno, 101);
+    }
+    EXPECT_EQ(open_file_ex(customers, std::nullopt, open_create, 0, true), -1);
+    EXPECT_EQ(iserrno, 113);
+}
+
+// Both find no file. Whoever comes second must not empty what the first has written.
+TEST_F(writing, two_programs_that_create_one_file_keep_both_records) {
+    const auto open_and_insert = [](const char* id) {
+        test_program program({"cust"});
+        object_info& customers = program.objects[0];
+        set_customer(customers, id);
+        EXPECT_EQ(open_file_ex(customers, std::nullopt, open_create_missing, 0, true), 0) << err_desc(-1);
+        EXPECT_EQ(insert(customers, 0), 0) << err_desc(-1);
+        close_file(customers, false);
+    };
+    for (int round = 0; round < 8; ++round) {
+        {
+            other_process other([&](other_process&) { open_and_insert("0002"); });
+            other.give_turn();
+            open_and_insert("0001");
+        }
+        test_program program({"cust"});
+        object_info& customers = program.objects[0];
+        EXPECT_EQ(read_customer(customers, "0001"), 0);
+        EXPECT_EQ(read_customer(customers, "0002"), 0);
+        ASSERT_EQ(remove_file(customers), 0);
+    }
+}

@@ -1,0 +1,19 @@
+#include "language/function_table.h"
+
+namespace {
+
+constexpr func_entry functions[] = {
+#define FUNCTION(code, name, result, type, ...) {kw_##name, fn_##name, result, type, {__VA_ARGS__}},
+#include "language/functions.inc"
+#undef FUNCTION
+};
+
+}  // namespace
+
+const std::span<const func_entry> func_table{functions};
+
+const func_entry* find_function(word_id id) {
+    for (const func_entry& entry : functions)
+        if (entry.id == id) return &entry;
+    return nullptr;
+}

@@ -1,0 +1,213 @@
+#include "language/preprocessor.h"
+
+#include <fstream>
+
+#include "language/compile_messages.h"
+#include "language/scanner_state.h"
+
+namespace {
+
+constexpr int deepest_include = 50;
+
+// One #if and what belongs to it.
+struct conditional {
+    int line;
+    bool outer_active;
+    bool active;
+    bool taken;  // one of its branches has been active
+    bool in_else = false;
+};
+
+struct source_reader {
+    preprocessor& work;
+    std::string path;
+    int depth;
+    std::string text;
+    std::size_t at = 0;
+    int lines_read = 0;
+    bool in_comment = false;
+    std::vector<conditional> conditionals;
+
+    bool active() const { return conditionals.empty() || conditionals.back().active; }
+    std::string take_line();
+    std::string take_joined_lines();
+    void mark_line(int number) { work.output += "# " + std::to_string(number) + " \"" + path + "\"\n"; }
+    void run();
+    void directive(std::string_view line);
+    void conditional_directive(std::string_view name, std::string_view rest);
+    void include(std::string_view rest);
+};
+
+void read_source(preprocessor& work, const std::string& path, int depth);
+
+// The next line without its end and without /* comments */, which may go over several lines.
+std::string source_reader::take_line() {
+    const std::size_t newline = text.find('\n', at);
+    std::string_view line =
+        std::string_view(text).substr(at, newline == std::string::npos ? newline : newline - at);
+    at = newline == std::string::npos ? text.size() : newline + 1;
+    ++lines_read;
+    if (line.ends_with('\r')) line.remove_suffix(1);
+
+    std::string result;
+    char before = ' ';
+    while (!line.empty()) {
+        if (in_comment) {
+            const std::size_t end = line.find("*/");
+            if (end == std::string_view::npos) break;
+            line.remove_prefix(end + 2);
+            in_comment = false;
+            result += before = ' ';
+        } else if (line.starts_with("/*")) {
+            line.remove_prefix(2);
+            in_comment = true;
+        } else {
+            result += take_piece(line, before).text;
+            before = result.back();
+        }
+    }
+    return result;
+}
+
+// A backslash at the end joins the next line, but not in a // comment or an open text.
+std::string source_reader::take_joined_lines() {
+    std::string result = take_line();
+    auto continues = [&] {
+        if (!result.ends_with('\\') || at >= text.size()) return false;
+        std::string_view rest = result;
+        line_piece last{piece_kind::other, " "};
+        while (!rest.empty()) last = take_piece(rest, last.text.back());
+        return last.kind == piece_kind::other;
+    };
+    while (continues()) {
+        result.pop_back();
+        result += take_line();
+    }
+    return result;
+}
+
+void source_reader::include(std::string_view rest) {
+    const char closing = rest.starts_with('<') ? '>' : rest.empty() ? ' ' : rest[0];
+    const std::size_t end = rest.find(closing, 1);
+    if ((closing != '"' && closing != '\'' && closing != '>') || end == std::string_view::npos || end == 1) {
+        err_msg("Name of include file expected", rest);
+        return;
+    }
+    const std::string name(rest.substr(1, end - 1));
+    std::vector<std::string> places{path.substr(0, path.rfind('/') + 1)};
+    if (name[0] == '/')
+        places = {""};
+    else
+        for (const std::string& directory : work.include_directories) places.push_back(directory + "/");
+    for (const std::string& place : places) {
+        if (!std::ifstream(place + name)) continue;
+        if (depth == deepest_include) {
+            err_msg("Include files nested too deeply", name);
+            return;
+        }
+        read_source(work, place + name, depth + 1);
+        gw_source = path;
+        lineno = lines_read;
+        mark_line(lines_read + 1);
+        return;
+    }
+    err_msg("Can't open include file", name);
+}
+
+void source_reader::conditional_directive(std::string_view name, std::string_view rest) {
+    if (name.starts_with("if")) {
+        conditionals.push_back({lineno, active(), false, false});
+    } else if (conditionals.empty() || (conditionals.back().in_else && name != "endif")) {
+        err_msg("Directive without #if", name);
+        return;
+    }
+    conditional& current = conditionals.back();
+    if (name == "endif") {
+        conditionals.pop_back();
+        return;
+    }
+    bool holds = true;
+    if (name == "else")
+        current.in_else = true;
+    else if (name == "ifdef" || name == "ifndef")
+        holds = work.macros.contains(rest) == (name == "ifdef");
+    else if (!current.outer_active || current.taken)
+        holds = false;
+    else if (!evaluate_condition(work.macros, rest, holds))
+        err_msg("Invalid condition", rest);
+    current.active = current.outer_active && !current.taken && holds;
+    current.taken = current.taken || current.active;
+}
+
+void source_reader::directive(std::string_view line) {
+    std::string_view rest = trimmed(line.substr(1));
+    const std::string_view name = rest.substr(0, rest.find_first_of(" \t\"'<("));
+    rest = trimmed(rest.substr(name.size()));
+    if (name == "if" || name == "ifdef" || name == "ifndef" || name == "elif" || name == "else" ||
+        name == "endif") {
+        conditional_directive(name, rest);
+    } else if (!active() || name.empty()) {
+        return;
+    } else if (name == "include") {
+        include(rest);
+    } else if (name == "define") {
+        if (!define_macro(work.macros, rest)) err_msg("Invalid macro definition", rest);
+    } else if (name == "undef") {
+        if (const auto found = work.macros.find(rest); found != work.macros.end()) work.macros.erase(found);
+    } else {
+        err_msg("Directive is invalid or not known", name);
+    }
+}
+
+// A comment behind a directive is no part of it.
+std::string_view without_comment(std::string_view line) {
+    std::string_view rest = line;
+    for (char before = ' '; !rest.empty();) {
+        const line_piece piece = take_piece(rest, before);
+        if (piece.kind == piece_kind::comment) return line.substr(0, line.size() - piece.text.size());
+        before = piece.text.back();
+    }
+    return line;
+}
+
+void source_reader::run() {
+    gw_source = path;
+    mark_line(1);
+    while (at < text.size()) {
+        const int first_line = lineno = lines_read + 1;
+        const bool directive_line = !in_comment && text[at] == '#';
+        const std::string line = take_joined_lines();
+        const std::size_t written = work.output.size();
+        if (directive_line) {
+            directive(without_comment(line));
+        } else if (active()) {
+            bool sound;
+            work.output += replace_macros(work.macros, line, sound);
+            if (!sound) err_msg("Invalid use of a macro", trimmed(line).substr(0, 60));
+        }
+        // An included file has ended with a mark for the next line.
+        if (directive_line && work.output.size() != written) continue;
+        work.output.append(static_cast<std::size_t>(lines_read + 1 - first_line), '\n');
+    }
+    lineno = lines_read;
+    if (in_comment) err_msg("Comment is not closed");
+    for (const conditional& open : conditionals) {
+        lineno = open.line;
+        err_msg("#endif missing");
+    }
+}
+
+void read_source(preprocessor& work, const std::string& path, int depth) {
+    source_reader reader{work, path, depth, {}, 0, 0, false, {}};
+    if (!read_source_file(path, reader.text)) {
+        err_msg("Can't open file", path);
+        return;
+    }
+    reader.run();
+}
+
+}  // namespace
+
+void preprocess(preprocessor& work, const std::string& path) {
+    read_source(work, path, 0);
+}

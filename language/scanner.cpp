@@ -1,0 +1,349 @@
+#include "language/scanner.h"
+
+#include "language/compile_messages.h"
+#include "language/scanner_state.h"
+
+std::string word, prev_word;
+word_id wordid = w_name;
+std::uint16_t word_desc = 0;
+double word_num = 0;
+word_id gwflag = 0;
+bool word_had_capitals = false;
+int lineno = 0, word_column = 0, word_end = 0;
+int prev_lineno = 0, prev_column = 0, prev_end = 0;
+std::string gw_source;
+int line_cnt = 0, word_cnt = 0;
+
+word_id endstat = spl_classes.endstat, endclause = spl_classes.endclause, special = spl_classes.special;
+bool gw_return_comma = false, gw_separate_operators = false, gw_allow_ctrl = false, put_quote = false;
+int gw_argc = gw_refuse_parameters;
+std::vector<std::string> gw_argv;
+
+const scanner_dialect compiler_dialect{};
+const scanner_dialect builder_dialect{
+    .comment_words = true,
+    .plain_digits = true,
+    .date = w_number,
+    .time = w_number,
+    .date_desc = 0x40A0,
+    .date_errors = true,
+    .expand_repeats = false,
+    .repeat_limit = 256,
+};
+const scanner_dialect painter_dialect{
+    .comments_in_words = true,
+    .continued_lines = true,
+    .directives = true,
+    .parameters = false,
+    .backquotes = true,
+    .plain_digits = true,
+    .whole_numbers = true,
+    .constants = true,
+    .date = w_number,
+    .time = w_name,
+    .date_desc = 0x40A0,
+    .repeat = w_repeat,
+    .repeat_limit = 300,
+    .raw = w_name,
+};
+const scanner_dialect report_painter_dialect{
+    .comments_in_words = true,
+    .directives = true,
+    .parameters = false,
+    .backquotes = true,
+    .plain_digits = true,
+    .whole_numbers = true,
+    .date = w_number,
+    .time = w_name,
+    .repeat = w_raw,
+    .repeat_limit = 300,
+};
+const scanner_dialect* gw_dialect = &compiler_dialect;
+
+void (*gw_directive)(std::string_view line) = nullptr;
+bool (*gw_is_macro)(std::string_view name) = nullptr;
+int (*gw_outerr)(int number) = outerr;
+
+namespace {
+
+bool is_control(char c) {
+    return static_cast<unsigned char>(c) < ' ';
+}
+
+bool at_comment() {
+    return gw_dialect->comments_in_words && (gw_line.starts("//") || gw_line.starts("/*"));
+}
+
+// What may stand right behind the closing quote of a string.
+bool may_follow_string(std::size_t ahead) {
+    const char c = gw_line.peek(ahead);
+    return gw_line.ended(ahead) || is_separator(c) || is_delimiter(c) ||
+           (gw_dialect->comments_in_words && gw_line.text.compare(gw_line.at + ahead, 2, "//") == 0);
+}
+
+void take_character(char c) {
+    if (is_control(c) && !gw_allow_ctrl)
+        gw_outerr(ce_character_invalid);
+    else
+        word += c;
+}
+
+void limit_word() {
+    if (word.size() <= longest_word) return;
+    word.resize(longest_word);
+    err_msg("Word is too long", std::string_view(word).substr(0, 40));
+}
+
+void scan_string() {
+    const char quote = gw_line.peek();
+    ++gw_line.at;
+    if (put_quote) word += quote;
+    while (!gw_line.ended() && gw_line.peek() != quote) {
+        const char c = gw_line.peek();
+        if (c == '\t')
+            word += c;
+        else
+            take_character(c);
+        ++gw_line.at;
+    }
+    if (gw_line.ended()) {
+        gw_outerr(ce_alpha_literal_invalid);
+    } else {
+        ++gw_line.at;
+        if (put_quote) word += quote;
+        if (word.empty() || !may_follow_string(0)) gw_outerr(ce_character_invalid);
+    }
+    limit_word();
+    word_desc = static_cast<std::uint16_t>(word.size());
+}
+
+// The operators that words of their own are made of: those of class 2 can begin a word of either class.
+int operator_class(char c) {
+    switch (c) {
+        case '=':
+        case '<':
+        case '>':
+        case '!': return 1;
+        case '-':
+        case '+':
+        case '/':
+        case '*':
+        case '%': return 2;
+        default: return 0;
+    }
+}
+
+// At the quote behind a count: 3' ' and its kind are one word, though a blank or comma would end it.
+bool at_repeated_character() {
+    return word.find_first_not_of("0123456789") == std::string::npos && !word.empty() &&
+           !is_control(gw_line.peek(1)) && gw_line.peek(2) == gw_line.peek() && may_follow_string(3);
+}
+
+// True when a character that is no blank ends the plain word; `taken` when it is a word of its own.
+bool ends_plain_word(char c, int last_class, bool quoted, bool& taken) {
+    if (c == ';' || (c == ',' && !gw_return_comma)) return true;
+    if (is_delimiter(c) || c == ',') {
+        taken = word.empty();
+        return true;
+    }
+    if (!gw_separate_operators || quoted || word.empty()) return false;
+    const int current = operator_class(c);
+    return last_class == 0 ? current != 0 : current == 0 || current > last_class;
+}
+
+void scan_plain_word(bool raw) {
+    bool quoted = false;
+    int last_class = 0;
+    word_had_capitals = false;
+    for (; !gw_line.ended(); ++gw_line.at) {
+        const char c = gw_line.peek();
+        if (c == ' ' || c == '\t' || at_comment()) break;
+        if (!raw) {
+            bool taken = false;
+            if (ends_plain_word(c, last_class, quoted, taken)) {
+                if (taken) {
+                    word += c;
+                    ++gw_line.at;
+                }
+                break;
+            }
+            if (is_quote(c) && at_repeated_character()) {
+                word.append(gw_line.text, gw_line.at, 3);
+                gw_line.at += 3;
+                break;
+            }
+        }
+        quoted = quoted || is_quote(c);
+        last_class = operator_class(c);
+        if (c >= 'A' && c <= 'Z') word_had_capitals = true;
+        if (c != '`' || gw_dialect->backquotes) take_character(c);
+    }
+}
+
+// Identifiers and keywords don't know capitals; what stands in quotes keeps them.
+void lower_word() {
+    for (char& c : word) {
+        if (is_quote(c)) return;
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
+    }
+}
+
+void skip_rest_of_line() {
+    gw_line.at = gw_line.text.size();
+}
+
+// Leaves the reader behind the "*/", on whatever line that is. Quotes mean nothing in a comment.
+bool skip_block_comment() {
+    gw_line.at += 2;
+    std::size_t end;
+    while ((end = gw_line.text.find("*/", gw_line.at)) == std::string::npos)
+        if (read_next_line() != next_line::read) return false;
+    gw_line.at = end + 2;
+    return true;
+}
+
+void skip_directive() {
+    if (gw_directive) gw_directive(gw_line.text);
+    const std::size_t last = gw_line.text.find_last_not_of("\r\n");
+    const bool continued =
+        gw_dialect->continued_lines && last != std::string::npos && gw_line.text[last] == '\\';
+    skip_rest_of_line();
+    if (continued && read_next_line() == next_line::read) skip_directive();
+}
+
+enum class found { word, end, back };
+
+// Goes to the first character of the next word, over line ends, separators and comments.
+found find_word() {
+    for (;;) {
+        const bool continued = gw_dialect->continued_lines && gw_line.peek() == '\\' && gw_line.ended(1);
+        if (gw_line.ended() || continued || (gw_dialect->comments_in_words && gw_line.starts("//"))) {
+            const next_line result = gw_line.source_ended ? next_line::end : read_next_line();
+            if (result != next_line::read) return result == next_line::end ? found::end : found::back;
+        } else if (is_separator(gw_line.peek()) && !(gw_line.peek() == ',' && gw_return_comma)) {
+            ++gw_line.at;
+        } else if (gw_dialect->comments_in_words && gw_line.starts("/*")) {
+            if (!skip_block_comment()) return gw_line.source_ended ? found::end : found::back;
+        } else if (gw_dialect->directives && gw_line.at == 0 && gw_line.peek() == '#') {
+            skip_directive();
+        } else {
+            return found::word;
+        }
+    }
+}
+
+void take_comment_word() {
+    word.erase(0, 2);
+    if (word.empty())
+        while (gw_line.peek() == ' ' || gw_line.peek() == '\t') ++gw_line.at;
+    for (; !gw_line.ended(); ++gw_line.at) word += gw_line.peek();
+    limit_word();
+}
+
+// Reads one word into `word`; a comment or an empty string leaves none.
+void scan_word(bool raw) {
+    word.clear();
+    word_column = static_cast<int>(gw_line.at);
+    wordid = w_name;
+    if (is_quote(gw_line.peek())) {
+        scan_string();
+        wordid = w_string;
+    } else {
+        scan_plain_word(raw);
+        if (word.starts_with("//")) {
+            if (gw_dialect->comment_words) {
+                lower_word();
+                take_comment_word();
+                wordid = w_comment;
+            } else {
+                skip_rest_of_line();
+                word.clear();
+            }
+        }
+        limit_word();
+    }
+    word_end = static_cast<int>(gw_line.at);
+}
+
+word_id classify(bool raw) {
+    const scanner_dialect& rules = *gw_dialect;
+    if (gw_is_macro && gw_is_macro(word)) return w_macro;
+    lower_word();
+    wordid = getverb(word);
+    if (wordid != 0) {
+        if (rules.constants) word_is_constant();
+        return wordid;
+    }
+    if (raw) return rules.raw;
+    if (word_is_number()) return w_number;
+    if (word_is_date()) return rules.date;
+    if (rules.time != w_name && word_is_time()) return rules.time;
+    if (word_is_repeat()) return rules.repeat;
+    if (rules.parameters && word_is_parameter()) return w_string;
+    return w_name;
+}
+
+// A raw word is asked for one at a time, so its id doesn't stay in the flag.
+word_id deliver(word_id id, word_id flags = 0) {
+    wordid = id;
+    gwflag = id == w_raw ? 0 : id | flags | (id & endstat ? gw_again : 0);
+    return id;
+}
+
+word_id next_word() {
+    if (gwflag & (gw_again | endstat) || gw_line.source_ended) return deliver(wordid, gwflag & gw_translate);
+
+    const bool raw = gwflag == w_raw;
+    prev_word.swap(word);
+    prev_lineno = lineno;
+    prev_column = word_column;
+    prev_end = word_end;
+    ++word_cnt;
+    do {
+        const found next = find_word();
+        if (next == found::back) return wordid;
+        if (next == found::end) {
+            lineno = 0;
+            word = "[EOF]";
+            return deliver(w_end);
+        }
+        scan_word(raw);
+    } while (word.empty());
+    return deliver(wordid == w_name ? classify(raw) : wordid);
+}
+
+}  // namespace
+
+bool scanner_line::ended(std::size_t ahead) const {
+    const std::size_t place = at + ahead;
+    if (place >= text.size() || text[place] == '\n') return true;
+    // A carriage return alone in the middle of a line is no line end: what follows would be lost.
+    return text[place] == '\r' && (place + 1 == text.size() || text[place + 1] == '\n');
+}
+
+void set_word_classes(const word_classes& classes) {
+    endstat = classes.endstat;
+    endclause = classes.endclause;
+    special = classes.special;
+}
+
+word_id getword() {
+    if (next_word() != kw_translate || !gw_dialect->parameters) return wordid;
+    gwflag = 0;
+    if (next_word() == w_string)
+        gwflag |= gw_translate;
+    else
+        gw_outerr(ce_alpha_literal_expected);
+    return wordid;
+}
+
+int nextstat() {
+    while (!(getword() & endstat)) {
+    }
+    return -1;
+}
+
+void gw_reread() {
+    gw_line.at = static_cast<std::size_t>(word_column);
+    gwflag = 0;
+}

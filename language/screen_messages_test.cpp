@@ -1,0 +1,40 @@
+#if __has_include("display/test_screen.h")
+#include "language/screen_messages.h"
+
+#include "display/test_screen.h"
+#include "language/compile_messages.h"
+#include "language/scanner.h"
+
+class report_screen : public test_screen {
+  protected:
+    void SetUp() override {
+        test_screen::SetUp();
+        printer = err_print;
+        open_text("prog", "x");
+        show_reports_on_screen();
+        err_curr = errflg = error_cnt = 0;
+    }
+    void TearDown() override {
+        err_print = printer;
+        errflg = error_cnt = 0;
+        test_screen::TearDown();
+    }
+    err_printer printer;
+};
+
+TEST_F(report_screen, waits_when_it_is_full_and_starts_again_at_the_top) {
+    for (int i = 1; i <= 22; ++i) warn_msg("Report", std::to_string(i));
+    EXPECT_EQ(line(0), "prog, WARNING  Report - '1'");
+    EXPECT_EQ(line(21), "prog, WARNING  Report - '22'");
+    script = {di_key_enter};
+    warn_msg("Report", "23");
+    EXPECT_EQ(line(0), "prog, WARNING  Report - '23'");
+    EXPECT_EQ(line(1), "");
+}
+
+TEST_F(report_screen, ends_the_program_when_the_user_has_seen_enough_errors) {
+    for (int i = 1; i <= 22; ++i) err_msg("Report");
+    script = {di_key_cancel};
+    EXPECT_THROW(err_msg("Report"), std::runtime_error);
+}
+#endif

@@ -1,0 +1,65 @@
+// The preprocessor of 4GL and enquiry sources, started by the compiler and the enquiry runner.
+//   zorpp [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
+// Ends with 0 when the output is complete. The error file appears with the first message.
+#include <cstdio>
+#include <string_view>
+
+#include "language/compile_messages.h"
+#include "language/preprocessor.h"
+#include "language/scanner.h"
+
+namespace {
+
+constexpr char usage[] = "Usage: zorpp [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output";
+
+bool define_from_argument(macro_table& macros, std::string definition) {
+    const std::size_t equals = definition.find('=');
+    if (equals == std::string::npos)
+        definition += " 1";
+    else
+        definition[equals] = ' ';
+    return define_macro(macros, definition);
+}
+
+bool take_options(preprocessor& work, int argc, char** argv, int& next) {
+    for (; next < argc && argv[next][0] == '-'; ++next) {
+        const std::string_view option = std::string_view(argv[next]).substr(0, 2);
+        const char* value = argv[next] + option.size();
+        if (*value == '\0' && ++next < argc) value = argv[next];
+        if (*value == '\0') return false;
+        if (option == "-D") {
+            if (!define_from_argument(work.macros, value)) return false;
+        } else if (option == "-I") {
+            work.include_directories.push_back(value);
+        } else if (option == "-o") {
+            gw_err_file = value;
+        } else {
+            return false;
+        }
+    }
+    return next + 2 == argc;
+}
+
+bool write_output(const char* path, const std::string& text) {
+    std::FILE* file = std::fopen(path, "we");
+    if (!file) return false;
+    const bool written = std::fwrite(text.data(), 1, text.size(), file) == text.size();
+    return std::fclose(file) == 0 && written;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    preprocessor work;
+    int next = 1;
+    if (!take_options(work, argc, argv, next)) {
+        std::puts(usage);
+        return 1;
+    }
+    preprocess(work, argv[next]);
+    if (errflg == 0 && !write_output(argv[next + 1], work.output))
+        err_msg("Can't write file", argv[next + 1]);
+    if (errflg != 0) err_print("\n");
+    close_err_file();
+    return errflg != 0;
+}

@@ -1,0 +1,258 @@
+// Numbers are rounded in one place and divided by whole powers of ten, once: these lines decide what amounts
+// are stored as.
+#include "lib/stored_values.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "lib/bytes.h"
+#include "lib/number_tables.h"
+#include "lib/value_format.h"
+
+namespace {
+
+constexpr double two_to_64 = 18446744073709551616.0;
+constexpr std::uint8_t zero_exponent = 0xC0;
+constexpr int most_pairs = 19;  // decimal digit pairs that a 128-bit integer holds
+
+constexpr auto binary_widths = [] {
+    std::array<std::uint8_t, 64> table{};
+    for (int digits = 0; digits < 64; ++digits)
+        table[digits] = digits <= 4 ? 2 : digits <= 8 ? 4 : digits <= 13 ? 6 : 8;
+    return table;
+}();
+
+int all_digits(field_desc desc) {
+    return integer_digits(desc) + decimals(desc);
+}
+
+int digit_pairs(field_desc desc) {
+    return (integer_digits(desc) + 1) / 2 + (decimals(desc) + 1) / 2;
+}
+
+// Doubles hold 53 bits: the rest is cut, not rounded.
+double cut_to_double(std::int64_t value) {
+    std::uint64_t magnitude =
+        value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
+    if (const int excess = 11 - std::countl_zero(magnitude); excess > 0)
+        magnitude &= ~std::uint64_t{0} << excess;
+    const double result = static_cast<double>(magnitude);
+    return value < 0 ? -result : result;
+}
+
+double get_binary(const std::uint8_t* field, field_desc desc) {
+    const bool with_sign = desc & fd_signed;
+    switch (binary_widths[all_digits(desc)]) {
+        case 2: return with_sign ? static_cast<std::int16_t>(get_be16(field)) : get_be16(field);
+        case 4: return with_sign ? static_cast<std::int32_t>(get_be32(field)) : get_be32(field);
+        case 6: {
+            const std::uint64_t value = std::uint64_t{get_be16(field)} << 32 | get_be32(field + 2);
+            if (!with_sign) return static_cast<double>(value);
+            return static_cast<double>(static_cast<std::int64_t>(value << 16) >> 16);
+        }
+        default: return cut_to_double(static_cast<std::int64_t>(get_be64(field)));
+    }
+}
+
+double get_digits(const std::uint8_t* field, field_desc desc) {
+    const std::uint8_t* const end = field + all_digits(desc);
+    if (field == end) return 0;
+    const bool minus = *field == '-';
+    const bool negative = desc & fd_signed && (minus || end[-1] & 0xC0);
+    double value = 0;
+    for (field += minus; field < end;) {
+        std::uint64_t part = 0;
+        const std::uint8_t* const part_end = std::min(end, field + 18);
+        const auto places = part_end - field;
+        while (field < part_end) part = part * 10 + (*field++ & 0x0F);
+        value = value * powers_of_ten[places] + static_cast<double>(part);
+    }
+    return negative && value != 0 ? -value : value;
+}
+
+double get_packed(const std::uint8_t* field, field_desc desc) {
+    const int pairs = digit_pairs(desc);
+    const bool positive = field[0] & 0x80;
+    const int exponent = positive ? (field[0] & 0x7F) - 64 : 63 - (field[0] & 0x7F);
+    double value = 0;
+    for (int i = 1; i <= pairs; ++i) value = value * 100 + (positive ? field[i] : 99 - field[i]);
+    for (int places = 2 * (pairs - exponent); places > 0; places -= 38)
+        value /= powers_of_ten[std::min(places, 38)];
+    return positive ? value : -value;
+}
+
+// To the nearest integer, where a fraction from 0.49999998 counts as a half: sums of cents don't fall short.
+// For values from 0 to below 2^64.
+std::uint64_t rounded(double value) {
+    if (value >= two_to_64 / 2) return static_cast<std::uint64_t>(value);
+    const auto whole = static_cast<std::int64_t>(value);
+    return static_cast<std::uint64_t>(whole + (value - static_cast<double>(whole) >= 0.49999998));
+}
+
+void put_binary(double value, field_desc desc, std::uint8_t* field) {
+    const double scaled = std::fabs(value) * powers_of_ten[decimals(desc)];
+    std::uint64_t stored = scaled < two_to_64 ? rounded(scaled) : 0;
+    if (value < 0 && desc & fd_signed) stored = 0 - stored;
+    switch (binary_widths[all_digits(desc)]) {
+        case 2: put_be16(field, static_cast<std::uint16_t>(stored)); break;
+        case 4: put_be32(field, static_cast<std::uint32_t>(stored)); break;
+        case 6:
+            put_be16(field, static_cast<std::uint16_t>(stored >> 32));
+            put_be32(field + 2, static_cast<std::uint32_t>(stored));
+            break;
+        default: put_be64(field, stored);
+    }
+}
+
+void put_float(double value, field_desc desc, std::uint8_t* field) {
+    value += 0.0;  // a negative zero would be another key than zero
+    if (all_digits(desc) <= 6)
+        put_be32(field, std::bit_cast<std::uint32_t>(static_cast<float>(value)));
+    else
+        put_be64(field, std::bit_cast<std::uint64_t>(value));
+}
+
+template <class integer>
+void write_digits(integer value, std::uint8_t* field, int count) {
+    while (count > 0) {
+        field[--count] = static_cast<std::uint8_t>('0' + value % 10);
+        value /= 10;
+    }
+}
+
+void put_digits(double value, field_desc desc, std::uint8_t* field) {
+    const int count = all_digits(desc);
+    if (count == 0) return;
+    const double scaled = std::fabs(value) * powers_of_ten[decimals(desc)];
+    if (scaled < two_to_64)
+        write_digits(rounded(scaled), field, count);
+    else
+        write_digits(
+            static_cast<exact_integer>(std::isfinite(scaled) ? std::fmod(scaled, powers_of_ten[38]) : 0),
+            field, count);
+    const bool is_zero = std::all_of(field, field + count, [](std::uint8_t digit) { return digit == '0'; });
+    if (value < 0 && desc & fd_signed && !is_zero) field[count - 1] |= 0xF0;
+}
+
+template <class integer>
+void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
+    while (count > 0) {
+        const auto pair = static_cast<std::uint8_t>(value % 100);
+        pairs[--count] = negative ? 99 - pair : pair;
+        value /= 100;
+    }
+}
+
+void put_packed(double value, field_desc desc, std::uint8_t* field) {
+    const int width = digit_pairs(desc), pairs = std::min(width, most_pairs);
+    std::memset(field + 1, 0, static_cast<std::size_t>(width));
+    field[0] = zero_exponent;
+    const double magnitude = std::fabs(value);
+    int exponent = 0;  // pairs before the decimal point
+    while (exponent <= pairs && magnitude >= powers_of_ten[2 * exponent]) ++exponent;
+    if (exponent > pairs || std::isnan(value)) return;  // too large: zero
+
+    double scaled = magnitude * powers_of_ten[2 * (pairs - exponent)];
+    if (scaled + 0.50000002 >= powers_of_ten[2 * pairs]) {  // 99.999 becomes 100, which takes a pair more
+        if (++exponent > pairs) return;
+        scaled = powers_of_ten[2 * (pairs - 1)];
+    }
+    const bool negative = value < 0 && desc & fd_signed;
+    if (scaled < 0.49999998) return;
+    field[0] = static_cast<std::uint8_t>(negative ? 63 - exponent : zero_exponent + exponent);
+    if (scaled < two_to_64)
+        write_pairs(rounded(scaled), field + 1, pairs, negative);
+    else
+        write_pairs(static_cast<exact_integer>(scaled), field + 1, pairs, negative);
+    if (negative) std::memset(field + 1 + pairs, 99, static_cast<std::size_t>(width - pairs));
+}
+
+// Nines in every digit, written as they are: the double next to sixteen nines already has seventeen digits.
+void put_nines(field_desc desc, std::uint8_t* field, bool negative) {
+    if (desc & fd_digits) {
+        const int count = all_digits(desc);
+        std::memset(field, '9', static_cast<std::size_t>(count));
+        if (negative && count > 0) field[count - 1] |= 0xF0;
+        return;
+    }
+    const int pairs = digit_pairs(desc), exponent = (integer_digits(desc) + 1) / 2;
+    std::memset(field + 1, negative ? 0 : 99, static_cast<std::size_t>(pairs));
+    if (integer_digits(desc) % 2) field[1] = negative ? 90 : 9;
+    if (decimals(desc) % 2) field[pairs] = negative ? 9 : 90;
+    field[0] = static_cast<std::uint8_t>(pairs == 0 ? zero_exponent
+                                         : negative ? 63 - exponent
+                                                    : zero_exponent + exponent);
+}
+
+// The value furthest from zero that the digits of a binary or floating field show.
+double largest(field_desc desc) {
+    int digits = all_digits(desc);
+    if (desc & fd_binary) digits = std::max(digits, 4);
+    return largest_of_digits[std::min(digits, 18)] / powers_of_ten[decimals(desc)];
+}
+
+bool has_digits(field_desc desc) {
+    return !(desc & fd_binary) && (desc & fd_digits || (desc & fd_packed && !(desc & fd_float)));
+}
+
+}  // namespace
+
+void get_val(const std::uint8_t* field, field_desc desc, double& value) {
+    if (desc & fd_binary) {
+        value = get_binary(field, desc);
+    } else if (desc & fd_digits) {
+        value = get_digits(field, desc);
+    } else if (desc & fd_float) {
+        value = all_digits(desc) <= 6 ? std::bit_cast<float>(get_be32(field))
+                                      : std::bit_cast<double>(get_be64(field));
+        return;
+    } else if (desc & fd_packed) {
+        value = get_packed(field, desc);
+        return;
+    } else {
+        return;
+    }
+    if (const int places = decimals(desc)) value /= powers_of_ten[places];
+}
+
+void store_val(double value, field_desc desc, std::uint8_t* field) {
+    if (desc & fd_binary)
+        put_binary(value, desc, field);
+    else if (desc & fd_digits)
+        put_digits(value, desc, field);
+    else if (desc & fd_float)
+        put_float(value, desc, field);
+    else if (desc & fd_packed)
+        put_packed(value, desc, field);
+}
+
+void high_val(std::uint8_t* field, field_desc desc, char type) {
+    const double limit = type == 'D' ? 65535 : type == 'J' || type == 'L' || type == 'T' ? 4294967295 : 0;
+    if (!is_numeric(desc))
+        std::memset(field, 0xFF, desc);
+    else if (limit != 0)
+        store_val(limit / powers_of_ten[decimals(desc)], desc, field);
+    else if (has_digits(desc))
+        put_nines(desc, field, false);
+    else
+        store_val(largest(desc), desc, field);
+}
+
+void low_val(std::uint8_t* field, field_desc desc, char) {
+    if (!is_numeric(desc))
+        std::memset(field, 0, desc);
+    else if (!(desc & fd_signed))
+        store_val(0, desc, field);
+    else if (has_digits(desc))
+        put_nines(desc, field, true);
+    else
+        store_val(-largest(desc), desc, field);
+}
+
+bool set_null_val(std::uint8_t* field, field_desc desc, char type, int occurrences) {
+    const int length = bytesize(desc) * std::max(occurrences, 1);
+    std::memset(field, type == 'A' ? ' ' : type == 'Z' ? '0' : 0, static_cast<std::size_t>(length));
+    return type == 'A' || type == 'Z' || type == 'F';
+}
