@@ -18,7 +18,7 @@ endfunction()
 
 add_executable(window_demo window_demo.cpp)
 target_link_libraries(window_demo PRIVATE curses)
-screen_test(terminal_test window_demo)
+screen_test(terminal_test window_demo termcomp)
 
 add_executable(editing_demo editing_demo.cpp)
 target_link_libraries(editing_demo PRIVATE display)
