@@ -1,5 +1,5 @@
-// Record statements whose routines are still to come; each ends the program with a report. An entry goes when its
-// routine is there, and the last one takes this file along.
+// Record statements whose routines are still to come; each ends the program with a report. An entry goes when
+// its routine is there, and the last one takes this file along.
 #include "runtime/errors.h"
 #include "runtime/statements.h"
 
