@@ -1,5 +1,5 @@
-// Closes the files of objects: one, those of a program, all at the end of a run, and the one used longest ago
-// when the process has run out of descriptors.
+// Closes the files of objects: one, those of a program, all at the end of a run, and the one used longest
+// ago when the process has run out of descriptors.
 #include <cerrno>
 #include <utility>
 
