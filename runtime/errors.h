@@ -13,6 +13,9 @@
 [[noreturn]] void log_abort(std::string_view message);
 void zero_div_error();  // reports only when the installation traps errors, else the division goes on
 
+[[noreturn]] void report_signal(int signal_number, const char* description);
+void install_error_reports();
+
 // A program reached a feature that this runtime doesn't have.
 [[noreturn]] void not_available(const char* feature);
 

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <list>
-#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -47,6 +46,15 @@ struct screen_counts {
     io_counters io;
 };
 
+// Where the fields of a record go after it was read, as offsets in the data area.
+struct data_copy {
+    std::uint32_t from, to, length;
+};
+struct object_copies {
+    bool made = false;
+    std::vector<data_copy> copies;
+};
+
 // An object that AUDIT has switched on, with its record as last read.
 struct audited_object {
     object_info* object;
@@ -63,8 +71,9 @@ struct prg_rec {
 
     std::shared_ptr<mapped_table> image, language;
     table_view table;
-    std::vector<std::uint8_t> data;  // the program's fields and record buffers
-    db_program db;                   // the objects and their states
+    std::vector<std::uint8_t> data;     // the program's fields and record buffers
+    db_program db;                      // the objects and their states
+    std::vector<object_copies> copies;  // by object number
 
     std::vector<used_library> libraries;
     std::vector<routine_mapping> mappings;  // by the s_export of a declaration, from 1
@@ -93,8 +102,6 @@ struct main_program : prg_rec {
     std::string directory;                         // data directory, "HOST:" before it on a server
     std::vector<std::string> arguments;            // the program's name, then its parameters
     std::vector<std::string> returned;             // for a caller in the same process
-    std::map<std::string, std::string>
-        environment;  // what the program has set; its caller's values come back
     std::string data_area, module_code, function_code;
     std::shared_ptr<statistics> run_statistics;  // null when they are off
 };
