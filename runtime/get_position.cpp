@@ -68,6 +68,11 @@ int get_same(const reading& r) {
     if (run_has_ended(r.object, forwards)) return fail(before_first);
     if (r.read_on() != 0) return -1;
     if (is_same(r.object, r.spec.key_fields)) return r.finish();
+    // The record read belongs to the next run: reading on brings it, reading back the end of this one.
+    scroll_log* const log = std::exchange(r.object.scroll, nullptr);
+    pos_file(r.object, forwards ? std::uint32_t{0} : get_previous, altrec.data(), r.spec.fields);
+    r.object.scroll = log;
+    r.object.o_flags &= ~std::uint32_t{ob_no_record};
     r.object.o_flags |= forwards ? ob_at_end : ob_at_start;
     return r.give_up(end_of_run);
 }
@@ -148,7 +153,8 @@ int get_by_key(reading& r) {
 // Reads on from where a scroll log's rows end.
 void reposition_object(object_info& object) {
     const bool backwards = (object.o_flags & ob_backwards) != 0;
-    const std::uint32_t beside = backwards ? get_after : get_before, from_end = backwards ? get_previous : std::uint32_t{0};
+    const std::uint32_t beside = backwards ? get_after : get_before,
+                        from_end = backwards ? get_previous : std::uint32_t{0};
     pos_file(object, object.o_flags & ob_no_record ? from_end : beside);
 }
 
@@ -196,6 +202,14 @@ void keep_log(object_info& object, bool keyed, bool restart, const row_id& befor
     add_scroll_rec(*object.scroll, object.rowid.data(), scroll_append);
 }
 
+// Reads that find their own place only need the index; others go on from the current record.
+int choose_index(const reading& r, bool finds_place) {
+    if (!finds_place) return pos_index(r.object, r.spec.index);
+    r.object.o_index = static_cast<std::int16_t>(r.spec.index);
+    pos_file(r.object, get_first, altrec.data());
+    return 0;
+}
+
 int get_record(reading& r, int caller) {
     object_info& object = r.object;
     const row_id before = object.rowid;
@@ -205,11 +219,7 @@ int get_record(reading& r, int caller) {
     bool restart = at_end, from_log = false;
     if (r.spec.index != 0 && r.spec.index != object.o_index) {
         restart = true;
-        // A keyed read finds its own place; others go on from the current record.
-        if (keyed || at_end)
-            object.o_index = static_cast<std::int16_t>(r.spec.index);
-        else if (pos_index(object, r.spec.index) != 0)
-            return -1;
+        if (choose_index(r, keyed || at_end) != 0) return -1;
     }
     ++object.count.gets;
     if (object.program->screen) ++object.program->screen->gets;
