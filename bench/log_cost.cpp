@@ -1,5 +1,6 @@
 // log_cost [INSERTS]: how many records the driver of indexed files inserts with a permanent transaction log
-// in the time in which the files alone take ten. The best of some turns counts, since other programs disturb.
+// in the time in which the files alone take ten. The best of some turns counts, since other programs
+// disturb.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>

@@ -67,6 +67,7 @@ TEST(expressions, errors_name_what_is_wrong) {
         {"a NOT b", "Invalid operator - 'b'"},
         {"a = NOT b", "Invalid operator - 'not'"},
         {"a + (NOT b) > 1", "Invalid operator - 'not'"},
+        {"a + (b = c) > 1", "Invalid operator - '='"},
         {"a COLLATE + b > 1", "Invalid expression - '+'"},
         {"a IN {}", "Invalid set of values - '}'"},
         {"a IN {1 2", "} missing - '2'"},

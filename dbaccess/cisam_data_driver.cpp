@@ -1,5 +1,5 @@
-// Reads the data part of an indexed file in the order of its slots, without the index. A slot is a record and
-// a last byte, which is a newline while the record exists.
+// Reads the data part of an indexed file in the order of its slots, without the index. A slot is a record
+// and a last byte, which is a newline while the record exists.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>

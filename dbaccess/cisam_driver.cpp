@@ -1,52 +1,29 @@
-// The driver of indexed files. Beside what the kit does it keeps, for every open file, the current record as
-// this process last read it, and appends every change to the transaction log.
+// The driver of indexed files. Beside what the kit does it keeps, for every open file, the current record
+// as this process last read it, and appends every change to the transaction log.
 //
 // 1. While a permanent log exists, the file's byte of the log is locked around a change and its log record,
-// so that
-//    the records of one file stand in the order of its changes, whichever process made them.
+//    so that the records of one file stand in the order of its changes, whichever process made them.
 // 2. Inside a transaction only records that were read with a lock are changed: their saved copies are the
-// before
-//    images from which the transaction can be undone.
+//    before images from which the transaction can be undone.
 // 3. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
-// is, or
-//    without value when it is another record.
-#include <sys/stat.h>
-#include <unistd.h>
-
+//    is, or without value when it is another record.
 #include <cerrno>
 #include <cstring>
-#include <vector>
 
+#include "dbaccess/cisam_node.h"
 #include "dbaccess/server_link.h"
 #include "dbaccess/trans_log.h"
 #include "display/notifications.h"
 #include "lib/paths.h"
 
+std::vector<cisam_node> cisam_nodes;
+
 namespace {
 
-enum lock_state : std::int8_t { whole_file = -1, unlocked = 0, locked = 1 };
-
-struct cisam_node {
-    std::vector<std::uint8_t>
-        saved;                 // the current record as last read or written; empty: the file is not open
-    std::int32_t number = -1;  // of the current record; -1: none
-    std::int64_t log_lock_offset = 0;
-    int length = 0;  // of the program's records, which may be shorter than the file's
-    lock_state lock = unlocked;
-    bool copy_valid = false;
-    bool changed = false;  // inside the open transaction
-};
-
-std::vector<cisam_node> nodes;  // by handle
-
 cisam_node* cisam_find_node(int handle) {
-    const bool open = handle >= 0 && handle < static_cast<int>(nodes.size()) && !nodes[handle].saved.empty();
-    return open ? &nodes[handle] : nullptr;
-}
-
-int fail(int error) {
-    iserrno = error;
-    return -1;
+    const bool open =
+        handle >= 0 && handle < static_cast<int>(cisam_nodes.size()) && !cisam_nodes[handle].saved.empty();
+    return open ? &cisam_nodes[handle] : nullptr;
 }
 
 // After a record was handed out or written.
@@ -68,7 +45,7 @@ int log_file_lock(const cisam_node& node) {
     if (node.log_lock_offset == 0) return 0;
     if (_trans_def->fd < 0 && tr_log_open() != 0) return -1;
     if (io_lock(_trans_def->fd, node.log_lock_offset, 1, SEEK_SET, io_locking::wait) == 0) return 0;
-    return fail(errno);
+    return io_fail(errno);
 }
 
 void log_file_unlock(const cisam_node& node) {
@@ -99,119 +76,6 @@ class file_log_lock {
     const cisam_node* held;
 };
 
-// --- opening
-
-// Keys as the kit takes them: a number in a field of another width is compared as characters.
-std::vector<is_key_desc> kit_keys(std::span<const is_key_desc> keys) {
-    std::vector<is_key_desc> result(keys.begin(), keys.end());
-    for (auto& key : result) {
-        for (auto& part : std::span(key.part, key.parts))
-            if ((part.type & ~ISDESC) == LONGTYPE && part.length != 4)
-                part.type = CHARTYPE | (part.type & ISDESC);
-        if (key.flags & ISDUPS) key.flags |= DCOMPRESS;
-    }
-    return result;
-}
-
-bool same_key(const is_key_desc& a, const is_key_desc& b) {
-    if (a.parts != b.parts || ((a.flags ^ b.flags) & ISDUPS) != 0) return false;
-    for (int i = 0; i < a.parts; ++i)
-        if (a.part[i].start != b.part[i].start || a.part[i].length != b.part[i].length ||
-            a.part[i].type != b.part[i].type)
-            return false;
-    return true;
-}
-
-// Whether the file is what the program takes it for: 0, or an error number.
-int check_file(int handle, const io_call& call, is_file_info& info) {
-    const bool tolerant = (call.mode & mode_tolerant) != 0;
-    if (isindexinfo(handle, &info) != 0 || info.record_length > io_max_record) return ISERR_FORMAT;
-    const bool shorter = call.length > 0 && call.length < info.record_length;
-    if (info.record_length != call.length && !(tolerant && shorter)) return ISERR_FORMAT;
-    if (tolerant) return 0;
-    int number = 0;
-    for (const auto& wanted : kit_keys(call.keys)) {
-        is_key_desc found{};
-        do {
-            if (++number > info.keys || isindexinfo(handle, &found, number) != 0) return ISERR_KEY;
-        } while (found.parts == 0);
-        if (!same_key(wanted, found)) return ISERR_KEY;
-    }
-    return 0;
-}
-
-// A byte of the log, far behind its end, that stands for this file in every process.
-std::int64_t log_lock_offset(const std::string& path) {
-    struct stat status;
-    if (stat((path + ".idx").c_str(), &status) != 0) return 0;
-    constexpr std::int64_t inode_bits = (std::int64_t{1} << 50) - 1;
-    const std::int64_t device = static_cast<std::int64_t>(status.st_dev & 0x7FF);
-    return (device << 50 | (static_cast<std::int64_t>(status.st_ino) & inode_bits)) | std::int64_t{1} << 61;
-}
-
-int cisam_open(const io_call& call) {
-    const std::string path(call.path);
-    const bool exclusive = (call.mode & (mode_lock | mode_temporary)) != 0;
-    const int handle = isopen(
-        path, (call.mode & mode_read_only ? ISINPUT : ISINOUT) + (exclusive ? ISEXCLLOCK : ISMANULOCK));
-    if (handle < 0) return handle;
-    is_file_info info{};
-    if (const int error = check_file(handle, call, info); error != 0) {
-        isclose(handle);
-        return fail(error);
-    }
-    if (handle >= static_cast<int>(nodes.size())) nodes.resize(handle + 1);
-    cisam_node& node = nodes[handle] = {};
-    node.saved.resize(info.record_length);
-    node.length = call.length;
-    if (exclusive)
-        node.lock = whole_file;
-    else
-        node.log_lock_offset = log_lock_offset(path);
-    if (!call.keys.empty()) isstart(handle, &call.keys[0], 0, node.saved.data(), ISFIRST);
-    return handle;
-}
-
-// Ends a failed creation: nothing of the file stays.
-int drop_new_file(int handle, const std::string& path) {
-    const int error = iserrno;
-    isclose(handle);
-    iserase(path);
-    return fail(error);
-}
-
-int cisam_build(const io_call& call) {
-    if (call.keys.empty()) return fail(ISERR_KEY);
-    if (call.length < 1 || call.length > io_max_record) return fail(ISERR_ARGUMENT);
-    const std::string path(call.path);
-    const auto keys = kit_keys(call.keys);
-    constexpr int build_mode = ISINOUT + ISEXCLLOCK;
-    if (!(call.mode & mode_keep)) iserase(path);
-    const int handle = isbuild(path, call.length, &keys[0], build_mode);
-    if (handle < 0) return handle;
-    if (call.mode & mode_private)
-        for (const char* part : {".idx", ".dat"}) chmod((path + part).c_str(), 0600);
-    if (tr_build(handle, build_mode, call.length, keys[0], path) != 0) return drop_new_file(handle, path);
-    for (std::size_t i = 1; i < keys.size(); ++i)
-        if (isaddindex(handle, &keys[i]) != 0 || tr_cindex(handle, keys[i]) != 0)
-            return drop_new_file(handle, path);
-    if (isclose(handle) != 0 || (tr_permanent() && tr_fclose(handle, 'I') != 0)) return -1;
-    return cisam_open(call);
-}
-
-int cisam_erase(const io_call& call) {
-    const std::string path(call.path);
-    int result = iserase(path);
-    if (result != 0 && (iserrno == ISERR_TOO_MANY_FILES || iserrno == EMFILE)) {
-        // No descriptor is left to look at the file: remove its parts unseen.
-        if (unlink((path + ".dat").c_str()) != 0) return fail(errno);
-        unlink((path + ".idx").c_str());
-        unlink((path + ".lok").c_str());
-        result = 0;
-    }
-    return result == 0 ? tr_erase(path) : result;
-}
-
 // --- reading
 
 int place_for(io_mode mode) {
@@ -223,7 +87,7 @@ int place_for(io_mode mode) {
 
 int cisam_start(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
-    if (!key) return fail(ISERR_KEY);
+    if (!key) return io_fail(ISERR_KEY);
     const int result = isstart(call.handle, key, 0, call.record, place_for(call.mode));
     if (result != 0) {
         const int error = iserrno;
@@ -244,8 +108,8 @@ int read_place(io_mode mode) {
     return mode & mode_current ? ISCURR : ISEQUAL;
 }
 
-// Where a failed read leaves the file, so that the next one goes on from there: at the first greater key, or
-// at the end that was run into.
+// Where a failed read leaves the file, so that the next one goes on from there: at the first greater key,
+// or at the end that was run into.
 void park(const io_call& call, int place, int error) {
     const is_key_desc* key = io_key(call);
     if (!key) return;
@@ -274,11 +138,11 @@ int cisam_read(cisam_node& node, const io_call& call) {
         isread(call.handle, tmprec.data(), place);
     }
     set_no_current(node);
-    return fail(error);
+    return io_fail(error);
 }
 
 int cisam_saved_copy(const cisam_node& node, const io_call& call) {
-    if (!node.copy_valid) return fail(ISERR_NO_CURRENT);
+    if (!node.copy_valid) return io_fail(ISERR_NO_CURRENT);
     isrecnum = node.number;
     std::memcpy(call.record, node.saved.data(), node.saved.size());
     return 0;
@@ -302,7 +166,7 @@ int cisam_get_rowid(cisam_node& node, const io_call& call) {
 
 int cisam_read_rowid(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
-    if (!key) return fail(ISERR_KEY);
+    if (!key) return io_fail(ISERR_KEY);
     if (isposition(call.handle, key, isrecnum, call.record) != 0) return -1;
     set_moved(node, call.record);
     return 0;
@@ -314,12 +178,12 @@ const_bytes whole(const cisam_node& node, const std::uint8_t* record) {
     return {record, node.saved.size()};
 }
 
-// What a change may find: the transaction that its object belongs to may have been rolled back by a failure,
-// and then it must not be made.
+// What a change may find: the transaction that its object belongs to may have been rolled back by a
+// failure, and then it must not be made.
 int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
     if (!(call.mode & mode_in_trans)) return 0;
-    if (!tr_is_open()) return fail(122);
-    if (needs_lock && node.lock == unlocked) return fail(10003);
+    if (!tr_is_open()) return io_fail(122);
+    if (needs_lock && node.lock == unlocked) return io_fail(10003);
     return 0;
 }
 
@@ -355,7 +219,7 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     const bool logged = tr_permanent() || in_trans;
     if (check_change(node, call, true) != 0) return -1;
-    if (!call.fields.empty() && node.lock == unlocked) return fail(10003);
+    if (!call.fields.empty() && node.lock == unlocked) return io_fail(10003);
     const file_log_lock log(node);
     if (log.failed) return -1;
     static std::array<std::uint8_t, io_max_record> merged;
@@ -368,8 +232,9 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
             record = merged.data();
         }
     }
-    if (node.number >= 0 ? isrewrec(call.handle, node.number, record) : isrewcurr(call.handle, record))
-        return -1;
+    // The record held: reading on goes on from where it stood, whatever its key is now.
+    const bool held = (call.mode & mode_current) && node.number >= 0;
+    if (held ? isrewrec(call.handle, node.number, record) : isrewcurr(call.handle, record)) return -1;
     const std::int32_t number = isrecnum;
     node.changed |= in_trans;
     if (logged &&
@@ -400,7 +265,7 @@ int cisam_delete(cisam_node& node, const io_call& call) {
 
 // After a rollback the records that the transaction changed are not what they were; a failed commit is one.
 int end_transaction(int result, bool undone = false) {
-    for (auto& node : nodes) {
+    for (auto& node : cisam_nodes) {
         if (node.changed && (undone || result != 0)) set_no_current(node);
         node.changed = false;
     }
@@ -409,14 +274,14 @@ int end_transaction(int result, bool undone = false) {
 
 int close_all_files() {
     tr_abort();
-    for (std::size_t handle = 0; handle < nodes.size(); ++handle)
-        if (!nodes[handle].saved.empty()) isclose(static_cast<int>(handle));
-    nodes.clear();
+    for (std::size_t handle = 0; handle < cisam_nodes.size(); ++handle)
+        if (!cisam_nodes[handle].saved.empty()) isclose(static_cast<int>(handle));
+    cisam_nodes.clear();
     return iscleanup();
 }
 
 int cisam_close(const io_call& call) {
-    if (cisam_find_node(call.handle)) nodes[call.handle] = {};
+    if (cisam_find_node(call.handle)) cisam_nodes[call.handle] = {};
     return isclose(call.handle);
 }
 
@@ -427,17 +292,13 @@ int cisam_release(const io_call& call) {
 }
 
 int cisam_info(const io_call& call) {
-    if (call.key < 0 || !call.answer) return fail(ISERR_ARGUMENT);
+    if (call.key < 0 || !call.answer) return io_fail(ISERR_ARGUMENT);
     return call.key == 0 ? isindexinfo(call.handle, &call.answer->file)
                          : isindexinfo(call.handle, &call.answer->key, call.key);
 }
 
-int cisam_exists(const io_call& call) {
-    return access((std::string(call.path) + ".idx").c_str(), F_OK) == 0 ? 0 : fail(errno);
-}
-
 int cisam_temp_name(const io_call& call) {
-    return get_tmp_name(call.answer->text, 'I') == 0 ? 0 : fail(errno);
+    return get_tmp_name(call.answer->text, 'I') == 0 ? 0 : io_fail(errno);
 }
 
 int record_operation(cisam_node& node, const io_call& call) {
@@ -470,7 +331,7 @@ int short_record_operation(cisam_node& node, const io_call& call) {
 // The operations on a record of an open file.
 int cisam_record(const io_call& call) {
     cisam_node* node = cisam_find_node(call.handle);
-    if (!node) return fail(ISERR_NOT_OPEN);
+    if (!node) return io_fail(ISERR_NOT_OPEN);
     if (!call.record) return io_refuse();
     const bool is_short = node->length < static_cast<int>(node->saved.size());
     return is_short ? short_record_operation(*node, call) : record_operation(*node, call);

@@ -12,6 +12,9 @@
 
 #include "dbaccess/object_info.h"
 
+// For the start of every program that uses the record layer.
+void db_install_hooks();
+
 // Flags of an open. The low ones stay in object_info::o_flags.
 enum : std::uint32_t {
     open_exclusive = ob_exclusive,
@@ -44,8 +47,8 @@ extern std::string io_op_description;  // the statement in progress, for error r
 extern std::int16_t dont_check;        // open files whose records are longer than the program's
 extern std::int16_t trans_flag;        // 0 no transaction, 1 of all objects, -1 of a list
 
-// Scroll logs follow the moves of an object. Whoever keeps them fills these in; beside them the record layer
-// calls the audit, selection and quick-link functions of lib/program_hooks.h.
+// Scroll logs follow the moves of an object. Whoever keeps them fills these in; beside them the record
+// layer calls the audit, selection and quick-link functions of lib/program_hooks.h.
 struct scroll_calls {
     void (*reset)(scroll_log& log, bool backwards) = nullptr;
     void (*add)(scroll_log& log, const row_id& rowid) = nullptr;

@@ -37,11 +37,6 @@ io_driver find_driver(char letter) {
     return nullptr;
 }
 
-int io_refuse() {
-    iserrno = ISERR_ARGUMENT;
-    return -1;
-}
-
 const is_key_desc* io_key(const io_call& call) {
     if (call.key < 1 || call.key > static_cast<int>(call.keys.size())) return nullptr;
     return &call.keys[call.key - 1];

@@ -134,8 +134,14 @@ inline constexpr int io_max_record = 4096;
 extern std::array<std::uint8_t, io_max_record> altrec;  // key values and records read by key
 extern std::array<std::uint8_t, io_max_record> tmprec;  // scratch of the drivers
 
-// The driver's end of an operation it does not know: error 102.
-int io_refuse();
+inline int io_fail(int error) {
+    iserrno = error;
+    return -1;
+}
+// The driver's end of an operation it does not know.
+inline int io_refuse() {
+    return io_fail(ISERR_ARGUMENT);
+}
 // Names a key of the call, or none when its number is outside the keys given.
 const is_key_desc* io_key(const io_call& call);
 void io_merge(std::uint8_t* to, const std::uint8_t* from, std::span<const io_range> fields);

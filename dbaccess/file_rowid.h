@@ -1,5 +1,5 @@
-// What the drivers of files without keys share: their row identifiers are the offset just behind the record,
-// and their information comes from the system.
+// What the drivers of files without keys share: their row identifiers are the offset just behind the
+// record, and their information comes from the system.
 #pragma once
 
 #include "dbaccess/drivers.h"

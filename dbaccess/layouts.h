@@ -8,8 +8,8 @@
 
 #include "dbaccess/object_info.h"
 
-// External lines separate their values by the object's separator; print lines are comma-separated with texts
-// in double quotes. Fields without a value in the line become empty.
+// External lines separate their values by the object's separator; print lines are comma-separated with
+// texts in double quotes. Fields without a value in the line become empty.
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line);
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line);
 std::string gen_extern(const object_layout& object, const std::uint8_t* record);

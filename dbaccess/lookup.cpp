@@ -1,5 +1,5 @@
-// Finds a record by key on a second handle of an object's file, so that the object itself stays where it is.
-// Fields are validated this way while they are entered.
+// Finds a record by key on a second handle of an object's file, so that the object itself stays where it
+// is. Fields are validated this way while they are entered.
 #include <cerrno>
 #include <cstring>
 
@@ -79,7 +79,7 @@ int lookup(object_info& object, const lookup_key& key, std::uint32_t list) {
     int result = call(io_op::read, 0);
     if (result < 0 && iserrno == ISERR_NOT_FOUND && key.approximate) {
         result = call(io_op::read, mode_next);
-        if (result >= 0 && !parts_match(object, key, wanted.data())) result = db_fail(ISERR_NOT_FOUND);
+        if (result >= 0 && !parts_match(object, key, wanted.data())) result = io_fail(ISERR_NOT_FOUND);
     }
     ++object.count.reads;
     if (object.program->screen) ++object.program->screen->reads;

@@ -1,5 +1,5 @@
-// What the record layer keeps for the objects (files) of one loaded program: how their records are laid out,
-// as read from the compiled program, and where each file stands just now.
+// What the record layer keeps for the objects (files) of one loaded program: how their records are laid
+// out, as read from the compiled program, and where each file stands just now.
 #pragma once
 
 #include <cstdint>
@@ -135,8 +135,8 @@ struct object_info {
     std::uint8_t* record() const;  // the object's buffer in the data area
 };
 
-// A temporary file that its owner can do without for a while: when descriptors run out, the one used longest
-// ago is closed. Owners enter it in their program while it is open.
+// A temporary file that its owner can do without for a while: when descriptors run out, the one used
+// longest ago is closed. Owners enter it in their program while it is open.
 struct spare_file {
     enum kind_t { scroll, sort, spill } kind;
     std::uint32_t stamp = 0;      // io_sequence at the last use
@@ -144,8 +144,8 @@ struct spare_file {
     std::function<void()> close;  // keeps the place, closes, and removes the entry
 };
 
-// What the record layer needs of one loaded program. The interpreter's program record holds it and enters it
-// in `db_programs`; `db_current` is the one whose routine runs.
+// What the record layer needs of one loaded program. The interpreter's program record holds it and enters
+// it in `db_programs`; `db_current` is the one whose routine runs.
 struct db_program {
     const table_view* table = nullptr;
     std::uint8_t* data = nullptr;      // data area

@@ -185,8 +185,8 @@ static int with_descriptors(const object_info& object, Open open_it) {
     return object.o_fd;
 }
 
-// Opens the file, or makes it when it is missing. Another program may make it at the same time: neither must
-// empty what the other has written, so the slower one waits until the file is complete and opens it.
+// Opens the file, or makes it when it is missing. Another program may make it at the same time: neither
+// must empty what the other has written, so the slower one waits until the file is complete and opens it.
 static int open_or_create(object_info& object, std::uint32_t flags) {
     constexpr int tries = 200, pause = 10'000;  // microseconds
     for (int i = 0; i < tries; ++i) {

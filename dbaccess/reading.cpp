@@ -1,6 +1,6 @@
-// How a program moves through an object's file: choosing an index, positioning, reading by key, on and back,
-// and again. With a field list only its fields of the record buffer change, and the list is remembered:
-// reading on and updating must keep to it.
+// How a program moves through an object's file: choosing an index, positioning, reading by key, on and
+// back, and again. With a field list only its fields of the record buffer change, and the list is
+// remembered: reading on and updating must keep to it.
 #include <cerrno>
 #include <cstring>
 
@@ -53,7 +53,7 @@ int check_selected(const object_info& object, std::uint32_t list, bool for_updat
         good = std::all_of(fields.begin(), fields.end(),
                            [&](const auto& field) { return allowed(field.field); });
     }
-    return good ? 0 : db_fail(10007);
+    return good ? 0 : io_fail(10007);
 }
 
 // --- what the reads share
@@ -176,7 +176,7 @@ int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, s
 int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
-    if (object.o_flags & ob_no_current) return db_fail(ISERR_NO_CURRENT);
+    if (object.o_flags & ob_no_current) return io_fail(ISERR_NO_CURRENT);
     const read_target target = target_for(object, record, list);
     if (!(options & get_lock)) release_previous_lock(object);
     start_call(object);
@@ -205,7 +205,7 @@ int get_rec_buf(object_info& object, std::uint8_t* record, std::uint32_t list) {
 int get_rowid(object_info& object) {
     isrowid = {};
     if (need_open(object) != 0) return -1;
-    if (has_no_record(object)) return db_fail(ISERR_NO_CURRENT);
+    if (has_no_record(object)) return io_fail(ISERR_NO_CURRENT);
     const int result = object_io(object, io_op::get_rowid, 0, scratch_record());
     if (result == 0) object.rowid = isrowid;
     return result;

@@ -9,8 +9,8 @@
 // Reads whose record nobody wants.
 std::uint8_t* scratch_record();
 
-// The driver of the object's file type, which is decided at the first call. A letter without driver ends the
-// program.
+// The driver of the object's file type, which is decided at the first call. A letter without driver ends
+// the program.
 io_driver file_type_driver(object_info& object);
 io_mode obj_io_mode(const object_info& object);
 // The file's name where it lies; notes in the object on which server that is.
@@ -61,9 +61,4 @@ inline void note_change(object_info& object, std::uint32_t what) {
 }
 inline bool has_no_record(const object_info& object) {
     return (object.o_flags & ob_no_record) != 0;
-}
-
-inline int db_fail(int error) {
-    iserrno = error;
-    return -1;
 }

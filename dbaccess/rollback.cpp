@@ -1,12 +1,11 @@
-// Undoes a transaction of this process: walks its chain of log records from the newest back to the first and
-// reverses each change of the indexed files that are still open.
+// Undoes a transaction of this process: walks its chain of log records from the newest back to the first
+// and reverses each change of the indexed files that are still open.
 //
 // 1. The walk goes on whatever one step answers: every change that can be undone is undone.
 // 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
-// and are
-//    led to the new one.
+//    and are led to the new one.
 // 3. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
-// now.
+//    now.
 #include "dbaccess/rollback.h"
 
 #include <unistd.h>

@@ -10,10 +10,11 @@
 
 inline constexpr int server_slots = 7;
 
-// -1 until the first use decides; 0: files are local unless their name begins with a host; 1: all are on the
-// default server.
+// -1 until the first use decides; 0: files are local unless their name begins with a host; 1: all are on
+// the default server.
 extern std::int16_t use_network;
 extern std::int16_t server_is_rdbms;
+extern std::string host_name;  // the default server
 
 // Connects to HOST or HOST:DIRECTORY, or without a text to what ZORSERVER names. The slot, or -1.
 int conn_server(std::string_view server = {});

@@ -1,12 +1,10 @@
 // Appends records to the transaction log and opens and ends transactions.
 //
-// 1. A record is written by one call, in append mode, so that records of several processes never mix. What a
-// full
-//    disk cuts off is taken back before anything else is written.
+// 1. A record is written by one call, in append mode, so that records of several processes never mix. What
+//    a full disk cuts off is taken back before anything else is written.
 // 2. The records of one transaction are chained, newest to oldest; `trans_def` names the newest.
 // 3. A change whose record could not be written is undone, and with it its whole transaction: what the log
-// does not
-//    have, the files do not keep.
+//    does not have, the files do not keep.
 #include "dbaccess/trans_log.h"
 
 #include <fcntl.h>
@@ -20,6 +18,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "dbaccess/drivers.h"
 #include "dbaccess/rollback.h"
 #include "lib/paths.h"
 #include "lib/program_hooks.h"
@@ -32,11 +31,6 @@ static constexpr int open_retries = 20;
 
 // The record being built. Only the writers below use it, and a rollback writes its own record through it too.
 static std::array<std::uint8_t, tr_max_record> record;
-
-static int fail(int error) {
-    iserrno = error;
-    return -1;
-}
 
 static int abort_with(int error) {
     iserrno = error;
@@ -61,11 +55,11 @@ static int append(int fd, int length) {
         sleep(1);
     }
     trans_errno = errno;
-    return fail(121);
+    return io_fail(121);
 }
 
-// The log and its transaction stay with the parent: two processes with one file position could not tell where
-// their records went.
+// The log and its transaction stay with the parent: two processes with one file position could not tell
+// where their records went.
 static void leave_parents_log() {
     if (!_trans_def) return;
     if (_trans_def->fd >= 0) close(_trans_def->fd);
@@ -103,13 +97,13 @@ static void fill_head(tr_rec_type type, int length, bool chain) {
 }
 
 int wr_tr_head(tr_rec_type type, int length, bool chain) {
-    if (!_trans_def) return fail(122);
+    if (!_trans_def) return io_fail(122);
     fill_head(type, length, chain);
     if (_trans_def->fd < 0 && tr_log_open() != 0) return -1;
     if (append(_trans_def->fd, length) != 0) return -1;
     if (!chain) return 0;
     const off_t end = lseek(_trans_def->fd, 0, SEEK_CUR);
-    if (end < 0) return fail(errno);
+    if (end < 0) return io_fail(errno);
     _trans_def->last_offset = end - length;
     _trans_def->last_length = static_cast<std::int16_t>(length);
     return 0;
@@ -205,7 +199,7 @@ int tr_terase(std::string_view path) {
 // Appends images behind what stands in the record already; -1 when they don't fit.
 static int put_images(int at, const_bytes first, const_bytes second = {}) {
     const std::size_t length = at + first.size() + second.size();
-    if (length > record.size()) return fail(132);
+    if (length > record.size()) return io_fail(132);
     std::copy(first.begin(), first.end(), record.begin() + at);
     std::copy(second.begin(), second.end(), record.begin() + at + first.size());
     return static_cast<int>(length);
@@ -283,7 +277,7 @@ int tr_begin() {
 }
 
 int tr_commit() {
-    if (!tr_is_open()) return fail(122);
+    if (!tr_is_open()) return io_fail(122);
     if (_trans_def->temporary)
         tr_log_close();
     else if (write_record(tr_rec_type::commit, tr_rec_head::size) != 0)
@@ -307,8 +301,9 @@ int tr_abort() {
 // Makes room after a failed open, so that another try is worth it.
 static bool can_retry_open(trans_def& log) {
     if (errno == EMFILE || errno == ENFILE) {
-        vclose();
-        close_a_file();
+        const auto unwritten = record;  // closing a file may be logged itself
+        if (vclose() == 0) close_a_file();
+        record = unwritten;
         return true;
     }
     if (errno == EEXIST && log.temporary) return get_tmp_name(log.path) == 0;
@@ -318,7 +313,7 @@ static bool can_retry_open(trans_def& log) {
 int tr_log_open() {
     if (!_trans_def || _trans_def->fd >= 0 || tr_is_open()) {
         trans_errno = 0;
-        return fail(120);
+        return io_fail(120);
     }
     trans_def& log = *_trans_def;
     const int flags = O_RDWR | O_APPEND | O_CLOEXEC | (log.temporary ? O_CREAT | O_EXCL : 0);
@@ -327,8 +322,9 @@ int tr_log_open() {
         if (log.fd >= 0) return 0;
         trans_errno = errno;
         if (!can_retry_open(log)) break;
+        if (log.fd >= 0) return 0;  // opened meanwhile
     }
-    return fail(120);
+    return io_fail(120);
 }
 
 int tr_log_close() {

@@ -1,5 +1,5 @@
-// The transaction log: the bytes of its records, which the utilities for roll-forward, mirroring and shipping
-// read too, and the calls that append them and undo a transaction.
+// The transaction log: the bytes of its records, which the utilities for roll-forward, mirroring and
+// shipping read too, and the calls that append them and undo a transaction.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// Transactions over the local indexed files and every connected server, the record locks that they keep, and
-// the waiting for locks of others.
+// Transactions over the local indexed files and every connected server, the record locks that they keep,
+// and the waiting for locks of others.
 #include <unistd.h>
 
 #include <ctime>
@@ -75,7 +75,7 @@ int begin_trans(const trans_objects& which, bool release_locks) {
     if (!_rollback_allowed) return 0;
     if (in_a_trans()) {
         rollback_trans();
-        return db_fail(10006);
+        return io_fail(10006);
     }
     unlockall();
     trans_flag = which.listed || which.all_but ? -1 : 1;
@@ -128,7 +128,7 @@ int commit_trans() {
 int rollback_trans() {
     if (!in_a_trans()) return 0;
     trans_flag = 0;
-    if (!_rollback_allowed) return db_fail(122);
+    if (!_rollback_allowed) return io_fail(122);
     const int result = io_cisam({.op = io_op::roll_back});
     const int error = iserrno;
     const int servers = io_net_rollback();

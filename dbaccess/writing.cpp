@@ -1,9 +1,9 @@
 // Inserts, updates and deletes records, and finds records by key for the validation of fields.
 //
-// A record that was read without a lock is updated like this: the copy as the program last read it comes from
-// the driver first, then the record is read again with a lock, and what the program changed goes into it
-// element by element. Two programs may so change one record; only when both gave one element different values
-// does the second fail.
+// A record that was read without a lock is updated like this: the copy as the program last read it comes
+// from the driver first, then the record is read again with a lock, and what the program changed goes into
+// it element by element. Two programs may so change one record; only when both gave one element different
+// values does the second fail.
 #include <cerrno>
 #include <cstring>
 
@@ -30,7 +30,7 @@ static int prepare_change(object_info& object) {
 
 static int refuse_locked() {
     errno = database_locked;
-    return db_fail(database_locked);
+    return io_fail(database_locked);
 }
 
 static bool keeps_locks(const object_info& object) {
@@ -98,23 +98,23 @@ static bool merge_record(const object_info& object, std::uint32_t list, const st
 // Reads the record again with a lock and merges the program's changes into it, in `altrec`.
 static int merge_changes(object_info& object, std::uint32_t options, const std::uint8_t* record,
                          std::uint32_t list) {
-    if (record == altrec.data()) return db_fail(10003);
+    if (record == altrec.data()) return io_fail(10003);
     static std::array<std::uint8_t, io_max_record> old;
     const auto selected = object.selected;
     int result = get_rec_buf(object, old.data());
     if (result == 0) result = reread(object, get_lock, altrec.data());
     object.selected = selected;
     if (result == 0 && !merge_record(object, list, old.data(), record, (options & update_strict) != 0))
-        result = db_fail(changed_by_another);
+        result = io_fail(changed_by_another);
     if (result == 0) return 0;
     const int error = iserrno;
     if (!(options & get_lock)) release_previous_lock(object);
-    return db_fail(error);
+    return io_fail(error);
 }
 
 int update(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
     if (_db_locked) return refuse_locked();
-    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return db_fail(ISERR_NO_CURRENT);
+    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return io_fail(ISERR_NO_CURRENT);
     if (check_selected(object, list, true) != 0) return -1;
     if (prepare_change(object) != 0) return -1;
     if (!record) record = object.record();
@@ -141,7 +141,7 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
 
 int delete_rec(object_info& object) {
     if (_db_locked) return refuse_locked();
-    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return db_fail(ISERR_NO_CURRENT);
+    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return io_fail(ISERR_NO_CURRENT);
     if (prepare_change(object) != 0) return -1;
     if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
     const int result = waiting_io(object, io_op::remove, 0, altrec.data());

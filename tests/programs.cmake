@@ -18,3 +18,7 @@ function(program_test name command)
 endfunction()
 program_test(compile_runs compile_runs.sh)
 program_test(language_programs 4gl/run)
+
+screen_test(compiler_screen_test zorcmp zorpp)
+target_compile_definitions(compiler_screen_test PRIVATE
+    configuration_script="${PROJECT_SOURCE_DIR}/install/configuration.sh")
