@@ -178,9 +178,9 @@ int get_scroll_rec(scroll_log& log, std::uint8_t* record, int direction) {
     }
     if (direction < 0 && --log.position < 0) {
         log.position = -1;
-        return db_fail(10004);
+        return io_fail(10004);
     }
-    if (log.count == 0) return db_fail(ISERR_NO_CURRENT);
+    if (log.count == 0) return io_fail(ISERR_NO_CURRENT);
     iserrno = 0;
     log.position = std::clamp(log.position, 0, log.count - 1);
     return load_record(log, log.position, record) ? 0 : -1;
@@ -248,7 +248,7 @@ static int read_row(object_info& object, const row_id& row) {
 
 int set_scroll_rowid(object_info& object, const row_id& row) {
     if (!(object.o_flags & ob_all_keys)) return read_row(object, row);
-    if (!object.scroll) return db_fail(ISERR_NO_CURRENT);
+    if (!object.scroll) return io_fail(ISERR_NO_CURRENT);
     scroll_log& log = *object.scroll;
     log.position = log.reverse ? -1 : log.count;
     row_id logged;
