@@ -19,11 +19,11 @@ inline bool has_link(const std::uint8_t* record, be24_at field) {
 }
 
 // The next operation of a chain, none at its end. Mostly it stands right behind the one before, and then the
-// walk needn't wait for the link to be read.
+// walk needn't wait for the link to be read. Behind the table's end come zeros, which end a chain.
 inline const std::uint8_t* next_of(const std::uint8_t* op, int length) {
     const op_link link = link_in(op, op_record::next);
     const std::uint8_t* const behind = op + length;
-    if (link == static_cast<op_link>(behind - head) && link < head_length) [[likely]]
+    if (head + link == behind) [[likely]]
         return behind;
     return link ? table_at(link) : nullptr;
 }
