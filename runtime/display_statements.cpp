@@ -213,7 +213,7 @@ static void await_yes(di_window* window, int row, int column) {
 }
 
 int acknowledge(op_link operation) {
-    constexpr std::uint32_t centred = di_fld_centred, prompt_flags = 0x20010;
+    constexpr std::uint32_t prompt_flags = di_fld_right | di_fld_dim;
     if (_batched || (scr->flags & frame_exporting)) return 0;
     acknowledge_box box = collect_lines(static_cast<int>(operation));
     const int width = std::min(static_cast<int>(box.width) + 4, DISP_COLS);
@@ -223,8 +223,10 @@ int acknowledge(op_link operation) {
     if (!window || activate_window(window, "Acknowledge Window") < 0)
         miscerror("Can't allocate window for ACKNOWLEDGE");
     disp_box(window, 2, 0, 0, height, width);
-    for (std::size_t i = 0; i < box.lines.size(); ++i)
-        disp_text_ex(window, centred, static_cast<int>(i) + 2, 2, box.lines[i], width - 4);
+    for (std::size_t i = 0; i < box.lines.size(); ++i) {
+        const std::string line = box.lines[i].substr(0, static_cast<std::size_t>(width) - 4);
+        disp_text(window, 0, static_cast<int>(i) + 2, (width - static_cast<int>(line.size())) / 2, line);
+    }
     box.prompt.resize(std::min(box.prompt.size(), static_cast<std::size_t>(width) - 6));
     const int column = (width - static_cast<int>(box.prompt.size()) - 2) / 2;
     disp_text(window, prompt_flags, height - 3, column, box.prompt);
