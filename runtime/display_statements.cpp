@@ -84,12 +84,23 @@ static void cut_to_window(shown_item& item, field_desc desc) {
     if (!is_numeric(desc) && desc != 0 && desc < item.width) item.width = desc;
 }
 
+// A translated label keeps the place of the text that the program was written with.
+static int untranslated_length(const shown_item& item) {
+    const op_link chain = get(item.record, display_item_rec::value);
+    if (!prg->language || chain == 0) return 0;
+    const std::uint8_t* const op = table_at(chain);
+    const bool is_text = get(op, op_record::code) == op_push_text && get(op, op_record::next) == 0;
+    return is_text ? get(op, op_text_operands::desc) : 0;
+}
+
 static void align_text(shown_item& item, int attributes) {
     constexpr std::uint32_t label = di_fld_right | di_fld_dim;
     if ((item.flags & placing_flags) != label) return;
     const std::size_t whole = item.text.size();
     strip_trail(item.text);
     if (item.text.ends_with(':')) {
+        const int length = untranslated_length(item);
+        if (item.width == 0 && length != static_cast<int>(item.text.size())) item.width = length;
         if (item.text.size() < whole && item.width == 0 && !(item.flags & di_fld_aligned))
             disp_clear_area_fp(scr->window, item.row, item.column, 1, static_cast<double>(whole),
                                di_clear_texts, 0, 0);

@@ -50,7 +50,8 @@ static bool whole_remainder(double& left, double right) {
 
 // A number is mostly the right operand of the very next operation, which then takes it without the stack.
 // Returns where the walk goes on.
-[[gnu::always_inline]] static inline const std::uint8_t* take_number(double value, char type, const std::uint8_t* next) {
+[[gnu::always_inline]] static inline const std::uint8_t* take_number(double value, char type,
+                                                                     const std::uint8_t* next) {
     if (!next || sp < 0) {
         push_number(value, type);
         return next;
