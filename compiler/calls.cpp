@@ -203,8 +203,7 @@ static bool do_clause(do_call& call) {
     return true;
 }
 
-// Modes that change records need that access to the routine's object. One that isn't defined yet asks for
-// all.
+// Modes that change records need that access to the routine's object. One still to be defined asks for all.
 static void pass_on_access(code_link routine) {
     if (obj_modes == 0) return;
     const code_link primary = get_code(routine, screen_rec::s_primary);

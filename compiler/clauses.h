@@ -26,6 +26,15 @@ inline void consume() {
     gwflag = 0;
 }
 
+// The next word, which stays to be read.
+inline word_id peek_word() {
+    getword();
+    put_back();
+    return wordid;
+}
+inline bool next_is(word_id id) {
+    return peek_word() == id;
+}
 inline void take_is() {
     skip_word(kw_is);  // also ARE
 }

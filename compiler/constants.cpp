@@ -1,4 +1,5 @@
-// Words that stand for constants, and dates and times written as {d '2024-01-31'}.
+// Literals as the table holds them, words that stand for constants, and dates and times written as
+// {d '2024-01-31'}.
 #include <algorithm>
 
 #include "compiler/compiler.h"
@@ -6,6 +7,43 @@
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 #include "lib/dates.h"
+#include "lib/stored_values.h"
+#include "lib/value_format.h"
+
+// --- literals in the table ---
+
+code_link put_number_bytes(double value, field_desc desc) {
+    code_link bytes = getbss(bytesize(desc));
+    i_store_val(value, desc, code_at(bytes));
+    return bytes;
+}
+
+code_link push_number_literal(double value, field_desc desc) {
+    code_link operation = genop(op_push_literal);
+    put_code(operation, op_literal_operands::literal, put_number_bytes(value, desc));
+    put_code(operation, op_literal_operands::desc, desc);
+    return operation;
+}
+
+code_link push_reference(int code, std::uint32_t reference, field_desc desc) {
+    std::uint8_t bytes[4];
+    put_be32(bytes, reference);
+    code_link operation = genop(code);
+    put_code(operation, op_literal_operands::literal, putlit(const_bytes(bytes)));
+    put_code(operation, op_literal_operands::desc, desc);
+    return operation;
+}
+
+field_desc binary_desc(field_desc desc) {
+    return (desc & ~fd_numeric) | fd_binary;
+}
+
+void push_mode(std::int32_t mode) {
+    push_reference(op_push_mode, static_cast<std::uint32_t>(mode), mode_desc(mode));
+    shape.ints = std::max(shape.ints, 8);
+}
+
+// --- words ---
 
 static constexpr int colour(int red, int green, int blue) {
     return 0x8000 + red * 1024 + green * 32 + blue;

@@ -43,9 +43,7 @@ static void bitmap_corners(code_link operation) {
     const code_link first = getbss(coord_rec::size);
     put_code(operation, op_area_operands::first, first);
     get_coords(code_at(first), true);
-    getword();
-    put_back();
-    if (wordid != kw_to) return;
+    if (!next_is(kw_to)) return;
     const code_link second = getbss(coord_rec::size);
     put_code(operation, op_area_operands::second, second);
     read_second_corner(code_at(second));

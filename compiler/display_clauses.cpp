@@ -57,8 +57,7 @@ colour_result docolor(std::uint8_t* foreground, std::uint8_t* background, colour
     if (!read_colour(foreground, front)) return colour_result::error;
     if (!skip_word(kw_on)) return colour_result::good;
     if (rules.keys_may_follow) {
-        getword();
-        put_back();
+        peek_word();
         if (is_function_key()) return colour_result::function_key_follows;
     }
     if (background == nullptr) {

@@ -35,8 +35,7 @@ static bool is_below(code_link record, be24_at place, std::uint32_t value) {
     return now != 0 && !is_chain(now) && now < value;
 }
 
-// Compares what the statement prints with the report that it names, or enlarges one that is still to be
-// defined.
+// Compares what is printed with the report that the statement names, or enlarges one still to be defined.
 static void check_report(const display_statement& statement, bool row_given) {
     const reports_behind end;
     const code_link report = statement.report;

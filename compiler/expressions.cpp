@@ -47,32 +47,6 @@ static int statement_error(int number) {
 
 // --- literals ---
 
-code_link put_number_bytes(double value, field_desc desc) {
-    code_link bytes = getbss(bytesize(desc));
-    i_store_val(value, desc, code_at(bytes));
-    return bytes;
-}
-
-code_link push_number_literal(double value, field_desc desc) {
-    code_link operation = genop(op_push_literal);
-    put_code(operation, op_literal_operands::literal, put_number_bytes(value, desc));
-    put_code(operation, op_literal_operands::desc, desc);
-    return operation;
-}
-
-code_link push_reference(int code, std::uint32_t reference, field_desc desc) {
-    std::uint8_t bytes[4];
-    put_be32(bytes, reference);
-    code_link operation = genop(code);
-    put_code(operation, op_literal_operands::literal, putlit(const_bytes(bytes)));
-    put_code(operation, op_literal_operands::desc, desc);
-    return operation;
-}
-
-field_desc binary_desc(field_desc desc) {
-    return (desc & ~fd_numeric) | fd_binary;
-}
-
 static void put_text() {
     if (gwflag & gw_translate) {
         code_link operation = genop(op_push_text);
@@ -101,11 +75,6 @@ static void put_date_or_time() {
 static void put_number(double value, field_desc desc) {
     push_number_literal(value, desc);
     shape.add(desc);
-}
-
-void push_mode(std::int32_t mode) {
-    push_reference(op_push_mode, static_cast<std::uint32_t>(mode), mode_desc(mode));
-    shape.ints = std::max(shape.ints, 8);
 }
 
 // --- fields ---
@@ -139,6 +108,9 @@ static int put_tst() {
 }
 
 static int get_brackets(std::uint32_t mode) {
+    // A comparison leaves nothing of the values before it, so no condition can stand where a sum is worked
+    // out.
+    if (flags() & ex_arithmetic) mode |= em_value;
     const std::uint32_t condition_before = flags() & ex_condition;
     flags() &= ~ex_condition;
     if (putop(kw_left_paren) || expr(mode)) return 1;

@@ -150,8 +150,7 @@ int keyis(std::uint8_t* spec) {
     const std::vector<code_link> parts = parts_of(key);
     std::size_t count = 0;
     for (; count < parts.size(); count++) {
-        getword();
-        put_back();
+        peek_word();
         if (ends_values()) break;
         if (!key_value(spec, parts[count])) return clause_fault(ce_key_values_not_compatible);
     }

@@ -21,3 +21,5 @@ code_link last_key_field(const std::uint8_t* spec);
 // ON ERROR [codes] statements [ELSE statements] END-ON behind an operation; the current word is ON.
 enum class error_codes { none, in_database_operation, in_update };
 void on_error(code_link operation, bool else_allowed, error_codes codes);
+// Either of the two, whichever the word behind ON says.
+void on_clause(code_link operation, std::uint8_t* spec);

@@ -41,8 +41,7 @@ static bool is_sound(const field_record& field) {
            checktype(static_cast<char>(get(field.data(), dict_field::fld_type)), desc);
 }
 
-// The definition of the same field in a dictionary that was opened earlier, when there is one: it holds for
-// all.
+// The same field's definition in a dictionary that was opened earlier, if any: it holds for all.
 static std::optional<field_record> earlier_definition(const field_record& field, int dictionary) {
     errword = name_in(field);
     for (int earlier = 0; earlier < dictionary; earlier++) {

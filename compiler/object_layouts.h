@@ -1,5 +1,4 @@
-// How the records of objects are put together: their buffers, fields and keys, and what the dictionary says
-// of them.
+// How objects are put together: their buffers, fields and keys, and what the dictionary says of them.
 #pragma once
 
 #include <string_view>

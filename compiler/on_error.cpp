@@ -59,3 +59,10 @@ void on_error(code_link operation, bool else_allowed, error_codes codes) {
     }
     clear_sub_lock_level(false);
 }
+
+void on_clause(code_link operation, std::uint8_t* spec) {
+    if (next_is(kw_index))
+        on_index(spec);
+    else
+        on_error(operation, true, error_codes::in_database_operation);
+}

@@ -67,8 +67,7 @@ static bool read_objects(std::uint8_t* head) {
         const code_link object = read_object();
         if (object == 0) return false;
         add_to_objects(head, object);
-        getword();
-        put_back();
+        peek_word();
     } while (!ends_statement() && !is_clause_word());
     return true;
 }
@@ -81,9 +80,7 @@ void do_begin(bool with_work) {
     int flags = skip_word(kw_free_locks) ? free_locks : 0;
     const bool is_leaving = skip_word(kw_leaving);
     if (is_leaving || skip_word(kw_on)) {
-        getword();
-        put_back();
-        if (!is_leaving && wordid == kw_error) {
+        if (!is_leaving && next_is(kw_error)) {
             put_code(operation, op_database_operands::flags, flags);
             on_error(operation, true, error_codes::in_database_operation);
             return;

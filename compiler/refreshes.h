@@ -1,5 +1,4 @@
-// REFRESH may name a field whose ACCEPT comes later in the screen. Such statements wait until the screen
-// ends.
+// REFRESH may name a field whose ACCEPT comes later. Such statements wait until the screen ends.
 #pragma once
 
 #include "compiler/emission.h"

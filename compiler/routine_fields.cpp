@@ -70,8 +70,7 @@ static void check_known_local(code_link routine, const checked_list& list, field
     } else if (is_listed(get_code(routine, list.head), list.expected, field)) {
         err_msg("Field name duplicated in list", name);
     }
-    getword();
-    put_back();
+    peek_word();
     if (wordid != kw_picture && wordid != kw_type && wordid != kw_like) return;
     if (kind != field_list::locals) outerr_ex(ce_field_defined, name);
     fld_definition(name, true);  // reads its clauses
@@ -95,8 +94,7 @@ void read_field_list(routine_header& header, field_list kind) {
         else
             check_known_local(routine, list, kind, field);
         if (kind != field_list::locals) list_field(routine, list, kind, field);
-        getword();
-        put_back();
+        peek_word();
     } while (wordid == w_name);
     if (list.checking && list.expected != 0) outerr(ce_parameter_list_mismatch);
 }

@@ -15,6 +15,7 @@ struct routine_header {
 
 // Reads the clauses and checks how they go together. False when the definition can't go on.
 bool read_routine_header(routine_header& header);
+void check_routine_header(const routine_header& header);  // its last step
 
 // The names behind PARAMETERS, RETURNING and LOCAL; the keyword is read.
 enum class field_list { locals, parameters, returned };

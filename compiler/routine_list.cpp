@@ -26,8 +26,7 @@ static void link_behind(code_link before, code_link routine) {
     if (next == 0) last_routine = routine;
 }
 
-// Moves a routine that was referenced before it is defined. One that stands before all definitions stays
-// there.
+// Moves a routine that was referenced before it is defined. Those before all definitions stay.
 static void move_to_definitions(code_link routine) {
     code_link before = last_defined;
     while (before != 0 && get_code(before, screen_rec::s_next) != routine)

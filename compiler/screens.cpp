@@ -2,17 +2,13 @@
 // statements.
 #include "compiler/screens.h"
 
-#include <array>
-
 #include "compiler/clauses.h"
 #include "compiler/fields.h"
-#include "compiler/key_clauses.h"
 #include "compiler/lock_levels.h"
 #include "compiler/name_checks.h"
 #include "compiler/objects.h"
 #include "compiler/refreshes.h"
 #include "compiler/routine_headers.h"
-#include "compiler/selects.h"
 #include "compiler/statements.h"
 
 int obj_modes, num_options;
@@ -200,6 +196,7 @@ void endscreen(bool keep) {
 
 void doscreen() {
     const unit_row& unit = find_unit(wordid);
+    levels[0] = {};
     proclevel = 0;
     obj_modes = num_options = 0;
     option_bitmaps = compiling.have_accept = false;
@@ -222,51 +219,4 @@ void doscreen() {
     if (header.kind == screen_rec::menu) check_menu(routine);
     open_local_fields(0);
     proclevel = -1;
-}
-
-void scr_primary() {
-    const code_link screen = compiling.scr;
-    auto add_flags = [screen](int flags) {
-        put_code(screen, screen_rec::s_flags, get_code(screen, screen_rec::s_flags) | flags);
-    };
-    if (get_code(screen, screen_rec::s_primary) != 0 || get_code(screen, screen_rec::s_select) != 0)
-        outerr(ce_clause_duplicate);
-    if (skip_word(kw_same))
-        add_flags(screen_rec::same);
-    else
-        take_is();
-    if (getword() != w_name) {
-        missing_fault(ce_object_name_expected);
-        return;
-    }
-    const std::string name = word;
-    const code_link object = getobject(name);
-    if (object == 0) return;
-    put_code(screen, screen_rec::s_primary, object);
-    if (get_code(object, object_rec::o_flags) & object_rec::no_rowid)
-        err_msg("PRIMARY objects cannot be NO-ROWID", name);
-
-    std::array<std::uint8_t, index_spec::size> spec{};
-    std::vector<code_link> fields;
-    put(spec.data(), index_spec::object, object);
-    init_index(spec.data());
-    getword();
-    if (wordid == kw_on) {
-        on_index(spec.data());
-        getword();
-    }
-    if (wordid == kw_same || wordid == kw_different)
-        get_same_fields(spec.data(), fields);
-    else
-        put_back();
-    fin_index(spec.data(), fields);
-    put_code(screen, screen_rec::s_keycount, get(spec.data(), index_spec::key_fields));
-    put_code(screen, screen_rec::s_index, get(spec.data(), index_spec::index));
-    const int flags = get(spec.data(), index_spec::flags);
-    if (flags & index_spec::same)
-        add_flags(screen_rec::same);
-    else if (flags & index_spec::different)
-        add_flags(screen_rec::different);
-    if (flags & index_spec::partial_key) add_flags(screen_rec::partial_key);
-    conv_primary();
 }

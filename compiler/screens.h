@@ -13,8 +13,7 @@ bool is_screen_known(std::string_view name);
 // The mode of that name. An unknown one is reported and entered, so that it is reported once.
 code_link getmode(std::string_view name);
 
-// Adds a mode to a list_rec list unless one of its name is there. `head` is the place of the list's first
-// link.
+// Adds a mode to a list_rec list, whose first link is at `head`, unless one of its name is there.
 void add_mode(std::uint8_t* head, std::string_view name);
 void add_mod_ml(std::string_view name);  // to the modes that the current routine allows
 

@@ -27,6 +27,10 @@ source_paths paths_of(const std::string& source) {
 }
 
 int run_program(const std::vector<std::string>& arguments) {
+    if (access(arguments[0].c_str(), X_OK) != 0) {
+        show_report(text_format("Can't run '%s' (err=%d)", arguments[0].c_str(), errno));
+        return -1;
+    }
     std::fflush(stdout);
     const int status = cmp_options.use_disp_int ? run_child(arguments, DISP_LINES - 4, DISP_COLS, 3, 0, 0)
                                                 : fexecw(arguments[0], arguments);

@@ -15,6 +15,7 @@
 #include "dbaccess/drivers.h"
 #include "display/display.h"
 #include "language/compile_messages.h"
+#include "language/screen_messages.h"
 #include "lib/paths.h"
 #include "lib/program_hooks.h"
 #include "lib/release.h"
@@ -122,26 +123,10 @@ void install_hooks() {
 
 // --- the window ---
 
-static constexpr int first_report_row = 4;
-static int report_row;
-
-static void show_compile_message(std::string_view text) {
-    disp_text(std_win, 0x2000000, -1, -1, text);
+static void clear_reports() {
+    err_curr = 0;
+    disp_clear_area(std_win, err_start - 1, 0, err_end - err_start + 1, std_win->width, di_clear_all);
 }
-
-static void next_report_line() {
-    if (report_row + 1 >= std_win->height) {
-        if (press_return(std_win) < 0 && errflg != 0) tidy_up(-1);
-        disp_clear_area(std_win, first_report_row, 0, std_win->height - first_report_row, std_win->width,
-                        di_clear_all);
-        report_row = 0;
-    }
-    report_row = std::max(report_row + 1, first_report_row);
-    disp_move(std_win, report_row, 0);
-}
-
-static const err_screen report_area{
-    .print = show_compile_message, .next_line = next_report_line, .shown = [] { disp_refresh(std_win); }};
 
 void start_display() {
     init_disp_int();
@@ -154,8 +139,9 @@ void start_display() {
     version.remove_prefix(std::min(version.find_first_not_of(' '), version.size()));
     disp_text(std_win, 0, 0, 0, std::string(version) + " Compiler");
     disp_box(std_win, 0, 1, 0, 1, std_win->width);
-    err_screen_form = &report_area;
-    err_print = report_area.print;
+    err_start = 4;
+    err_end = std_win->height - 1;
+    show_reports_on_screen();
 }
 
 void show_title() {
@@ -165,9 +151,7 @@ void show_title() {
         return;
     }
     if (ackmsg() < 0) end_program(0);
-    report_row = 0;
-    disp_clear_area(std_win, first_report_row, 0, std_win->height - first_report_row, std_win->width,
-                    di_clear_all);
+    clear_reports();
     disp_text(std_win, 0, 2, 0, "Program : " + filename);
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "dbaccess/record_layer.h"
+#include "dbaccess/server_link.h"
 #include "dbaccess/trans_log.h"
 #include "lib/program_hooks.h"
 #include "lib/settings.h"
@@ -160,11 +161,7 @@ static bool close_a_lookup() {
 }
 
 bool close_one(int count, bool indexed) {
-    if (count > 0) {
-        vclose();
-        return true;
-    }
-    if (close_a_lookup()) return true;
+    if ((count > 0 && vclose() > 0) || close_a_lookup()) return true;
     candidates all;
     for (db_program* program : db_programs) collect(*program, all);
     candidate choice = all.spill;
@@ -183,4 +180,16 @@ bool close_one(int count, bool indexed) {
         close_file(*choice.object, true);
     if ((kit_file || sort_file) && !indexed) vclose();
     return true;
+}
+
+void db_install_hooks() {
+    hooks.use_network = [] { return int{use_network}; };
+    hooks.host_name = [] { return host_name; };
+    hooks.close_a_file = [] {
+        close_one(1, false);
+        return 0;
+    };
+    hooks.io_sort_cmp_str = [](std::string_view a, std::string_view b) {
+        return io_sort_cmp_str(a.data(), b.data(), static_cast<int>(a.size()), static_cast<int>(b.size()));
+    };
 }

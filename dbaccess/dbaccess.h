@@ -12,6 +12,9 @@
 
 #include "dbaccess/object_info.h"
 
+// For the start of every program that uses the record layer.
+void db_install_hooks();
+
 // Flags of an open. The low ones stay in object_info::o_flags.
 enum : std::uint32_t {
     open_exclusive = ob_exclusive,

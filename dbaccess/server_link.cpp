@@ -5,6 +5,7 @@
 
 std::int16_t use_network = -1;
 std::int16_t server_is_rdbms = 0;
+std::string host_name;
 
 static int no_server() {
     iserrno = 10010;

@@ -14,6 +14,7 @@ inline constexpr int server_slots = 7;
 // the default server.
 extern std::int16_t use_network;
 extern std::int16_t server_is_rdbms;
+extern std::string host_name;  // the default server
 
 // Connects to HOST or HOST:DIRECTORY, or without a text to what ZORSERVER names. The slot, or -1.
 int conn_server(std::string_view server = {});

@@ -301,8 +301,9 @@ int tr_abort() {
 // Makes room after a failed open, so that another try is worth it.
 static bool can_retry_open(trans_def& log) {
     if (errno == EMFILE || errno == ENFILE) {
-        vclose();
-        close_a_file();
+        const auto unwritten = record;  // closing a file may be logged itself
+        if (vclose() == 0) close_a_file();
+        record = unwritten;
         return true;
     }
     if (errno == EEXIST && log.temporary) return get_tmp_name(log.path) == 0;
@@ -321,6 +322,7 @@ int tr_log_open() {
         if (log.fd >= 0) return 0;
         trans_errno = errno;
         if (!can_retry_open(log)) break;
+        if (log.fd >= 0) return 0;  // opened meanwhile
     }
     return io_fail(120);
 }

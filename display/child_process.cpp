@@ -1,5 +1,5 @@
-// Starting programs: finding them, giving up rights, scripts without a header, and waiting with the screen
-// aside.
+// Starting programs: finding them, giving up rights, scripts without a header, and waiting with the
+// screen aside.
 #include "display/child_process.h"
 
 #include <fcntl.h>
@@ -103,6 +103,7 @@ int fexec(const std::string& program, const arg_vector& arguments, const arg_vec
     flush_output();
     const pid_t child = fork();
     if (child == 0) {
+        signal(SIGALRM, SIG_DFL);  // an ignored one would stay ignored in the program
         if (keep_rights || drop_rights()) prepared.run();
         const int error = errno;
         [[maybe_unused]] const ssize_t told = write(failure_pipe[1], &error, sizeof error);

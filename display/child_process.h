@@ -7,8 +7,8 @@
 
 #include "display/display.h"
 
-// Arguments as the program gets them, its own name first. The environment is this process's when none is
-// given.
+// Arguments as the program gets them, its own name first. The environment is this process's when
+// none is given.
 using arg_vector = std::vector<std::string>;
 
 // The program is looked up along PATH. Children give up rights that this program has and its user lacks.

@@ -112,6 +112,11 @@ static std::string padded(std::string_view text, int width) {
     return line;
 }
 
+// A box wider than the screen would turn it into a wide one.
+static int on_screen(int width) {
+    return zorclient_mode ? width : std::min(width, DISP_COLS);
+}
+
 static int length_of(std::string_view text, int longest) {
     return static_cast<int>(std::min<std::size_t>(text.size(), longest));
 }
@@ -133,7 +138,7 @@ int yes_no_box(std::string_view title, int default_button, std::string_view text
 int retry_cancel_box(std::string_view title, int default_button, std::string_view text) {
     menu_button buttons[] = {{.row = 3, .label_number = 6}, {.row = 3, .label_number = 7}};
     const int width = std::max(length_of(text, 80), calc_menu_length(buttons, box_button_width));
-    return question_box(title, default_button, text, width + 2, buttons, retry_cancel_proc);
+    return question_box(title, default_button, text, on_screen(width + 2), buttons, retry_cancel_proc);
 }
 
 int confirm_box(std::string_view title, int default_button, std::string_view text, bool with_cancel,
@@ -149,6 +154,7 @@ int confirm_box(std::string_view title, int default_button, std::string_view tex
     int width = std::max(length_of(text, 80), calc_menu_length(buttons, box_button_width)) + 4;
     width = std::max(width, length_of(title, 70));
     if (with_cancel) width = std::max(width, static_cast<int>(prompts[1].text.size()) + 2);
+    width = on_screen(width);
     prompts.back().length = width;
     prompts[0] = {1, 0, 1, width, box_text_flags, 0, padded(text, width)};
 

@@ -51,20 +51,24 @@ static di_window* add_window(di_window* parent, std::uint32_t style, double heig
 
 static void define_message_window() {
     if (zorclient_mode || _msg_win || !main_win) return;
-    // The whole-cell row is the last line; the other one stays a line higher, so that the main window needn't
-    // grow.
+    // The whole-cell row is the last line; the other one stays a line higher, so that the main
+    // window needn't grow.
     _msg_win =
         add_window(main_win, di_win_main | di_win_message, 1, main_win->width_fp, main_win->height_fp - 2, 0);
     _msg_win->row = main_win->height - 1;
     _msg_win->client_id = 1;
 }
 
+static void start_terminal() {
+    if (di_back_end().start) di_back_end().start();
+    end_tidily_on_signals();
+}
+
 void init_disp_int() {
     di_ended = 0;
     if (!main_win) {
         zorclient_mode = 0;
-        di_tell(&di_back_end_operations::start);
-        if (!_batched) end_tidily_on_signals();
+        if (!_batched) start_terminal();
         if (!_batched && DISP_COLS >= 80) di_send_mail_notify = 1;
         main_win = add_window(nullptr, di_win_main, DISP_LINES, DISP_COLS, 0, 0);
     }
@@ -81,8 +85,11 @@ void end_disp_int() {
     main_win = _curr_win = _top_win = nullptr;
     di_wide_count = 0;
     di_ended = 1;
-    di_tell(&di_back_end_operations::end);
-    if (_batched) di_end_batch_line();
+    if (_batched) {
+        di_end_batch_line();
+    } else if (di_back_end().end) {
+        di_back_end().end();
+    }
 }
 
 void tmp_end_disp_int() {

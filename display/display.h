@@ -1,5 +1,5 @@
 // The display interface: windows, fields, texts and input, the same on every kind of terminal and in batch
-// runs. Menus are in menus.h, boxes and forms in dialogs.h, lists in review.h and its neighbours.
+// runs. Menus are in menus.h, boxes and forms in dialogs.h, lists in review_list.h and its neighbours.
 //
 // Common to all calls: a window of nullptr is the standard window; a row or column below 0 is "not given" and
 // means, by call, centred, unchanged, or the window's text cursor. The _fp forms take fractions of cells,
@@ -20,8 +20,8 @@
 struct WINDOW;
 struct di_field;
 
-// A text argument that may be left out: nullptr (or {}) means "no text", which is not the same as an empty
-// one.
+// A text argument that may be left out: nullptr (or {}) means "no text", which is not the same as
+// an empty one.
 struct di_text : std::string_view {
     constexpr di_text() = default;
     constexpr di_text(std::nullptr_t) {}
@@ -277,8 +277,8 @@ int di_list_input(di_field* field, std::string_view text, int length);
 int di_list_ctrl(int a, int b, std::string_view text, int length);
 void di_set_timeout();
 void di_reset_timeout();
-// The keys that work everywhere (help, print, mail, commands, stop all): 0 when this was one of them and is
-// done.
+// The keys that work everywhere (help, print, mail, commands, stop all): 0 when this was one of
+// them and is done.
 int disp_proc_fn(int key);
 
 // What some of these keys start. They belong to programs above; one that isn't there says so.

@@ -1,5 +1,5 @@
-// Forms of input fields, described by a caller's table: entered in order, or with free movement between the
-// fields.
+// Forms of input fields, described by a caller's table: entered in order, or with free movement
+// between the fields.
 #include <climits>
 
 #include "display/dialogs.h"

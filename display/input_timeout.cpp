@@ -1,5 +1,5 @@
-// How long an input call may wait: the caller's own timeout, or the installation's general one, after which
-// the session backs out.
+// How long an input call may wait: the caller's own timeout, or the installation's general one,
+// after which the session backs out.
 #include <optional>
 
 #include "display/internal.h"

@@ -9,10 +9,11 @@
 #include "display/backend.h"
 #include "lib/program_hooks.h"
 
-// Calls an operation of the back end in use; in batch runs, and where the back end lacks it, nothing.
+// Calls an operation of the back end in use. Nothing in batch runs, before the start, and where the
+// back end lacks the operation.
 template <class... Parameters, class... Arguments>
 void di_tell(void (*di_back_end_operations::*operation)(Parameters...), Arguments... arguments) {
-    if (_batched) return;
+    if (_batched || !main_win) return;
     if (auto call = di_back_end().*operation) call(arguments...);
 }
 

@@ -137,3 +137,17 @@ TEST_F(boxes, put_a_pending_message_s_button_on_the_message_line) {
     info_str(std::string(100, 'i'));
     EXPECT_EQ(line(23), std::string(79, 'i'));
 }
+
+TEST_F(boxes, wait_for_ok_in_a_window) {
+    di_window* window = open_window();
+    script = {di_key_down, di_key_enter, di_key_help, di_key_previous};
+    EXPECT_EQ(press_return(window), 0);
+    EXPECT_EQ(trimmed(seen[14]), std::string(51, ' ') + "OK");
+    EXPECT_EQ(line(14), "");
+    EXPECT_EQ(press_return(window), di_key_help);
+    EXPECT_EQ(press_return(window), -1);
+    di_window* narrow = define_window(nullptr, 0, 5, 3, 0, 0);
+    script = {di_key_enter};
+    EXPECT_EQ(press_return(narrow), 0);
+    EXPECT_NE(seen[11].find("Press OK to continue"), std::string::npos);
+}

@@ -41,8 +41,8 @@ int mc_rev_left_line();
 int mc_rev_show_subscript(int subscript);
 int mc_rev_refresh_scr();
 int mc_rev_refresh_line(bool current);
-// The caller has changed its array; these follow, at the current element. The place of a new one is left
-// empty.
+// The caller has changed its array; these follow, at the current element. The place of a new one is
+// left empty.
 int mc_rev_insert();
 int mc_rev_remove();
 void mc_rev_scroll_up();

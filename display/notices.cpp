@@ -64,6 +64,7 @@ static void show_mail_notice() {
 }
 
 static void show_diary_notice() {
+    if (_batched) return;
     clrmsg();
     message_str("Diary appointment warning");
 }
@@ -106,8 +107,12 @@ static bool ask_for_conversation(const std::string& caller) {
 
 static void show_conversation_request() {
     if (std::time(nullptr) - talk_came_at > answer_seconds) return;
-    clrmsg();
     const int queue = conversation_queue();
+    if (_batched) {  // nobody is there to talk
+        refuse(queue);
+        return;
+    }
+    clrmsg();
     std::string text = receive_request(queue);
     const bool one_way = text.starts_with('~');
     if (one_way) text.erase(0, 1);
@@ -121,15 +126,17 @@ static void show_conversation_request() {
             accepted = ask_for_conversation(text);
         }
     }
+    const bool too_late = alarm_fired;
+    alarm_fired = 0;
     if (accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
         disp_refresh_all(1);
-    } else if (!alarm_fired) {
+    } else if (!too_late) {
         refuse(queue);
     }
     clrmsg();
-    if (alarm_fired) info_str(one_way ? text : text + " requested conversation");
+    if (too_late) info_str(one_way ? text : text + " requested conversation");
 }
 
 static bool showing;

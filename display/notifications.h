@@ -3,12 +3,10 @@
 //
 // 1. Signal handlers only set flags and wake a waiting key read.
 // 2. What they ask for is done by serve_signals, which runs where nothing is half done: in `safe`, when an
-// input call
-//    starts, and in the key reader whenever its wait was interrupted.
+//    input call starts, and in the key reader whenever its wait was interrupted.
 // 3. Between not_safe or no_io_sig and safe no notice is shown.
-// 4. Inside an I/O section a signal that ends the program waits for the section's end. A program with
-// handlers of its
-//    own looks at io_processing in them, and leaves the rest to io_sig_proc.
+// 4. Inside an I/O section a signal that ends the program waits for the section's end. A program with its
+//    own handlers looks at io_processing in them, and leaves the rest to io_sig_proc.
 #pragma once
 
 #include <csignal>

@@ -195,7 +195,8 @@ void di_cursor_pos(di_window* window, int row, int col) {
 
 static std::pair<int, int> terminal_cursor() {
     int row = 0, col = 0;
-    if (di_character_mode() && di_back_end().terminal_cursor) di_back_end().terminal_cursor(row, col);
+    if (main_win && di_character_mode() && di_back_end().terminal_cursor)
+        di_back_end().terminal_cursor(row, col);
     return {row, col};
 }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 
 #include "display/child_process.h"
@@ -125,6 +126,7 @@ void pager::finish() {
         tell("Can't duplicate fd " + std::to_string(standard) + "\n");
         _exit(255);
     }
+    signal(SIGALRM, SIG_DFL);
     errno = ENOENT;
     overlay(arguments[0], arguments);
     tell("Can't overlay to '" + arguments[0] + "' (errno=" + std::to_string(errno) + ")\n");

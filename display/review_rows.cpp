@@ -33,12 +33,18 @@ void disp_rev_curr(di_window* window, di_field* review, int row) {
     if (!(review = find_review(window, review))) return;
     if (review->type == di_data_grid) {
         review->current_row = static_cast<std::int16_t>(row >= 0 && row < review->height ? row : 0);
+        if (zorclient_mode) di_tell(&di_back_end_operations::current_review_row, review, row);
         return;
     }
     const int old_row = review->current_row;
     const bool inside = row >= review->row && row < review->row + review->height;
     review->current_row = static_cast<std::int16_t>(inside ? row : 0);
     mark_row_fields(window, *review, row);
+    if (zorclient_mode) {
+        di_tell(&di_back_end_operations::current_review_row, review, row);
+        return;
+    }
+    // A terminal shows a marker beside the row.
     if (old_row > 0) di_tell(&di_back_end_operations::current_review_row, review, old_row);
     if (review->current_row > 0 && review->current_row != old_row)
         di_tell(&di_back_end_operations::current_review_row, review, int{review->current_row});

@@ -97,13 +97,11 @@ void safe() {
 }
 
 void serve_signals() {
-    if (const int ended_by = end_signal) {
+    const int ended_by = end_signal ? int{end_signal} : di_timeout_in_backout ? SIGALRM : 0;
+    if (ended_by && !io_processing) {
         end_signal = 0;
-        tidy_up(ended_by);
-    }
-    if (di_timeout_in_backout) {
         di_timeout_in_backout = 0;
-        tidy_up(SIGALRM);
+        tidy_up(ended_by);
     }
     if (stop_all_over) stop_exit_all();
     if (is_safe) di_show_notices();

@@ -22,13 +22,15 @@ class test_screen : public testing::Test {
     static inline std::vector<std::string> lines;
     static inline std::vector<std::string> seen;  // the lines when the last key was read
     static inline std::deque<scripted_input> script;
-    static inline int redraws;  // of the whole screen
+    static inline int redraws;         // of the whole screen
+    static inline std::string widths;  // W and N for each time that it was made wide or normal
     static inline std::vector<int> asked_buttons;
 
     void SetUp() override {
         lines.assign(25, std::string(80, ' '));
         script.clear();
         redraws = 0;
+        widths.clear();
         asked_buttons.clear();
         _batched = 0;
         must_backout = 0;
@@ -108,7 +110,11 @@ class test_screen : public testing::Test {
         .start = nullptr,
         .end = nullptr,
         .suspend = nullptr,
-        .resize = nullptr,
+        .resize =
+            [](bool wide) {
+                const char width = wide ? 'W' : 'N';
+                if (widths.empty() || widths.back() != width) widths += width;
+            },
         .activate_window = nullptr,
         .update_window = nullptr,
         .destroy_window = [](di_window* window) { clear(window, 0, 0, 0, 0, 0, 0, 0); },

@@ -46,6 +46,19 @@ TEST_F(windows, go_with_their_parent_and_the_standard_window_comes_back) {
     EXPECT_NE(define_window(nullptr, 0, 5, 5, 0, 0), nullptr);
 }
 
+TEST_F(windows, beyond_the_screen_make_it_wide_until_the_last_is_gone) {
+    DISP_WCOLS = 132;
+    di_window* first = define_window(nullptr, 0, 5, 60, 0, 40);
+    di_window* second = define_window(nullptr, 0, 5, 60, 6, 40);
+    EXPECT_EQ(widths, "W");
+    EXPECT_EQ(_msg_win->width, 100);
+    destroy_window(first);
+    EXPECT_EQ(widths, "W");
+    destroy_window(second);
+    EXPECT_EQ(widths, "WN");
+    DISP_WCOLS = 80;
+}
+
 TEST_F(windows, get_a_tag_from_the_program_path) {
     di_window* window = define_window(nullptr, 0, 5, 5, 0, 0);
     di_window_tag(window, "/usr/app/stock/entry.op6", "main");

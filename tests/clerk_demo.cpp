@@ -120,12 +120,23 @@ static void compute() {
     safe();
 }
 
+// Waits at most a second for a key.
+static void wait_shortly() {
+    temp_timeout = 1;
+    info_msg("waiting");
+    leave_helpline = 1;
+    const int key = di_input_char(nullptr);
+    leave_helpline = 0;
+    info_msg("key %d", key);
+}
+
 static void tell_answer(int answer) {
     info_msg("answer %d", answer);
 }
 
 int main() {
     di_install_hooks();
+    not_tty = !isatty(STDIN_FILENO);
     zor_signal();
     desk = di_get_std_win("Desk");
     for (int row = 0; row < 21; row++) disp_text(desk, 0, row, 0, "desk " + std::to_string(row));
@@ -133,13 +144,20 @@ int main() {
         {.row = 22, .label = "&Form"},    {.row = 22, .label = "&Items"}, {.row = 22, .label = "Fi&les"},
         {.row = 22, .label = "&Mail"},    {.row = 22, .label = "&Popup"}, {.row = 22, .label = "&Ask"},
         {.row = 22, .label = "&Tell"},    {.row = 22, .label = "&Run"},   {.row = 22, .label = "&Output"},
-        {.row = 22, .label = "&Compute"}, {.row = 22, .label = "&Note"},  {.row = 22, .label = "&Quit"}};
+        {.row = 22, .label = "&Compute"}, {.row = 22, .label = "&Note"},  {.row = 22, .label = "&Wait"},
+        {.row = 22, .label = "&Quit"}};
     center_menu(desk, menu, 0);
     const std::string long_text =
         "A message that is too long for one line of the box goes on in the next line of it, "
         "and nothing of what it says is lost.";
     for (int choice = 0; choice >= 0;) {
         choice = di_get_mode(desk, menu, choice, true, 0);
+        if (must_backout < 0) {
+            stop_exit_all();
+            info_msg("stopped");
+            choice = 0;
+            continue;
+        }
         switch (choice) {
             case 0: fill_form(); break;
             case 1: single_list(); break;
@@ -161,6 +179,7 @@ int main() {
                 break;
             case 9: compute(); break;
             case 10: edit_note(); break;
+            case 11: wait_shortly(); break;
             default: choice = -1;
         }
     }

@@ -144,6 +144,34 @@ TEST_F(session, shows_a_notice_only_where_nothing_is_half_done) {
     EXPECT_EQ(user.wait_for_end(), 0);
 }
 
+TEST_F(session, unwinds_when_the_user_stops_all) {
+    user.wait_for("Quit");
+    user.type("i");
+    user.wait_for("Prev");
+    user.type("\x0b");
+    user.wait_for("stopped");
+    EXPECT_EQ(user.line(5), "desk 5");
+    user.type("a");
+    user.wait_for("Is it right?");
+}
+
+TEST_F(session, ends_a_wait_at_the_program_s_own_timeout) {
+    user.wait_for("Quit");
+    user.type("w");
+    user.wait_for("key -21");
+    user.type("wx");
+    user.wait_for("key 120");
+}
+
+TEST(piped_keys, are_signed_key_codes) {
+    // Ask: No. Form: a name, Enter, finish. Popup: cancel. Then quit.
+    terminal user({"sh", "-c", std::string("printf 'anfAnn\\0\\374p\\377q' | ") + clerk_demo_path});
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_NE(user.bytes().find("answer 1"), std::string::npos);
+    EXPECT_NE(user.bytes().find("form -4 [Ann] [Bern]"), std::string::npos);
+    EXPECT_NE(user.bytes().find("colour -1"), std::string::npos);
+}
+
 TEST_F(session, gives_the_terminal_back_when_it_is_ended) {
     user.wait_for("Quit");
     kill(user.process(), SIGTERM);

@@ -1,0 +1,71 @@
+#include "runtime/control_flow.h"
+
+#include <cmath>
+
+#include "dbaccess/drivers.h"
+#include "lib/number_tables.h"
+#include "lib/program_hooks.h"
+#include "lib/value_format.h"
+#include "lib/value_stack.h"
+#include "runtime/dispatch.h"
+
+const std::uint8_t* skip_cond_chain(const std::uint8_t* op, bool truth) {
+    for (;;) {
+        const bool taken_by_or = (get(op, op_condition::flags) & op_condition::taken_by_or) != 0;
+        const op_link consumer = get(op, op_condition::consumer);
+        if (truth != taken_by_or || consumer == 0) return op;
+        op = table_at(consumer);
+    }
+}
+
+// --- SWITCH ---
+
+static bool same_text(const std::uint8_t* literal, field_desc length, bool collating) {
+    const std::string_view selector = stack_text(0), value = text_view(literal, length);
+    if (!collating || io_num_sort_order == 0) return cmpalpha(selector, value) == 0;
+    return hooks.io_sort_cmp_str(selector, value) == 0;
+}
+
+static bool case_matches(op_link value, bool collating) {
+    const std::uint8_t* const literal = table_at(table_get(value, case_value_rec::literal));
+    const field_desc desc = table_get(value, case_value_rec::desc);
+    if (is_numeric(desc) != is_numeric(st_desc[0])) operror();
+    if (!is_numeric(desc)) return same_text(literal, desc, collating);
+    double number;
+    i_get_val(literal, desc, number);
+    return cmp(stack[0].number, number) == 0;
+}
+
+op_link switch_case(const std::uint8_t* op) {
+    proc(get(op, op_switch_operands::value));
+    if (sp != 0) miscerror("Internal error in SWITCH procedure");
+    sp = -1;  // the selector itself stays where it is
+    const bool collating = (get(op, op_switch_operands::mode) & cmp_collating) != 0;
+    op_link branch = get(op, op_switch_operands::first_case);
+    while (branch != 0) {
+        for (op_link value = table_get(branch, op_case_operands::values); value != 0;
+             value = table_get(value, case_value_rec::next))
+            if (case_matches(value, collating)) return branch;
+        branch = table_get(branch, op_case_operands::next_case);
+    }
+    return get(op, op_switch_operands::no_case_target);
+}
+
+void choose_value(const std::uint8_t* op) {
+    const int below = sp;
+    proc(get(op, op_choose_operands::condition));
+    if (sp < 0) operror();
+    const bool truth = stack[sp].number != 0;
+    sp = below;
+    proc(truth ? get(op, op_choose_operands::when_true) : get(op, op_choose_operands::when_false));
+}
+
+bool can_hold(field_desc desc, double value) {
+    if (desc & fd_float) return true;
+    if (value < 0 && !(desc & fd_signed)) return false;
+    const double magnitude = std::fabs(value) * powers_of_ten[decimals(desc)] + 0.50000002;
+    const int digits = integer_digits(desc) + decimals(desc);
+    if (!(desc & fd_binary)) return magnitude < powers_of_ten[digits < 38 ? digits : 38];
+    const int bits = 8 * bytesize(desc) - ((desc & fd_signed) != 0);
+    return magnitude < std::ldexp(1.0, bits);
+}

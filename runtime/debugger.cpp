@@ -1,0 +1,10 @@
+// This runtime has no debugger: programs compiled for it run as all others.
+#include "runtime/debugger.h"
+
+std::int16_t deb_step = 0;
+op_link deb_op = 0;
+
+bool is_break(op_link, op_link) {
+    return false;
+}
+void debug(op_link) {}

@@ -1,0 +1,48 @@
+// Walks chains of operations: every expression, condition and statement body of a 4GL program is one. The
+// statements' own routines (statements.h) call it again for the chains inside them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "runtime/program_state.h"
+
+// What `proc` returns: 0 when the chain ran to its end; -1 when a loop's body reported that the user backed
+// out; else the link of the operation that stopped the walk (BREAK, CONTINUE, EXIT, ACCEPT, OPTION ...). Its
+// caller acts on that one and may go on with `proc(next_operation(stop))`, or returns it to its own caller.
+// Values that the chain pushes stay on the value stack.
+inline constexpr int walk_ended = 0;
+inline constexpr int backed_out = -1;
+int proc(op_link start);
+
+inline op_code operation_code(int stop) {
+    return static_cast<op_code>(table_get(static_cast<op_link>(stop), op_record::code));
+}
+inline op_link next_operation(int stop) {
+    return table_get(static_cast<op_link>(stop), op_record::next);
+}
+
+// Runs a statement group inside a loop, a routine or an event: as `proc`, and carries out the user steps that
+// it meets. `routine` is the screen_rec that the group belongs to.
+int proc_group(op_link routine, op_link first, int mode_flags);
+
+// Whether a drawing statement must refresh the screen now, because no other drawing statement follows.
+bool refresh_needed(op_link operation);
+
+// Whether an ON ERROR list takes the current error (`iserrno`, else `errno`); a missing list takes all.
+bool in_errno_list(op_link list);
+
+// Expressions as operands of statements. They empty the value stack, so call them only when no expression is
+// half done.
+//
+// A numeric operand is a literal or a chain (lib/table_format.h). get_nexpr: a result below 0 when `maximum`
+// is 0 or more, or above a `maximum` that is above 0, counts as 0; -1 takes any.
+int get_nexpr(std::uint32_t operand, int maximum);
+double get_dexpr(std::uint32_t operand);
+int row_col_int(std::uint32_t operand);    // at least 1
+double row_col_fp(std::uint32_t operand);  // at least 1.0, not rounded
+// A condition chain: 0.0 is false. A missing one is true.
+bool condition_holds(op_link chain);
+// The text that a chain leaves, with its trailing blanks; valid until the value stack's fields change. A
+// number gives an empty text.
+std::string_view chain_text(op_link chain);

@@ -1,0 +1,210 @@
+#include "runtime/field_addressing.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "lib/dates.h"
+#include "lib/program_hooks.h"
+#include "lib/value_stack.h"
+#include "runtime/dispatch.h"
+#include "runtime/errors.h"
+
+std::int16_t curr_sub = 0;
+std::int16_t no_sub_error = 0;
+op_link lu_fld = 0;
+op_link lu_ob = 0;
+const void* lu_addr = nullptr;
+field_desc lu_desc = 0;
+
+static bool kept_apart(op_link object) {
+    return object != 0 && (object_at(object).layout.flags & object_rec::no_joins) != 0;
+}
+
+static std::uint8_t* storage(op_link field, op_link object) {
+    const std::uint8_t* const record = table_at(field);
+    if (static_cast<std::int16_t>(get(record, field_rec::f_dictno)) == field_rec::local_field)
+        return scr->locals.data() + get(record, field_rec::f_addr);
+    if (kept_apart(object)) return object_at(object).record() + rec_offs(object_at(object), field);
+    return dhead + get(record, field_rec::f_addr);
+}
+
+static std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element) {
+    const int count = element_count(field);
+    if (element < 1 || element > count) {
+        if (!no_sub_error) suberror(field, element);
+        element = 1;
+    }
+    curr_sub = static_cast<std::int16_t>(element - 1);
+    return base + element_size(field) * curr_sub;
+}
+
+std::uint8_t* field_addr(std::uint8_t* base, op_link field, op_link subscript, op_link object) {
+    return field_addr_ex(base, field, object, subscript, 0);
+}
+
+std::uint8_t* field_addr_ex(std::uint8_t* base, op_link field, op_link object, op_link subscript,
+                            int element) {
+    if (!base) base = storage(field, object);
+    if (subscript) {
+        proc(subscript);
+        if (sp < 0 || !is_numeric(st_desc[sp])) operror();
+        return element_addr(base, field, double2long(stack[sp--].number));
+    }
+    if (element) return element_addr(base, field, element);
+    curr_sub = 0;
+    return base;
+}
+
+// --- copies of one field in several records ---
+
+void join_field(op_link field, op_link object) {
+    const std::uint8_t* const record = table_at(field);
+    op_link join = get(record, field_rec::f_join);
+    if (join == 0 || kept_apart(object)) return;
+    if (curr_sub < 0 || (curr_sub != 0 && curr_sub >= get(record, field_rec::f_occurs)))
+        miscerror("Internal error - curr_sub in join_field %d", curr_sub);
+
+    const std::uint32_t own = get(record, field_rec::f_addr);
+    const std::uint32_t size = get(record, field_rec::f_size), element = size * curr_sub;
+    for (std::uint32_t steps = 0; join != 0; ++steps) {
+        const std::uint8_t* const link = table_at(join);
+        const object_info& joined = object_at(get(link, fldobj_rec::fo_object));
+        const std::uint32_t slot = joined.layout.record + get(link, fldobj_rec::fo_offs);
+        if (slot != own && !(joined.layout.flags & object_rec::no_joins))
+            std::memcpy(dhead + slot + element, dhead + own + element, size);
+        join = get(link, fldobj_rec::fo_join);
+        if (steps > head_length) throw bad_table_link(join);
+    }
+}
+
+static void add_copy(std::vector<data_copy>& copies, std::uint32_t from, std::uint32_t to,
+                     std::uint32_t length) {
+    if (from == to) return;
+    for (data_copy& earlier : copies) {  // neighbours in both records go in one move
+        if (earlier.from + earlier.length == from && earlier.to + earlier.length == to) {
+            earlier.length += length;
+            return;
+        }
+    }
+    copies.push_back({from, to, length});
+}
+
+// The other records' slots of a field that was read into `object`.
+static void field_copies(std::vector<data_copy>& copies, const object_info& object,
+                         const object_field& field) {
+    const std::uint32_t from = object.layout.record + field.offset;
+    const table_view& table = *object.program->table;
+    for (const auto join :
+         table_list(table, table.get(field.field, field_rec::f_join), fldobj_rec::fo_join)) {
+        const object_info& other = object.program->object(table.get(join, fldobj_rec::fo_object));
+        if (&other == &object || other.layout.flags & object_rec::no_joins) continue;
+        add_copy(copies, from, other.layout.record + table.get(join, fldobj_rec::fo_offs), field.width());
+    }
+}
+
+static void carry_out(const object_info& object, const std::vector<data_copy>& copies) {
+    std::uint8_t* const data = object.program->data;
+    for (const data_copy& copy : copies) std::memcpy(data + copy.to, data + copy.from, copy.length);
+}
+
+// The moves after a read are found out once for each object, not by a walk over its fields after every read.
+void copyout(object_info& object) {
+    if (object.layout.flags & object_rec::no_joins) return;
+    object_copies& known = prg->copies.at(&object - oi_tab.data());
+    if (!known.made) {
+        for (const object_field& field : object.layout.fields) field_copies(known.copies, object, field);
+        known.made = true;
+    }
+    carry_out(object, known.copies);
+}
+
+void copyout_fl(object_info& object, op_link fields) {
+    if (fields == 0) return copyout(object);
+    if (object.layout.flags & object_rec::no_joins) return;
+    for (const auto entry : table_list(prg->table, fields, fldlist_rec::fl_next)) {
+        const object_field* const field = object.layout.find(table_get(entry, fldlist_rec::fl_field));
+        if (!field) execerror("Internal error in rec_offs");
+        std::vector<data_copy> copies;
+        field_copies(copies, object, *field);
+        carry_out(object, copies);
+    }
+}
+
+// --- keys ---
+
+static const object_key& key_of(const object_info& object, int number, const char* asked_by) {
+    for (const object_key& key : object.layout.keys)
+        if (key.number == number) return key;
+    execerror("Internal error - %s", asked_by);
+}
+
+static const object_field& field_of(const object_info& object, op_link link) {
+    if (const object_field* const field = object.layout.find(link)) return *field;
+    execerror("Internal error in rec_offs");
+}
+
+static std::size_t parts_taken(const object_key& key, int asked) {
+    return asked <= 0 ? key.parts.size() : std::min<std::size_t>(asked, key.parts.size());
+}
+
+void key2field(op_link spec) {
+    const op_link link = table_get(spec, index_spec::object);
+    const object_info& object = object_at(link);
+    const object_key& key = key_of(object, table_get(spec, index_spec::index), "key2field");
+    const std::size_t count = parts_taken(key, table_get(spec, index_spec::key_fields));
+    for (std::size_t i = 0; i < count; ++i) {
+        const object_field& field = field_of(object, key.parts[i].field);
+        std::memcpy(field_addr(nullptr, field.field, 0, link), altrec.data() + field.offset, field.size);
+        join_field(field.field, link);
+    }
+    curr_sub = 0;
+}
+
+bool is_same(const object_info& object, int parts) {
+    const object_key& key = key_of(object, object.o_index, "is_same");
+    const std::size_t count = parts_taken(key, parts);
+    for (std::size_t i = 0; i < count; ++i) {
+        const object_field& field = field_of(object, key.parts[i].field);
+        const std::uint8_t* const current = field_addr(nullptr, field.field, 0, object.layout.link);
+        if (std::memcmp(current, altrec.data() + field.offset, field.size) != 0) return false;
+    }
+    return true;
+}
+
+static bool is_looked_up(op_link field, const object_info& object) {
+    if (lu_fld == 0 || field != lu_fld) return false;
+    return lu_ob ? lu_ob == object.layout.link : !(object.layout.flags & object_rec::no_joins);
+}
+
+static void push_key_part(object_info& object, const object_field& field, op_link value) {
+    if (value)
+        proc(value);
+    else if (is_looked_up(field.field, object))
+        pushlit(lu_addr, lu_desc);
+    else
+        pushfld(object.record() + field.offset, field.desc, field.type);
+}
+
+void movekeys(op_link spec) {
+    object_info& object = object_at(table_get(spec, index_spec::object));
+    const object_key& key = key_of(object, table_get(spec, index_spec::index), "movekeys");
+    const std::size_t asked = parts_taken(key, table_get(spec, index_spec::key_fields));
+    const bool highest = (table_get(spec, index_spec::flags) & (index_spec::prev | index_spec::after)) != 0;
+
+    op_link value = table_get(spec, index_spec::values);
+    std::size_t part = 0;
+    for (; part < key.parts.size() && (value != 0 || part < asked); ++part) {
+        const object_field& field = field_of(object, key.parts[part].field);
+        push_key_part(object, field, value ? table_get(value, list_rec::item) : 0);
+        store(altrec.data() + field.offset, field.desc, field.type);
+        if (value) value = table_get(value, list_rec::next);
+    }
+    for (; part < key.parts.size(); ++part) {
+        const object_field& field = field_of(object, key.parts[part].field);
+        std::uint8_t* const to = altrec.data() + field.offset;
+        if (highest != key.parts[part].descending)
+            high_val(to, field.desc, field.type);
+        else
+            low_val(to, field.desc, field.type);
+    }
+}

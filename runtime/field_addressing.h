@@ -1,0 +1,55 @@
+// Where fields are stored, and how the copies of one field in several objects' records are kept equal.
+//
+// 1. A field has one storage: in the data area, or in the running routine's locals. Where it also belongs to
+// an
+//    object, the object's record buffer holds a copy, or is that storage.
+// 2. `field_addr` leaves the element it addressed in `curr_sub`, and `join_field` copies that element.
+// Whoever
+//    evaluates anything between the two keeps `curr_sub`.
+// 3. After an assignment one element is copied, after a read whole fields.
+// 4. An object with NO-JOINS keeps its record apart: nothing is copied into or out of it.
+#pragma once
+
+#include "dbaccess/dbaccess.h"
+#include "runtime/program_state.h"
+
+extern std::int16_t curr_sub;      // element last addressed, from 0
+extern std::int16_t no_sub_error;  // a subscript out of bounds takes the first element without a report
+
+// The field being validated against a file: its value as entered stands in for the stored one.
+extern op_link lu_fld;  // field_rec
+extern op_link lu_ob;   // object_rec; 0 for any
+extern const void* lu_addr;
+extern field_desc lu_desc;
+
+// `field` is a field_rec, `subscript` a chain giving the element from 1 (0: the first), `object` the
+// object_rec that the program named before the field (0: none).
+std::uint8_t* field_addr(std::uint8_t* base, op_link field, op_link subscript, op_link object);
+std::uint8_t* field_addr_ex(std::uint8_t* base, op_link field, op_link object, op_link subscript,
+                            int element);
+
+// The element `curr_sub` was assigned: brings the other records that hold the field up to date.
+void join_field(op_link field, op_link object);
+// A record was read into the object's buffer: brings the other records that share fields with it up to date.
+void copyout(object_info& object);
+void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout
+
+// Keys of an index_spec, assembled in `altrec`.
+void movekeys(op_link spec);
+void key2field(op_link spec);  // the leading parts back into their fields
+bool is_same(const object_info& object,
+             int parts);  // `altrec` has the values of the record on the current key
+
+// A field by parts, for those that copy or compare it.
+inline int element_size(op_link field) {
+    return table_get(field, field_rec::f_size);
+}
+inline int element_count(op_link field) {
+    return table_get(field, field_rec::f_occurs);
+}
+inline field_desc descriptor(op_link field) {
+    return table_get(field, field_rec::f_desc);
+}
+inline char type_letter(op_link field) {
+    return static_cast<char>(table_get(field, field_rec::f_type));
+}

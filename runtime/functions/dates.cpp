@@ -1,0 +1,168 @@
+// Functions of the clock and the calendar. Days count from 1 January 1900, date-times are seconds since 1970.
+#include <ctime>
+
+#include "lib/settings.h"
+#include "lib/value_format.h"
+#include "runtime/functions/built_in.h"
+
+namespace {
+
+std::uint16_t day_number(int entry) {
+    return static_cast<std::uint16_t>(whole_number(entry));
+}
+std::int16_t short_number(int entry) {
+    return static_cast<std::int16_t>(whole_number(entry));
+}
+// The clock counts in 32 bits, like every date-time.
+std::uint32_t local_time() {
+    return static_cast<std::uint32_t>(ztime());
+}
+
+void today(int at, int) {
+    give_number(at, local_time() / seconds_per_day + day_of_1970, fd_float, 'D');
+}
+void tod(int at, int) {
+    give_number(at, local_time() % seconds_per_day, fd_float, 'T');
+}
+void system_time(int at, int) {
+    give_number(at, local_time(), fd_float, 'J');
+}
+void gmt(int at, int) {
+    give_number(at, static_cast<double>(std::time(nullptr)));
+}
+void time_zone(int at, int) {
+    give_number(at, -tz_offset());
+}
+
+void day(int at, int) {
+    give_number(at, convdate(day_number(at)).day);
+}
+void month(int at, int) {
+    give_number(at, convdate(day_number(at)).month);
+}
+void year(int at, int) {
+    give_number(at, convdate(day_number(at)).year);
+}
+void day_of_week(int at, int) {
+    give_number(at, dow(day_number(at)) + 1);
+}
+void day_name(int at, int) {
+    give_text(at, weekdaynames[static_cast<std::size_t>(dow(day_number(at)))]);
+}
+void month_name(int at, int) {
+    give_text(at, monthnames[static_cast<std::size_t>(convdate(day_number(at)).month - 1)]);
+}
+
+void julian_date(int at, int) {
+    give_number(at, julian(short_number(at), short_number(at + 1), short_number(at + 2)), 0x4080, 'D');
+}
+void add_months(int at, int) {
+    give_number(at, add_month(day_number(at), whole_number(at + 1), whole_number(at + 2) != 0), 0x4080, 'D');
+}
+void days_in_month(int at, int) {
+    const int of_year = whole_number(at + 1);
+    give_number(at, of_year < 0 ? 0 : days_in_mth(whole_number(at), of_year), 0x4040);
+}
+void is_leap_year(int at, int) {
+    give_number(at, leap_year(whole_number(at)), 0x4020);
+}
+
+void date_to_julian(int at, int) {
+    constexpr std::size_t longest_date = 39;
+    def_date = 0;
+    give_number(at, std::max(checkdate(text_to_nul(at, longest_date)), 0), 0x4080, 'D');
+}
+void julian_to_date(int at, int) {
+    give_copy(at, fmt_val(stack[at].number, fd_float, 'D'));
+}
+
+// From a date and a time of day, which the flag says are local and become UTC.
+void date_time(int at, int) {
+    constexpr std::int64_t last_day = UINT32_MAX / seconds_per_day;
+    const std::int64_t days = std::int64_t{whole_number(at)} - day_of_1970, time = whole_number(at + 1);
+    std::int64_t seconds = 0;
+    if (time >= 0 && time < seconds_per_day && days > 0 && days <= last_day) {
+        seconds = days * seconds_per_day + time;
+        if (whole_number(at + 2) != 0) seconds -= tz_offset();
+        if (seconds > UINT32_MAX) seconds = 0;
+    }
+    give_number(at, static_cast<double>(seconds), 0x2100, 'J');
+}
+// 0 stays 0: no date-time.
+std::uint32_t moment(int at) {
+    const std::uint32_t seconds = double2ulong(stack[at].number);
+    return seconds == 0 || whole_number(at + 1) == 0 ? seconds
+                                                     : seconds + static_cast<std::uint32_t>(tz_offset());
+}
+void date_from_date_time(int at, int) {
+    const bool none = double2ulong(stack[at].number) == 0;
+    give_number(at, none ? 0 : moment(at) / seconds_per_day + day_of_1970, 0x2080, 'D');
+}
+void time_from_date_time(int at, int) {
+    give_number(at, moment(at) % seconds_per_day, 0x2100, 'T');
+}
+
+// Of a time of day or a date-time, which may need all of 32 bits.
+std::int64_t seconds_of(int entry) {
+    const double value = stack[entry].number;
+    return value < 0 ? std::int64_t{whole_number(entry)} : std::int64_t{double2ulong(value)};
+}
+void hour(int at, int) {
+    give_number(at, static_cast<double>(seconds_of(at) % seconds_per_day / 3600));
+}
+void minute(int at, int) {
+    give_number(at, static_cast<double>(seconds_of(at) % 3600 / 60));
+}
+void second(int at, int) {
+    give_number(at, static_cast<double>(seconds_of(at) % 60));
+}
+
+// True when so many seconds have passed since it was last true. Loops ask it for each record; the clock is
+// read every `count` calls only.
+void time_elapsed(int at, int) {
+    static std::time_t last = 0;
+    static int calls = 0;
+    const int count = whole_number(at), seconds = whole_number(at + 1);
+    if (count > 0 && last != 0) {
+        if (++calls < count) return give_number(at, 0, 0x2020);
+        calls = 0;
+    }
+    const std::time_t now = seconds > 0 ? std::time(nullptr) : 0;
+    const bool elapsed = seconds <= 0 || now - last > seconds;
+    if (elapsed) {
+        last = now;
+        calls = 0;
+    }
+    give_number(at, elapsed, 0x2020);
+}
+
+constexpr built_in list[] = {
+    {fn_today, today},
+    {fn_tod, tod},
+    {fn_system_time, system_time},
+    {fn_gmt, gmt},
+    {fn_time_zone, time_zone},
+    {fn_day, day},
+    {fn_month, month},
+    {fn_year, year},
+    {fn_dow, day_of_week},
+    {fn_day_name, day_name},
+    {fn_month_name, month_name},
+    {fn_julian, julian_date},
+    {fn_add_month, add_months},
+    {fn_days_in_month, days_in_month},
+    {fn_leap_year, is_leap_year},
+    {fn_date2julian, date_to_julian},
+    {fn_julian2date, julian_to_date},
+    {fn_date_time, date_time},
+    {fn_date_from_date_time, date_from_date_time},
+    {fn_time_from_date_time, time_from_date_time},
+    {fn_hour, hour},
+    {fn_minute, minute},
+    {fn_second, second},
+    {fn_time_elapsed, time_elapsed},
+};
+
+}  // namespace
+
+constinit const std::span<const built_in> date_functions = list;

@@ -1,0 +1,190 @@
+// Functions that look at the program's own definitions: fields by reference or by name, and objects.
+#include <cstring>
+
+#include "dbaccess/dbaccess.h"
+#include "lib/number_tables.h"
+#include "lib/settings.h"
+#include "lib/value_format.h"
+#include "runtime/functions/built_in.h"
+
+namespace {
+
+field_argument field_at(int entry, bool of_row = false) {
+    return fn_hooks.get_fld_info(static_cast<std::uint32_t>(stack[entry].number), of_row);
+}
+
+void size_of(int at, int) {
+    give_number(at, field_at(at).size, 0x4080);
+}
+void occurrence(int at, int) {
+    give_number(at, field_at(at).occurs, 0x4080);
+}
+void smallest_increment(int at, int) {
+    const field_desc desc = field_at(at).desc;
+    const int places = is_numeric(desc) ? decimals(desc) : 0;
+    const double step = is_numeric(desc) ? 1 / powers_of_ten[static_cast<std::size_t>(places)] : 0;
+    give_number(at, step, static_cast<field_desc>(0x4020 + places));
+}
+
+double largest_value(const field_argument& field) {
+    const int digits = integer_digits(field.desc) + decimals(field.desc);
+    switch (field.type) {
+        case 'D': return UINT16_MAX;
+        case 'T': return seconds_per_day - 1;
+        case 'J':
+        case 'L': return 49700.0 * seconds_per_day;
+        default: return largest_shown[static_cast<std::size_t>(std::min(digits, most_digits))];
+    }
+}
+// A text of so many equal characters.
+void give_fill(int at, int length, std::uint8_t character) {
+    length = std::min(length, longest_expr_text);
+    std::uint8_t* text = get_expr_cbuf(length);
+    std::memset(text, character, static_cast<std::size_t>(length));
+    give_text(at, text_view(text, length));
+}
+void max_value(int at, int) {
+    const field_argument field = field_at(at);
+    if (!is_numeric(field.desc)) return give_fill(at, field.desc, _high_char);
+    const double scale = powers_of_ten[static_cast<std::size_t>(decimals(field.desc))];
+    give_number(at, largest_value(field) / scale, field.desc);
+}
+void min_value(int at, int) {
+    field_argument field = field_at(at);
+    if (!is_numeric(field.desc)) return give_fill(at, field.desc, 0);
+    field.type = 'N';
+    const double scale = powers_of_ten[static_cast<std::size_t>(decimals(field.desc))];
+    give_number(at, field.desc & fd_signed ? -largest_value(field) / scale : 0, field.desc);
+}
+
+// Of the elements from one position to another, counted from 1.
+void sum_array(int at, int) {
+    const field_argument field = field_at(at, true);
+    const double first = stack[at + 1].number, last = stack[at + 2].number;
+    const int from = first < 1 ? 1 : first > field.occurs ? field.occurs + 1 : whole_number(at + 1);
+    const int to = last < 1 ? 0 : last > field.occurs ? field.occurs : whole_number(at + 2);
+    double sum = 0;
+    for (int element = from; element <= to; ++element) {
+        double value = 0;
+        get_val(field.address + (element - 1) * field.size, field.desc, value);
+        sum += value;
+    }
+    const bool any = from <= to;
+    give_number(at, sum, any ? field_desc{fd_float} : field.desc, any ? 'N' : field.type);
+}
+
+// "NAME" or "NAME[3]", with blanks between the parts. The element is 0 when the text goes on in another way.
+struct named_element {
+    std::string_view name;
+    int element = 1;
+};
+named_element read_name(std::string_view text) {
+    auto skip_blanks = [&] { text.remove_prefix(std::min(text.find_first_not_of(' '), text.size())); };
+    auto take = [&](char c) {
+        const bool found = text.starts_with(c);
+        text.remove_prefix(found);
+        skip_blanks();
+        return found;
+    };
+    skip_blanks();
+    named_element named{.name = text.substr(0, text.find_first_of(" ["))};
+    text.remove_prefix(named.name.size());
+    skip_blanks();
+    if (take('[')) {
+        named.element = 0;
+        for (; !text.empty() && text[0] >= '0' && text[0] <= '9'; text.remove_prefix(1))
+            named.element = std::min(named.element * 10 + (text[0] - '0'), UINT16_MAX + 1);
+        skip_blanks();
+        if (!take(']')) named.element = 0;
+    }
+    if (!text.empty()) named.element = 0;
+    return named;
+}
+// The element that a text names; without an address when there is none.
+field_argument find_element(std::string_view text) {
+    const named_element named = read_name(text);
+    const std::uint32_t reference =
+        named.element > 0 && !named.name.empty() ? fn_hooks.find_field(named.name) : 0;
+    if (reference == 0) return {};
+    field_argument field = fn_hooks.get_fld_info(reference, false);
+    if (named.element > field.occurs) return {};
+    field.address += (named.element - 1) * field.size;
+    return field;
+}
+
+constexpr std::size_t longest_element_name = 99;
+
+void give_element(int at, const field_argument& field) {
+    if (!is_numeric(field.desc)) {
+        give_text(at, text_view(field.address, field.desc), field.type);
+        return;
+    }
+    double value;
+    get_val(field.address, field.desc, value);
+    give_number(at, value, fd_float, field.type);
+}
+void get_field_value(int at, int) {
+    const field_argument field = find_element(text_to_nul(at, longest_element_name));
+    if (!field.address) return give_text(at, " ");
+    if (!is_numeric(field.desc)) return give_element(at, field);
+    const std::string shown = fmt_fld(field.address, field.desc, field.type);
+    give_copy(at, std::string_view(shown).substr(std::min(shown.find_first_not_of(' '), shown.size())));
+}
+void get_field_value_numeric(int at, int) {
+    const field_argument field = find_element(text_to_nul(at, longest_element_name));
+    if (!field.address || !is_numeric(field.desc)) return give_number(at, 0, 0x2020);
+    give_element(at, field);
+}
+
+const object_info& object_of(int entry) {
+    return db_current->object(static_cast<std::uint32_t>(stack[entry].number));
+}
+void file_name(int at, int) {
+    const object_info& object = object_of(at);
+    give_text(at, object.name ? *object.name : object.layout.file, 'S');
+}
+void file_version(int at, int) {
+    const object_info& object = object_of(at);
+    give_copy(at, {object.o_flags & ob_no_suffix ? " " : &object.layout.suffix, 1});
+}
+void file_status(int at, int) {
+    give_number(at, static_cast<std::int16_t>(iserrno));
+}
+
+// Files are the only database there is.
+void db_type(int at, int) {
+    give_text(at, "C-ISAM");
+}
+void db_table_name(int at, int) {
+    give_text(at, {"", 1}, 'S');
+}
+void refused(int at, int) {
+    give_number(at, -1);
+}
+
+constexpr built_in list[] = {
+    {fn_size_of, size_of},
+    {fn_occurance, occurrence},
+    {fn_smallest_increment, smallest_increment},
+    {fn_max_value, max_value},
+    {fn_min_value, min_value},
+    {fn_sum_array, sum_array},
+    {fn_get_field_value, get_field_value},
+    {fn_get_field_value_numeric, get_field_value_numeric},
+    {fn_file_name, file_name},
+    {fn_file_version, file_version},
+    {fn_file_status, file_status},
+    {fn_data_base_type, db_type},
+    {fn_data_base_table_name, db_table_name},
+    {fn_data_base_command, refused},
+    {fn_create_db_schema, refused},
+    {fn_create_db_user, refused},
+    {fn_grant_db_schema, refused},
+    {fn_revoke_db_schema, refused},
+    {fn_change_db_schema_password, refused},
+    {fn_change_db_user_password, refused},
+};
+
+}  // namespace
+
+constinit const std::span<const built_in> field_functions = list;

@@ -1,0 +1,118 @@
+// Functions on directories and files of the host. Changing the data directory is the program's business.
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "display/client_info.h"
+#include "display/display.h"
+#include "lib/paths.h"
+#include "lib/text.h"
+#include "runtime/functions/built_in.h"
+
+directory_search file_search;
+
+namespace {
+
+std::string path_text(int entry) {
+    return std::string(name_text(entry));
+}
+
+void change_directory(int at, bool close_files, bool own) {
+    std::string_view text = stack_text(at);
+    const auto end =
+        std::find_if(text.begin(), text.end(), [](char c) { return static_cast<std::uint8_t>(c) < ' '; });
+    text = text.substr(0, static_cast<std::size_t>(end - text.begin()));
+    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    give_number(at, fn_hooks.cd(std::string(text), close_files, own), 0x4020);
+}
+void cd(int at, int) {
+    change_directory(at, true, false);
+}
+void cd_without_close_all(int at, int) {
+    change_directory(at, false, false);
+}
+void local_cd(int at, int) {
+    change_directory(at, true, true);
+}
+void local_cd_without_close_all(int at, int) {
+    change_directory(at, false, true);
+}
+
+void data_directory(int at, int) {
+    give_text(at, fn_hooks.directory());
+}
+void local_dir(int at, int) {
+    give_copy(at, current_directory());
+}
+
+void start_dir_search(int at, int) {
+    constexpr std::size_t longest_pattern = 99;
+    file_search = {};
+    std::string directory(strip_trail(text_to_nul(at)));
+    std::string wanted(strip_trail(text_to_nul(at + 1, longest_pattern)));
+    const bool started = set_search(directory, wanted) == 0;
+    if (started)
+        file_search = {.started = true, .directory = std::move(directory), .pattern = std::move(wanted)};
+    give_number(at, started, 0x4020);
+}
+void next_dir_entry(int at, int) {
+    const auto name = file_search.started ? nxt_match() : std::nullopt;
+    give_copy(at, name ? std::string_view(*name) : "");
+}
+void finish_dir_search(int at, int) {
+    if (file_search.started) fin_search();
+    file_search = {};
+    give_number(at, 1);
+}
+
+// 0, or the system's error number.
+void give_outcome(int at, int result) {
+    give_number(at, result == 0 ? 0 : errno != 0 ? errno : -1, 0x4480);
+}
+void make_directory(int at, int) {
+    give_outcome(at, mkdir(path_text(at).c_str(), 0777));
+}
+void remove_directory(int at, int) {
+    give_outcome(at, rmdir(path_text(at).c_str()));
+}
+void is_a_directory(int at, int) {
+    struct stat status {};
+    give_number(at, stat(path_text(at).c_str(), &status) == 0 && S_ISDIR(status.st_mode), 0x4480);
+}
+
+void modification_time(int at, int) {
+    struct stat status {};
+    const std::string path(strip_trail(text_to_nul(at)));
+    const bool found = stat(path.c_str(), &status) == 0;
+    give_number(at, found ? static_cast<double>(status.st_mtime) : 0, 0x4100, 'J');
+}
+// On the host, or on the workstation of a user who has one.
+void file_exists(int at, int) {
+    const std::string path = path_text(at);
+    const bool on_workstation = whole_number(at + 1) != 0;
+    const bool found =
+        !on_workstation ? access(path.c_str(), F_OK) == 0 : zorclient_mode && di_file_exists(path);
+    give_number(at, found, 0x2080);
+}
+
+constexpr built_in list[] = {
+    {fn_cd, cd},
+    {fn_cd_without_close_all, cd_without_close_all},
+    {fn_local_cd, local_cd},
+    {fn_local_cd_without_close_all, local_cd_without_close_all},
+    {fn_dir, data_directory},
+    {fn_local_dir, local_dir},
+    {fn_start_dir_search, start_dir_search},
+    {fn_next_dir_entry, next_dir_entry},
+    {fn_finish_dir_search, finish_dir_search},
+    {fn_mk_dir, make_directory},
+    {fn_rm_dir, remove_directory},
+    {fn_is_a_dir, is_a_directory},
+    {fn_modification_time, modification_time},
+    {fn_file_exists, file_exists},
+};
+
+}  // namespace
+
+constinit const std::span<const built_in> file_functions = list;

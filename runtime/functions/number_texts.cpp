@@ -1,0 +1,146 @@
+// Functions that turn numbers into texts and texts into numbers.
+#include <charconv>
+#include <cmath>
+#include <cstring>
+
+#include "lib/number_tables.h"
+#include "lib/pictures.h"
+#include "lib/settings.h"
+#include "lib/text.h"
+#include "lib/value_format.h"
+#include "runtime/functions/built_in.h"
+
+namespace {
+
+constexpr int most_shown_digits = 18;
+constexpr int number_room = 30;
+
+struct number_text {
+    std::array<char, number_room> room;
+    std::string long_form;  // for numbers that the plain form can't show
+    std::string_view text;
+};
+
+// What fmt_val writes, without its leading blanks and without an allocation for numbers of ordinary size.
+void write_number(double value, field_desc desc, number_text& result) {
+    const int places = decimals(desc);
+    const double scaled = std::fabs(value) * powers_of_ten[static_cast<std::size_t>(places)];
+    const double limit = powers_of_ten[static_cast<std::size_t>(std::min(integer_digits(desc) + places, 18))];
+    if (!(scaled < limit - 1) || integer_digits(desc) == 0) {
+        result.long_form = fmt_val(value, desc, 'N');
+        result.text = result.long_form;
+        result.text.remove_prefix(std::min(result.text.find_first_not_of(' '), result.text.size()));
+        return;
+    }
+    double whole = std::floor(scaled);
+    if (scaled - whole >= 0.49999998) whole += 1;
+    auto digits = static_cast<std::uint64_t>(whole);
+
+    char* const end = result.room.data() + result.room.size();
+    char* first = end;
+    for (int digit = 0; digits != 0 || digit <= places; ++digit) {
+        if (digit == places && places > 0) *--first = dec_point;
+        *--first = static_cast<char>('0' + digits % 10);
+        digits /= 10;
+    }
+    if (value < 0) *--first = '-';
+    result.text = {first, end};
+}
+
+// Eight decimals, but of large numbers no more than they hold exactly.
+int exact_places(double value) {
+    constexpr double largest_exact = 0x1p53;
+    int places = 8;
+    if (std::fabs(value) < 1e10) return places;
+    while (places > 0 && std::fabs(value) * powers_of_ten[static_cast<std::size_t>(places)] >= largest_exact)
+        --places;
+    return places;
+}
+
+void str(int at, int) {
+    number_text number;
+    const double value = stack[at].number;
+    const int places = exact_places(value);
+    write_number(value, make_desc(fd_float | fd_signed, most_shown_digits, places), number);
+    std::string_view text = number.text;
+    if (places > 0 && text.find('E') == text.npos) {  // the zeros of an exponent count
+        text = text.substr(0, text.find_last_not_of('0') + 1);
+        if (text.ends_with(dec_point)) text.remove_suffix(1);
+    }
+    give_copy(at, text);
+}
+
+// Right-aligned over so many digits and decimals, with a minus sign behind.
+void fixed_layout(int at, char fill) {
+    const int integers = std::clamp(whole_number(at + 1), 0, most_shown_digits);
+    const int places = std::clamp(whole_number(at + 2), 0, most_shown_digits - integers);
+    const double value = stack[at].number;
+    const std::size_t width = static_cast<std::size_t>(integers + (places ? places + 1 : 0));
+
+    number_text number;
+    write_number(std::fabs(value), make_desc(fd_float, integers, places), number);
+    char text[number_room];
+    const std::size_t blanks = width - std::min(width, number.text.size());
+    std::memset(text, fill, blanks);
+    std::memcpy(text + blanks, number.text.data(), number.text.size());
+    std::size_t length = blanks + number.text.size();
+    if (value < 0) text[length++] = '-';
+    give_copy(at, {text, length});
+}
+void fstr(int at, int) {
+    fixed_layout(at, ' ');
+}
+void zstr(int at, int) {
+    fixed_layout(at, '0');
+}
+
+// Programs format column after column under the same few pictures, so the last one stays compiled.
+struct compiled_picture {
+    std::string text;
+    picture_form form;
+    bool valid = false;
+};
+const compiled_picture& compile_picture(std::string_view text) {
+    static compiled_picture last;
+    if (last.text != text) {
+        last.text = text;
+        std::string lower(text);
+        map2lower(lower);
+        last.valid = picture(lower, last.form) >= 0;
+    }
+    return last;
+}
+
+void format_picture(int at, int) {
+    constexpr std::size_t longest_picture = 299;
+    const compiled_picture& picture = compile_picture(strip_trail(text_to_nul(at + 1, longest_picture)));
+    const bool is_text = is_text_entry(at), for_text = !is_numeric(picture.form.desc);
+    if (!picture.valid || is_text != for_text) return give_text(at, "?");
+    if (is_text) return give_text(at, stack_text(at).substr(0, picture.form.desc));
+    give_copy(at, fmt_numed_ex(stack[at].number, picture.form.desc, picture.form.edit_mask, st_type[at]));
+}
+
+bool read_number(int at, double& value, field_desc& desc) {
+    constexpr std::size_t longest_number = 99;
+    return get_num(text_to_nul(at, longest_number), value, desc) == 0;
+}
+void num(int at, int) {
+    double value = 0;
+    field_desc desc = fd_float;
+    read_number(at, value, desc);
+    give_number(at, value, desc);
+}
+void valid_num(int at, int) {
+    double value = 0;
+    field_desc desc = fd_float;
+    give_number(at, read_number(at, value, desc));
+}
+
+constexpr built_in list[] = {
+    {fn_str, str}, {fn_fstr, fstr},           {fn_zstr, zstr}, {fn_format_pic, format_picture},
+    {fn_num, num}, {fn_valid_num, valid_num},
+};
+
+}  // namespace
+
+constinit const std::span<const built_in> number_text_functions = list;

@@ -1,0 +1,100 @@
+// Arithmetic functions. Bits are those of 32-bit integers.
+#include <cmath>
+
+#include "runtime/functions/built_in.h"
+
+namespace {
+
+// A fraction from here on is a whole one that rounding has spoilt.
+constexpr double nearly_one = 0.99999999;
+
+void keep_shape(int at, double value) {
+    stack[at].number = value;
+}
+int shift_of(int at) {
+    return whole_number(at + 1) & 31;
+}
+
+void a_and(int at, int) {
+    keep_shape(at, whole_number(at) & whole_number(at + 1));
+}
+void a_or(int at, int) {
+    keep_shape(at, whole_number(at) | whole_number(at + 1));
+}
+void a_not(int at, int) {
+    keep_shape(at, ~whole_number(at));
+}
+void l_shift(int at, int) {
+    const auto bits = static_cast<std::uint32_t>(whole_number(at));
+    keep_shape(at, static_cast<std::int32_t>(bits << shift_of(at)));
+}
+void r_shift(int at, int) {
+    keep_shape(at, static_cast<std::uint32_t>(whole_number(at)) >> shift_of(at));
+}
+
+void absolute(int at, int) {
+    keep_shape(at, std::fabs(stack[at].number));
+}
+void sign_of(int at, int) {
+    const double x = stack[at].number;
+    give_number(at, x < 0 ? -1 : x > 0 ? 1 : x, 0x4420);
+}
+void square_root(int at, int) {
+    keep_shape(at, stack[at].number < 0 ? 0 : std::sqrt(stack[at].number));
+}
+void power_of(int at, int) {
+    const double base = stack[at].number, exponent = stack[at + 1].number;
+    const bool undefined = base == 0 ? exponent <= 0 : base < 0 && exponent != std::trunc(exponent);
+    keep_shape(at, undefined ? 0 : std::pow(base, exponent));
+}
+void integer(int at, int) {
+    double whole;
+    const double fraction = std::modf(stack[at].number, &whole);
+    keep_shape(at, whole + (fraction >= nearly_one) - (fraction <= -nearly_one));
+}
+void fraction(int at, int) {
+    double whole;
+    const double fraction = std::modf(stack[at].number, &whole);
+    keep_shape(at, std::fabs(fraction) > nearly_one ? 0 : fraction);
+}
+void sine(int at, int) {
+    keep_shape(at, std::sin(stack[at].number));
+}
+void cosine(int at, int) {
+    keep_shape(at, std::cos(stack[at].number));
+}
+void tangent(int at, int) {
+    keep_shape(at, std::tan(stack[at].number));
+}
+
+// A linear congruence, of which the upper half is random enough.
+void random_number(int at, int) {
+    static std::uint32_t state = 1;
+    const auto seed = static_cast<std::uint16_t>(whole_number(at));
+    if (seed != 0) state = seed;
+    state = state * 1103515245 + 12345;
+    give_number(at, state >> 16 & 0x7FFF);
+}
+
+// The value that the index names; beyond the ends, the first or last one.
+void idx(int at, int count) {
+    const double index = stack[at].number;
+    const int last = count - 1;
+    if (last < 1) return operror();
+    const int chosen = index < 1 ? 1 : index >= last ? last : whole_number(at);
+    const int from = at + std::clamp(chosen, 1, last);
+    stack[at] = stack[from];
+    st_desc[at] = st_desc[from];
+    st_type[at] = st_type[from];
+}
+
+constexpr built_in list[] = {
+    {fn_a_and, a_and},       {fn_a_or, a_or},       {fn_a_not, a_not},          {fn_l_shift, l_shift},
+    {fn_r_shift, r_shift},   {fn_abs, absolute},    {fn_sign_of, sign_of},      {fn_square_root, square_root},
+    {fn_power_of, power_of}, {fn_integer, integer}, {fn_fraction, fraction},    {fn_sin, sine},
+    {fn_cos, cosine},        {fn_tan, tangent},     {fn_random, random_number}, {fn_idx, idx},
+};
+
+}  // namespace
+
+constinit const std::span<const built_in> number_functions = list;

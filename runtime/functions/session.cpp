@@ -1,0 +1,145 @@
+// Functions that say who runs the program, how it was called, and on which machine.
+#include <sys/stat.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <charconv>
+
+#include "dbaccess/dbaccess.h"
+#include "lib/number_tables.h"
+#include "lib/paths.h"
+#include "lib/program_hooks.h"
+#include "lib/release.h"
+#include "lib/session_table.h"
+#include "lib/text.h"
+#include "lib/user_registration.h"
+#include "runtime/functions/built_in.h"
+
+namespace {
+
+void login_id(int at, int) {
+    give_text(at, user_name);
+}
+void group_letter(int at, int) {
+    give_text(at, {&user_group, 1});
+}
+void security_level(int at, int) {
+    give_number(at, security);
+}
+void user_flags(int at, int) {
+    give_number(at, static_cast<std::uint16_t>(zoruser_flags));
+}
+void batch(int at, int) {
+    give_number(at, _batched);
+}
+void escape(int at, int) {
+    give_number(at, static_cast<std::uint16_t>(fn_hooks.escape()));
+}
+void last_exit_status(int at, int) {
+    give_number(at, fn_hooks.exit_status());
+}
+
+int parameter_count() {
+    return std::max(static_cast<int>(fn_hooks.arguments().size()) - 1, 0);
+}
+void param_count(int at, int) {
+    give_number(at, parameter_count());
+}
+void get_param(int at, int) {
+    const auto arguments = fn_hooks.arguments();
+    const int number = whole_number(at);
+    const bool given = number >= 0 && number < static_cast<int>(arguments.size());
+    give_text(at, given ? std::string_view(arguments[static_cast<std::size_t>(number)]) : "");
+}
+// Case doesn't count, nor do blanks at the end.
+void find_param(int at, int) {
+    const std::string_view wanted = strip_trail(text_to_nul(at));
+    const auto arguments = fn_hooks.arguments();
+    for (std::size_t i = 1; i < arguments.size(); ++i) {
+        const std::string_view parameter(arguments[i]);
+        if (cmpalpha_nocase(parameter.substr(0, parameter.find_last_not_of(' ') + 1), wanted) == 0)
+            return give_number(at, static_cast<double>(i), 0x4080);
+    }
+    give_number(at, 0, 0x4080);
+}
+
+void process_id(int at, int) {
+    give_number(at, getpid());
+}
+void active_pid(int at, int) {
+    give_number(at, process_exists(whole_number(at)), 0x2080, st_type[at]);
+}
+void user_id(int at, int) {
+    give_number(at, getuid());
+}
+void group_id(int at, int) {
+    give_number(at, getgid());
+}
+void tty(int at, int) {
+    give_number(at, 0);
+}
+
+void node_name(int at, int) {
+    utsname names{};
+    uname(&names);
+    const std::string_view name = *names.nodename ? names.nodename : names.sysname;
+    give_copy(at, name.empty() ? std::string_view("", 1) : name);
+}
+void operating_system(int at, int) {
+    give_text(at, "UNIX");
+}
+// "Release 6.5" is 6.5.
+void release_number(int at, int) {
+    constexpr std::string_view text = release, word = "Release ";
+    double number = 0;
+    if (const std::size_t start = text.find(word); start != text.npos)
+        std::from_chars(text.data() + start + word.size(), text.data() + text.size(), number,
+                        std::chars_format::fixed);
+    give_number(at, number);
+}
+
+void error_description(int at, int) {
+    give_copy(at, err_desc(whole_number(at)), 'S');  // the next call gives its text in the same place
+}
+
+void diary(int at, int) {
+    if (talvendir.empty()) get_talven();
+    const std::string path = text_format("%sdiary/%s/%d", talvendir.c_str(), user_name.c_str(),
+                                         static_cast<int>(ztime() / seconds_per_day));
+    struct stat status {};
+    give_number(at, stat(path.c_str(), &status) == 0 && status.st_size > 0);
+}
+
+// Gives the seconds that a signal left unslept.
+void pause_seconds(int at, int) {
+    const int seconds = whole_number(at);
+    stack[at].number = seconds > 0 ? sleep(static_cast<unsigned>(seconds)) : 0;
+}
+
+constexpr built_in list[] = {
+    {fn_login_id, login_id},
+    {fn_user_group, group_letter},
+    {fn_security_level, security_level},
+    {fn_talven_user_flags, user_flags},
+    {fn_batch, batch},
+    {fn_escape, escape},
+    {fn_exit_status, last_exit_status},
+    {fn_param_cnt, param_count},
+    {fn_get_param, get_param},
+    {fn_find_param, find_param},
+    {fn_pid, process_id},
+    {fn_active_pid, active_pid},
+    {fn_uid, user_id},
+    {fn_gid, group_id},
+    {fn_tty, tty},
+    {fn_node_name, node_name},
+    {fn_operating_system, operating_system},
+    {fn_talven_release, release_number},
+    {fn_error_description, error_description},
+    {fn_diary, diary},
+    {fn_sleep, pause_seconds},
+};
+
+}  // namespace
+
+constinit const std::span<const built_in> session_functions = list;

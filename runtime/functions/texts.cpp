@@ -1,0 +1,134 @@
+// Functions that join, cut and search texts. None allocates: results are parts of their arguments, or stand
+// in the expression buffer.
+#include <cstring>
+
+#include "lib/settings.h"
+#include "lib/text.h"
+#include "runtime/functions/built_in.h"
+
+namespace {
+
+void first_code(int at, int) {
+    const std::string_view text = stack_text(at);
+    give_number(at, text.empty() ? 0 : static_cast<std::uint8_t>(text[0]), 0x4020);
+}
+void character_of(int at, int) {
+    const char c = static_cast<char>(whole_number(at));
+    give_copy(at, {&c, 1});
+}
+
+// Joined aside, because the buffer may hold the arguments, too.
+void join(int at, int count, bool trimmed) {
+    char joined[longest_expr_text];
+    std::size_t length = 0;
+    for (int entry = at; entry < at + count; ++entry) {
+        std::string_view text = text_to_nul(entry, longest_expr_text - length);
+        if (trimmed) text = text.substr(0, text.find_last_not_of(' ') + 1);
+        std::memcpy(joined + length, text.data(), text.size());
+        length += text.size();
+    }
+    give_copy(at, {joined, length});
+}
+void concat(int at, int count) {
+    join(at, count, false);
+}
+void str_concat(int at, int count) {
+    join(at, count, true);
+}
+
+// The arguments are the first and the last position, from 1.
+void sub_string(int at, int) {
+    const std::string_view text = stack_text(at);
+    const double length = static_cast<double>(text.size());
+    const double from = stack[at + 1].number, to = stack[at + 2].number;
+    const auto start = from < 1        ? 0
+                       : from > length ? text.size()
+                                       : static_cast<std::size_t>(whole_number(at + 1) - 1);
+    const auto end = to < 1 ? 0 : to > length ? text.size() : static_cast<std::size_t>(whole_number(at + 2));
+    give_text(at, text.substr(start, end > start ? end - start : 0));
+}
+
+void left_justify(int at, int) {
+    std::string_view text = stack_text(at);
+    while (!text.empty() && static_cast<std::uint8_t>(text[0]) <= ' ') text.remove_prefix(1);
+    give_text(at, text, 'S');
+}
+void justify(int at, int) {
+    std::string_view text = strip_trail(stack_text(at));
+    const double asked = stack[at + 1].number;
+    const int width = asked < 0 ? 0 : asked > longest_expr_text ? longest_expr_text : whole_number(at + 1);
+    const auto room = static_cast<std::size_t>(width);
+    if (text.size() > room) text.remove_prefix(text.size() - room);
+    std::uint8_t* result = get_expr_cbuf(width);
+    std::memmove(result + room - text.size(), text.data(), text.size());
+    std::memset(result, ' ', room - text.size());
+    give_text(at, text_view(result, width), 'S');
+}
+
+void change_case(int at, char first, char last, int distance) {
+    const char type = st_type[at];
+    give_copy(at, stack_text(at), type);
+    auto* text = const_cast<std::uint8_t*>(stack[at].text);
+    for (int i = 0; i < st_desc[at]; ++i)
+        if (text[i] >= first && text[i] <= last) text[i] = static_cast<std::uint8_t>(text[i] + distance);
+}
+void lower_case(int at, int) {
+    change_case(at, 'A', 'Z', 'a' - 'A');
+}
+void upper_case(int at, int) {
+    change_case(at, 'a', 'z', 'A' - 'a');
+}
+
+void string_length(int at, int) {
+    give_number(at, static_cast<double>(strip_trail(stack_text(at)).size()), 0x4080);
+}
+
+// Patterns may ask for the end of a line, so the text gets one.
+void pattern(int at, int) {
+    constexpr std::size_t longest = 1023;
+    char line[longest + 1];
+    const std::string_view text = text_to_nul(at, longest);
+    std::memcpy(line, text.data(), text.size());
+    line[text.size()] = '\n';
+    give_number(at, match({line, text.size() + 1}, text_to_nul(at + 1, longest)), 0x4080);
+}
+
+void reserved(int at, int) {
+    char word[79];
+    const std::string_view text = name_text(at, sizeof word);
+    std::memcpy(word, text.data(), text.size());
+    map2lower({word, text.size()});
+    give_number(at, getverb({word, text.size()}), 0x4080);
+}
+
+void currency_sign(int at, int) {
+    give_text(at, {&currency, 1});
+}
+void local_no(int at, int) {
+    give_text(at, "N");
+}
+void local_yes(int at, int) {
+    give_text(at, "Y");
+}
+
+constexpr built_in list[] = {
+    {fn_asc, first_code},
+    {fn_ascii_char, character_of},
+    {fn_concat, concat},
+    {fn_str_concat, str_concat},
+    {fn_sub_string, sub_string},
+    {fn_left_justify, left_justify},
+    {fn_justify, justify},
+    {fn_lower_case, lower_case},
+    {fn_upper_case, upper_case},
+    {fn_string_length, string_length},
+    {fn_pattern, pattern},
+    {fn_reserved, reserved},
+    {fn_currency_sign, currency_sign},
+    {fn_local_no, local_no},
+    {fn_local_yes, local_yes},
+};
+
+}  // namespace
+
+constinit const std::span<const built_in> text_functions = list;

@@ -1,0 +1,3 @@
+#pragma once
+
+void install_runtime_hooks();  // everything that the libraries below ask of the interpreter

@@ -1,0 +1,18 @@
+// zorexec PROGRAM [ARGUMENTS]: runs the program, waits for a key and ends with the program's status.
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <string>
+
+#include "display/child_process.h"
+
+int main(int argc, char** argv) {
+    if (argc < 2) return 1;
+    const arg_vector arguments(argv + 1, argv + argc);
+    const int status = fexecw(arguments[0], arguments);
+    std::fputs("\nPress RETURN to continue ", stdout);
+    std::fflush(stdout);
+    for (int c = std::getchar(); c != '\n' && c != EOF; c = std::getchar()) {
+    }
+    return status == -1 ? 127 : WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}

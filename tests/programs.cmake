@@ -1,0 +1,24 @@
+# What the compiler makes of 4GL programs, and what they then do.
+add_library(table_listing STATIC table_listing.cpp)
+target_link_libraries(table_listing PUBLIC language)
+add_executable(list_table list_table.cpp)
+target_link_libraries(list_table PRIVATE table_listing)
+target_link_libraries(compiler_test PRIVATE table_listing)
+
+# The programs as built serve as an installation that is good enough to compile.
+foreach(program zorcmp zorpp)
+    file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/programs/bin)
+    file(CREATE_LINK ${PROJECT_BINARY_DIR}/${program} ${PROJECT_BINARY_DIR}/programs/bin/${program} SYMBOLIC)
+endforeach()
+function(program_test name command)
+    add_test(NAME ${name} COMMAND ${CMAKE_CURRENT_SOURCE_DIR}/${command})
+    set_tests_properties(${name} PROPERTIES ENVIRONMENT TALVEN=${PROJECT_BINARY_DIR}/programs)
+    add_test(NAME installed_${name} COMMAND ${CMAKE_CURRENT_SOURCE_DIR}/${command})
+    set_tests_properties(installed_${name} PROPERTIES LABELS installation SKIP_RETURN_CODE 77)
+endfunction()
+program_test(compile_runs compile_runs.sh)
+program_test(language_programs 4gl/run)
+
+screen_test(compiler_screen_test zorcmp zorpp)
+target_compile_definitions(compiler_screen_test PRIVATE
+    configuration_script="${PROJECT_SOURCE_DIR}/install/configuration.sh")
