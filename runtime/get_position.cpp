@@ -130,7 +130,9 @@ int get_full_last(const reading& r) {
         const object_field& part = field_of(object, key.parts[i]);
         const std::uint8_t* const wanted = field_addr(nullptr, part.field, 0, r.spec.object);
         const std::size_t length = i == last ? significant : part.size;
-        if (std::memcmp(wanted, altrec.data() + part.offset, length) != 0) return r.give_up(not_found);
+        if (std::memcmp(wanted, altrec.data() + part.offset, length) == 0) continue;
+        object.o_flags |= ob_no_record;
+        return r.give_up(not_found);
     }
     return r.finish();
 }
