@@ -22,14 +22,113 @@ std::uint8_t* addressed(const std::uint8_t* field, op_link link, op_link subscri
     return dhead + link_in(field, field_rec::f_addr);
 }
 
-static void push_field(const std::uint8_t* op) {
+// --- numbers ---
+
+// As `compare`, for a number that needn't be on the stack.
+static bool compare_numbers(std::uint16_t flags, double right) {
+    constexpr double same_number = 2e-8;
+    const double difference = stack[sp].number - right;
+    const int outcome = difference < -same_number  ? cmp_less
+                        : difference > same_number ? cmp_greater
+                                                   : cmp_equal;
+    const bool truth = (flags & outcome) != 0;
+    if ((flags & cmp_decides) && truth == !(flags & cmp_false_decides)) return truth;
+    if (!(flags & cmp_keep_stack)) sp = 0;
+    replace_operands(sp, truth);
+    return truth;
+}
+
+// As `rem`, for whole numbers; false when they aren't.
+static bool whole_remainder(double& left, double right) {
+    constexpr double limit = 2e9;
+    if (!(std::fabs(left) < limit) || !(std::fabs(right) < limit)) return false;
+    const auto dividend = static_cast<std::int32_t>(left), divisor = static_cast<std::int32_t>(right);
+    if (dividend != left || divisor != right || divisor == 0) return false;
+    left = dividend % divisor;
+    return true;
+}
+
+// A number is mostly the right operand of the very next operation, which then takes it without the stack.
+// Returns where the walk goes on.
+static const std::uint8_t* take_number(double value, char type, const std::uint8_t* next) {
+    if (!next || sp < 0) {
+        push_number(value, type);
+        return next;
+    }
+    double& left = stack[sp].number;
+    switch (get(next, op_record::code)) {
+        case op_add: left += value; break;
+        case op_subtract: left -= value; break;
+        case op_multiply: left *= value; break;
+        case op_divide:
+            if (value == 0) {
+                push_number(value, type);
+                return next;
+            }
+            left /= value;
+            break;
+        case op_remainder:
+            if (!whole_remainder(left, value)) {
+                push_number(value, type);
+                return next;
+            }
+            break;
+        case op_compare:
+            if (!is_numeric(st_desc[sp]) || (get(next, op_condition::flags) & cmp_is_like)) {
+                push_number(value, type);
+                return next;
+            }
+            next = skip_cond_chain(next, compare_numbers(get(next, op_condition::flags), value));
+            return next_of(next, op_kinds[op_compare].length);
+        default: push_number(value, type); return next;
+    }
+    replace_operands(sp, left);
+    return next_of(next, op_kinds[op_add].length);
+}
+
+// --- operands ---
+
+// A field whose place follows from its record alone: neither subscripted nor local nor reached through an
+// object.
+static bool is_plain(const std::uint8_t* op, const std::uint8_t* field) {
+    return !has_link(op, op_push_field_operands::subscript) &&
+           !has_link(op, op_push_field_operands::object) &&
+           static_cast<std::int16_t>(get(field, field_rec::f_dictno)) != field_rec::local_field;
+}
+
+static const std::uint8_t* field_address(const std::uint8_t* op, const std::uint8_t* field, op_link link) {
+    if (!is_plain(op, field))
+        return field_addr(nullptr, link, link_in(op, op_push_field_operands::subscript),
+                          link_in(op, op_push_field_operands::object));
+    curr_sub = 0;
+    return dhead + link_in(field, field_rec::f_addr);
+}
+
+static const std::uint8_t* take_field(const std::uint8_t* op) {
     const op_link link = link_in(op, op_push_field_operands::field);
-    const op_link object = link_in(op, op_push_field_operands::object);
-    if (lu_fld != 0 && lu_fld == link && lu_ob == object) return pushlit(lu_addr, lu_desc);
+    const std::uint8_t* const next = next_of(op, op_kinds[op_push_field].length);
+    if (lu_fld != 0 && lu_fld == link && lu_ob == link_in(op, op_push_field_operands::object)) {
+        pushlit(lu_addr, lu_desc);
+        return next;
+    }
     const std::uint8_t* const field = table_at(link);
-    const std::uint8_t* const from =
-        addressed(field, link, link_in(op, op_push_field_operands::subscript), object);
-    push_stored(from, get(field, field_rec::f_desc), static_cast<char>(get(field, field_rec::f_type)));
+    const std::uint8_t* const from = field_address(op, field, link);
+    const field_desc desc = get(field, field_rec::f_desc);
+    const auto type = static_cast<char>(get(field, field_rec::f_type));
+    if (const int width = short_binary_width(desc))
+        return take_number(load_short_binary(from, desc, width), type, next);
+    pushfld(from, desc, type);
+    return next;
+}
+
+static const std::uint8_t* take_literal(const std::uint8_t* op) {
+    const field_desc desc = get(op, op_literal_operands::desc);
+    const std::uint8_t* const next = next_of(op, op_kinds[op_push_literal].length);
+    const std::uint8_t* const literal = table_at(link_in(op, op_literal_operands::literal));
+    if (const int width = short_binary_width(desc))
+        return take_number(load_short_binary(literal, desc, width), 'N', next);
+    pushfld(literal, desc, is_numeric(desc) ? 'N' : 'A');
+    return next;
 }
 
 void push_literal(const std::uint8_t* op) {
@@ -56,49 +155,19 @@ static void push_field_part(const std::uint8_t* op) {
     pushfld(from + get(op, part_offset), get(op, part_desc), type_letter(field));
 }
 
-// As `compare`, with the numbers in line.
-static bool compare_values(std::uint16_t flags) {
-    constexpr double same_number = 2e-8;
-    if (sp < 1 || (flags & cmp_is_like) || !is_numeric(st_desc[sp - 1])) return compare(flags) != 0;
-    const int left = --sp;
-    const double difference = stack[left].number - stack[left + 1].number;
-    const int outcome = difference < -same_number  ? cmp_less
-                        : difference > same_number ? cmp_greater
-                                                   : cmp_equal;
-    const bool truth = (flags & outcome) != 0;
-    if ((flags & cmp_decides) && truth == !(flags & cmp_false_decides)) return truth;
-    if (!(flags & cmp_keep_stack)) sp = 0;
-    replace_operands(sp, truth);
-    return truth;
-}
-
-// As `rem`, quicker for whole numbers.
-static void remainder_of_values() {
-    if (sp < 1) operror();
-    const double a = stack[sp - 1].number, b = stack[sp].number;
-    constexpr double limit = 2e9;
-    if (!(std::fabs(a) < limit) || !(std::fabs(b) < limit)) return rem();
-    const auto dividend = static_cast<std::int32_t>(a), divisor = static_cast<std::int32_t>(b);
-    if (dividend != a || divisor != b || divisor == 0) return rem();
-    replace_operands(--sp, dividend % divisor);
-}
-
 const std::uint8_t* evaluate(const std::uint8_t* op) {
     while (op) {
         switch (get(op, op_record::code)) {
-            case op_push_field:
-                push_field(op);
-                op = next_of(op, op_kinds[op_push_field].length);
-                break;
-            case op_push_literal:
+            case op_push_field: op = take_field(op); break;
+            case op_push_literal: op = take_literal(op); break;
             case op_push_field_ref:
             case op_push_mode:
             case op_push_object_ref:
                 push_literal(op);
-                op = next_of(op, op_kinds[op_push_literal].length);
+                op = next_of(op, op_kinds[op_push_field_ref].length);
                 break;
             case op_compare:
-                op = skip_cond_chain(op, compare_values(get(op, op_condition::flags)));
+                op = skip_cond_chain(op, compare(get(op, op_condition::flags)) != 0);
                 op = next_of(op, op_kinds[op_compare].length);
                 break;
             case op_and: op = next_of(skip_cond_chain(op, true), op_kinds[op_and].length); break;
@@ -121,7 +190,7 @@ const std::uint8_t* evaluate(const std::uint8_t* op) {
                 op = next_of(op, op_kinds[op_subtract].length);
                 break;
             case op_remainder:
-                remainder_of_values();
+                rem();
                 op = next_of(op, op_kinds[op_remainder].length);
                 break;
             case op_negate:
