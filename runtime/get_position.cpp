@@ -48,7 +48,8 @@ struct reading {
         const int result = nextprev(object, direction() | lock(), altrec.data(), spec.fields);
         if (result != 0 || spec.fields == 0) return result;
         auto selected = std::move(object.selected);
-        const int whole = get_rec_buf(object, altrec.data());
+        const int whole =
+            object.state == 'I' ? get_rec_buf(object, altrec.data()) : reread(object, lock(), altrec.data());
         object.selected = std::move(selected);
         return whole;
     }
