@@ -45,6 +45,7 @@ static const option options[] = {
 };
 
 [[noreturn]] static void show_usage() {
+    if (!isatty(STDOUT_FILENO)) _batched = 1;  // somebody reads it elsewhere
     init_disp_int();
     dclear();
     dtextf(0, "Usage: %s [args] [program [parameters]]\n\n", whoami.c_str());
