@@ -86,12 +86,13 @@ std::uint32_t control_first_size(int record_length) {
     return data_block + 2 * image + 2 * first_slots + 1;
 }
 
-void control_format(shared_control& control, std::uint64_t next_state) {
+void control_format(shared_control& control) {
     control_block& block = *control.block;
     std::memset(block.mark, 0, sizeof block.mark);  // not valid until all is in place
     read_boot(block.boot);
     block.owner = 0;
-    block.number = block.index_reserved = block.data_reserved = 0;
+    block.number = 0;  // no index file has it
+    block.index_reserved = block.data_reserved = 0;
     block.locks = 0;
     std::uint32_t next = data_block + 2 * control.data_blocks;
     for (std::uint32_t slot = 0; slot < first_slots; slot++, next += 2) control.slots()[slot] = next;
@@ -100,7 +101,7 @@ void control_format(shared_control& control, std::uint64_t next_state) {
     std::memset(control.at(next), 0, page_size);
     block.blocks = next + 1;
     block.control_reserved = block.blocks * page_size;
-    block.state = (next_state | 3) + 1;
+    block.state = (block.state | 3) + 1;
     std::memcpy(block.mark, control_mark, sizeof control_mark);
 }
 

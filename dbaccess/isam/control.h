@@ -2,24 +2,19 @@
 // of them. It belongs to one boot of one machine and is made anew whenever nobody can vouch for it.
 //
 // Rules, on which everything else rests:
-//  1. A process is known by its row: a number whose byte of the control file it keeps locked as long as it
-//     lives, and the row's generation. The lock belongs to its own open file description, so nothing that
-//     other code does with the files' descriptors can drop it, and the system drops it whenever the process
-//     ends.
-//  2. `owner` holds the identity of the one process that may change files, journal and lock table. Whoever
-//  finds
-//     the identity of a dead process there takes its place.
+//  1. A process is known by its row, a number whose byte of the control file it keeps locked as long as it
+//     lives, and by the row's generation. The lock belongs to its own open file description: nothing that
+//     other code does with the files can drop it, and the system drops it whenever the process ends.
+//  2. `owner` holds the identity of the one process that may change files, journals and lock table. Whoever
+//     finds the identity of a dead process there takes its place.
 //  3. A change is prepared as whole new pages in journal 1, where nobody looks. One store into `state` makes
-//  it
-//     valid; from then on readers take these pages from the journal, and the change is finished by whoever
-//     owns the files next, as often as needed. A second store ends that once all stands in the files.
-//     Index pages are written through a map where the file system allows that; a process that dies halfway
-//     leaves half a page, which rule 3 mends. Records are always written with pwrite, which can report an
-//     error.
-//  4. A change that cannot be written is taken back the same way: journal 2, filled with the old pages,
-//  becomes
-//     valid in place of journal 1.
-//  5. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
+//     it valid. From then on readers take these pages from the journal, and whoever owns the files finishes
+//     the change, as often as needed. A second store ends that, once all stands in the files.
+//  4. Index pages are written through a map where the file system allows that: a process that dies halfway
+//     leaves half a page, which rule 3 mends. Records are written with pwrite, which can report an error.
+//  5. A change that cannot be written is taken back in the same way: journal 2, filled with the old pages,
+//     becomes valid in place of journal 1.
+//  6. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
 #pragma once
 
 #include <atomic>
@@ -96,7 +91,7 @@ bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row
 // Waits for the byte `setup`, as long as its holder makes progress.
 bool wait_for_setup(shared_control& control, byte_mode mode);
 
-void control_format(shared_control& control, std::uint64_t next_state);
+void control_format(shared_control& control);
 std::uint32_t control_first_size(int record_length);  // in blocks
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first);
 int control_add_journal_slots(shared_control& control);

@@ -20,7 +20,7 @@ bool still_valid(const page_view& view) {
     return block == nullptr || block->state.load(std::memory_order_relaxed) == view.state;
 }
 
-const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
+static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
     const shared_control& control = view.file->control;
     const journal_data& journal = *control.journal(view.valid_journal);
     std::uint32_t pages = std::min(__atomic_load_n(&journal.pages, __ATOMIC_RELAXED), journal_pages);
@@ -199,8 +199,10 @@ int finish_journal(isam_file& file) {
     return 0;
 }
 
+// All that can be refused is refused here, before anything changes.
 static int reserve_room(file_change& change) {
     isam_file& file = *change.file;
+    if (storage_descriptor(file.data) < 0 || storage_descriptor(file.index) < 0) return errno;
     control_block& block = *file.control.block;
     if (change.meta != nullptr) {
         std::uint64_t end = std::uint64_t{get_be32(change.meta + meta_page::pages)} * page_size;

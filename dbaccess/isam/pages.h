@@ -41,7 +41,6 @@ bool still_valid(const page_view& view);
 
 // nullptr: there is no such page.
 const std::uint8_t* find_page(const page_view& view, std::uint32_t number);
-const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number);
 
 // The record's bytes, which may stand in `room` (slot_size bytes); nullptr: no such slot.
 const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::uint8_t* room);
