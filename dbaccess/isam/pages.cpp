@@ -182,6 +182,7 @@ static void set_state(shared_control& control, int valid_journal) {
     std::uint64_t state = control.block->state;
     storage_step();
     control.block->state = (state | 3) + 1 + static_cast<std::uint64_t>(valid_journal);
+    std::atomic_thread_fence(std::memory_order_release);  // what is written next must not be seen before it
     storage_step();
 }
 
