@@ -23,7 +23,7 @@
 #include "dbaccess/isam/format.h"
 #include "dbaccess/isam/storage.h"
 
-inline constexpr std::uint32_t journal_pages = 1000;  // in one change
+inline constexpr std::uint32_t journal_pages = 1000;  // both journals together
 inline constexpr std::uint32_t max_rows = 4096;
 
 struct journal_data {
@@ -59,6 +59,7 @@ struct shared_control {
     control_block* block = nullptr;
     std::uint32_t me = 0;                     // this process: row * 2^19 + generation
     std::uint32_t data_blocks = 0;            // size of one data image
+    std::uint32_t first_slots = 0;            // enough for nearly every change
     std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
 
     std::uint8_t* at(std::uint32_t number) const { return file.bytes + number * page_size; }
@@ -67,8 +68,9 @@ struct shared_control {
         return reinterpret_cast<journal_data*>(at(journal_block + static_cast<std::uint32_t>(which) - 1));
     }
     std::uint32_t* slots() const { return reinterpret_cast<std::uint32_t*>(at(slots_block)); }
+    // Journal 1 uses the slots from the first on, journal 2 from the last on down.
     std::uint8_t* page_image(int which, std::uint32_t slot) const {
-        return at(slots()[slot] + static_cast<std::uint32_t>(which) - 1);
+        return at(slots()[which == 1 ? slot : block->journal_slots - 1 - slot]);
     }
     std::uint8_t* data_image(int which) const {
         return at(data_block + (static_cast<std::uint32_t>(which) - 1) * data_blocks);
@@ -92,7 +94,9 @@ bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row
 bool wait_for_setup(shared_control& control, byte_mode mode);
 
 void control_format(shared_control& control);
-std::uint32_t control_first_size(int record_length);  // in blocks
+void control_plan(shared_control& control, int record_length, std::size_t keys);
+std::size_t control_first_size(const shared_control& control);  // in bytes, as planned
+std::size_t control_least_size(const shared_control& control);  // one that is smaller was never in use
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first);
 int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);

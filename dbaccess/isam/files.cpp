@@ -106,7 +106,7 @@ static int read_head(isam_file& file, file_use use) {
     if (int error = storage_map(file.data, file.data.size, false)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
     if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
-    file.control.data_blocks = static_cast<std::uint32_t>(file.record_length) / page_size + 1;
+    control_plan(file.control, file.record_length, file.keys.size());
     return 0;
 }
 
@@ -124,15 +124,15 @@ static bool journal_is_sound(const isam_file& file) {
     std::uint64_t in_file = get_be64(file.index.bytes + page_size + meta_page::number);
     if (which == 0) return in_file == control.block->number && in_file != 0;
     const journal_data& journal = *control.journal(which == 3 ? 1 : which);
-    std::size_t blocks = control.file.size / page_size;
-    if (which == 3 || journal.pages > journal_pages || journal.data_length > slot_size(file) ||
-        journal.data_at > file.data.size + slot_size(file))
+    std::uint32_t slots = control.block->journal_slots;
+    if (which == 3 || slots > journal_pages || journal.pages > slots ||
+        journal.data_length > slot_size(file) || journal.data_at > file.data.size + slot_size(file))
         return false;
+    for (std::uint32_t slot = 0; slot < slots; slot++)
+        if (control.slots()[slot] >= control.file.size / page_size) return false;
     std::uint64_t number = control.block->number;
     for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
-        if (std::size_t{control.slots()[slot]} + 2 > blocks || journal.page[slot] == 0 ||
-            journal.page[slot] > file.index.size / page_size)
-            return false;
+        if (journal.page[slot] == 0 || journal.page[slot] > file.index.size / page_size) return false;
         if (journal.page[slot] == 1) number = get_be64(control.page_image(which, slot) + meta_page::number);
     }
     return in_file == number || in_file == (which == 1 ? number - 1 : number + 1);
@@ -162,17 +162,21 @@ void vouch_for_indexes(isam_file& file) {
 // Tells whether its word can be taken for the state of the indexes.
 static int adopt_control(isam_file& file, bool& trusted) {
     shared_control& control = file.control;
-    std::size_t needed = control_first_size(file.record_length) * page_size;
-    trusted = control.file.size >= needed;
+    trusted = control.file.size >= control_least_size(control);
     share_rights(file);
     std::uint64_t reserved = 0;
-    if (int error = storage_reserve(control.file, reserved, needed, true))
-        return error == ENOSPC ? ISERR_NO_SPACE : error;
+    int error = storage_reserve(control.file, reserved, control_first_size(control), true);
+    if (error == ENOSPC) {  // the file must open on a full disk, if only to delete from it
+        control_plan(control, file.record_length, 0);
+        error = storage_reserve(control.file, reserved, control_first_size(control), true);
+    }
+    if (error != 0) return error == ENOSPC ? ISERR_NO_SPACE : error;
     covers(control.file, reserved);
-    if (int error = map_control(file)) return error;
+    error = map_control(file);
+    if (error != 0) return error;
     trusted = trusted && control_is_of_this_boot(control) && journal_is_sound(file);
-    if (trusted)
-        if (int error = finish_journal(file)) return error;
+    if (trusted) error = finish_journal(file);
+    if (error != 0) return error;
     start_control(file);
     if (trusted) vouch_for_indexes(file);
     return read_keys(file) ? 0 : ISERR_FORMAT;
@@ -196,8 +200,7 @@ static int put_in_order(isam_file& file, file_use use) {
 static int watch(isam_file& file, bool exclusive) {
     shared_control& control = file.control;
     bool trusted = false;
-    if (control.file.descriptor >= 0 &&
-        covers(control.file, control_first_size(file.record_length) * page_size)) {
+    if (control.file.descriptor >= 0 && covers(control.file, control_least_size(control))) {
         if (int error = map_control(file)) return error;
         if (exclusive) return EACCES;
         if (!lock_byte(control, control_byte::readers, byte_mode::shared)) return ISERR_LOCKED;

@@ -57,7 +57,7 @@ static int create_files(isam_file& file) {
     }
     error = storage_write(file.index, 0, first_pages(file));
     std::uint64_t reserved = 0;
-    std::size_t needed = control_first_size(file.record_length) * page_size;
+    std::size_t needed = control_first_size(file.control);
     if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
     if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
     if (error == 0) error = storage_map(file.index, 0, storage_keeps_promises(file.index));
@@ -77,7 +77,7 @@ int build_file(const std::string& path, int record_length, const index_key& prim
     made->keys = {primary};
     made->unsynced_keys = true;
     shared_control& control = made->control;
-    control.data_blocks = static_cast<std::uint32_t>(record_length) / page_size + 1;
+    control_plan(control, record_length, made->keys.size());
     bool had_control = access(control_name(path).c_str(), F_OK) == 0;
     int error = lock_names(control, path, O_CREAT);
     if (error != 0) return error;

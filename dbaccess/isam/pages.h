@@ -50,6 +50,8 @@ struct file_change {
     isam_file* file;
     page_view view;                // shows the change's own pages
     std::uint8_t* meta = nullptr;  // page 1, once wanted
+    bool can_fail = false;         // index pages are not just copied into a map: the old ones must be kept
+    bool makes_room = false;       // may use the room that is kept for this on a full disk
     int error = 0;                 // the first thing that went wrong; the change can then only be dropped
 };
 
