@@ -36,15 +36,17 @@ class terminal {
     terminal& operator=(const terminal&) = delete;
 
     void type(std::string_view keys);
+    void hang_up();                          // the line is gone, as when the terminal's window is closed
     void spoil(std::string_view bytes);      // shows what another program writes on the same terminal
     void wait_for(const std::string& text);  // anywhere on one line of the screen
     void wait_until_gone(const std::string& text);
     void wait_until(const std::function<bool()>& condition, const std::string& what);
-    void wait_for_silence();  // for measurements: nothing has come for a tenth of a second
+    void wait_for_silence();  // for measurements: nothing has come for a quarter of a second
     int wait_for_end();       // the exit status, or 128 + the signal
 
     std::string line(int row) const;  // without trailing blanks
-    std::string screen() const;       // all lines
+    std::string text(int row, int col, int width) const;
+    std::string screen() const;  // all lines
     terminal_cell at(int row, int col) const;
     struct position {
         int row, col;

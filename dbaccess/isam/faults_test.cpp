@@ -141,7 +141,11 @@ TEST_P(every_write, failure_is_reported_and_changes_nothing) {
                 copy_files(whole, path, {".idx", ".dat"});
                 int handle = isopen(path, ISINOUT + ISMANULOCK);
                 ASSERT_GE(handle, 0) << iserrno;
-                storage_test = {0, 0, 0, write, error, failing};
+                storage_test = {};
+                storage_test.fail_at = write;
+                storage_test.error = error;
+                storage_test.fail_for = failing;
+                storage_test.no_maps = true;
                 int result = GetParam().call(handle);
                 int seen = iserrno;
                 long steps = storage_test.steps;
@@ -243,6 +247,26 @@ TEST(damaged_files, are_refused_or_work) {
         damage(path + extensions[random() % 3], random);
         int status = wait_for(start_child([&] { return use_damaged(path); }));
         ASSERT_EQ(status, 0) << "turn " << turn;
+    }
+}
+
+TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
+    scratch_directory directory;
+    std::string broken = directory.file("broken"), path = directory.file("mended");
+    build(broken, 60);
+    wait_for(start_child([&] {
+        int handle = isopen(broken, ISINOUT + ISMANULOCK);
+        storage_test.die_at = storage_test.steps + 7;
+        return iswrcurr(handle, make_record(205).data());
+    }));
+    for (int write = 1;; write++) {
+        copy_files(broken, path, {".idx", ".dat"});
+        int status = wait_for(start_child([&] {
+            storage_test.die_at = write;
+            return isopen(path, ISINOUT + ISMANULOCK) < 0;
+        }));
+        ASSERT_EQ(faults_of(path), "") << "died at write " << write;
+        if (WIFEXITED(status)) break;
     }
 }
 

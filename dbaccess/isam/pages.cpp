@@ -20,7 +20,7 @@ bool still_valid(const page_view& view) {
     return block == nullptr || block->state.load(std::memory_order_relaxed) == view.state;
 }
 
-const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
+static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
     const shared_control& control = view.file->control;
     const journal_data& journal = *control.journal(view.valid_journal);
     std::uint32_t pages = std::min(__atomic_load_n(&journal.pages, __ATOMIC_RELAXED), journal_pages);
@@ -62,9 +62,10 @@ int begin_change(isam_file& file, file_change& change) {
         control_disown(file.control);
         return error;
     }
-    journal_data& journal = *file.control.journal(1);
-    journal.pages = journal.data_length = 0;
+    for (int which : {1, 2})
+        file.control.journal(which)->pages = file.control.journal(which)->data_length = 0;
     change = {&file, {&file, file.control.block->state, 1}};
+    change.can_fail = !file.index.map_writable || storage_test.no_maps;
     return 0;
 }
 
@@ -80,7 +81,8 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) 
         if (journal.page[slot] == number) return control.page_image(1, slot);
     const std::uint8_t* old = fresh ? nullptr : find_page(change.view, number);
     if (!fresh && old == nullptr && change.error == 0) change.error = ISERR_FORMAT;
-    if (journal.pages == control.block->journal_slots && change.error == 0)
+    while ((journal.pages + 1) * (change.can_fail ? 2 : 1) > control.block->journal_slots &&
+           change.error == 0)
         change.error = no_space(control_add_journal_slots(control));
     if (change.error != 0) {
         std::memset(nowhere, 0, page_size);
@@ -90,7 +92,7 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) 
     if (fresh)
         std::memset(page, 0, page_size);
     else
-        std::memcpy(page, old, page_size);
+        std::memcpy(page, old, page_used(number, old));
     journal.page[journal.pages++] = number;
     return page;
 }
@@ -126,14 +128,23 @@ void free_page(file_change& change, std::uint32_t number) {
     put_be32(meta + meta_page::free_page, number);
 }
 
-void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, std::size_t length) {
-    journal_data& journal = *change.file->control.journal(1);
-    journal.data_at = at;
-    journal.data_length = static_cast<std::uint32_t>(length);
-    std::memcpy(change.file->control.data_image(1), bytes, length);
+void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, std::size_t length,
+                bool append) {
+    isam_file& file = *change.file;
+    for (int which : {1, 2}) {
+        file.control.journal(which)->data_at = at;
+        file.control.journal(which)->data_length = static_cast<std::uint32_t>(length);
+    }
+    std::memcpy(file.control.data_image(1), bytes, length);
+    if (append)
+        std::memset(file.control.data_image(2), 0, length);  // taken back, it is a deleted record
+    else if (covers(file.data, at + length))
+        std::memcpy(file.control.data_image(2), file.data.bytes + at, length);
+    else if (change.error == 0)
+        change.error = ISERR_FORMAT;
 }
 
-// Before a page or record is written over, its old bytes go into journal 2.
+// Before a page is written over, its old bytes go into journal 2.
 static void keep_old_page(isam_file& file, std::uint32_t number) {
     shared_control& control = file.control;
     journal_data& undo = *control.journal(2);
@@ -144,37 +155,25 @@ static void keep_old_page(isam_file& file, std::uint32_t number) {
     undo.page[undo.pages++] = number;
 }
 
-static void keep_old_data(isam_file& file, const journal_data& redo) {
-    journal_data& undo = *file.control.journal(2);
-    undo.data_at = redo.data_at;
-    undo.data_length = redo.data_length;
-    std::uint8_t* image = file.control.data_image(2);
-    if (covers(file.data, redo.data_at + redo.data_length))
-        std::memcpy(image, file.data.bytes + redo.data_at, redo.data_length);
-    else
-        std::memset(image, 0, redo.data_length);  // a slot behind the end: taken back, it is a deleted record
-}
-
 // Writes the pages and the record of a valid journal into the files.
-static int write_journal(isam_file& file, int which, bool keep_old) {
+static int write_journal(isam_file& file, int which, bool keep_old = false) {
     shared_control& control = file.control;
     const journal_data& journal = *control.journal(which);
     if (journal.data_length != 0) {
-        if (keep_old) keep_old_data(file, journal);
         if (int error =
                 storage_write(file.data, journal.data_at, {control.data_image(which), journal.data_length}))
             return error;
     }
+    bool synced = !file.unsynced_keys && std::count(journal.page, journal.page + journal.pages, 2U) > 0;
     for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
         std::uint32_t number = journal.page[slot];
         const std::uint8_t* page = control.page_image(which, slot);
         if (keep_old) keep_old_page(file, number);
         if (int error =
-                storage_write(file.index, std::size_t{number} * page_size, {page, page_used(number, page)}))
+                storage_put(file.index, std::size_t{number} * page_size, {page, page_used(number, page)}))
             return error;
         // A power cut must not find both copies of the key descriptions half written.
-        bool key_copy = number == 2 || number == 3;
-        if (key_copy && !file.unsynced_keys)
+        if (synced && (number == 2 || number == 3))
             if (int error = storage_sync(file.index)) return error;
     }
     return 0;
@@ -184,6 +183,7 @@ static void set_state(shared_control& control, int valid_journal) {
     std::uint64_t state = control.block->state;
     storage_step();
     control.block->state = (state | 3) + 1 + static_cast<std::uint64_t>(valid_journal);
+    std::atomic_thread_fence(std::memory_order_release);  // what is written next must not be seen before it
     storage_step();
 }
 
@@ -195,18 +195,25 @@ int finish_journal(isam_file& file) {
     shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     if (which == 0) return 0;
-    if (int error = write_journal(file, which, false)) return no_space(error);
+    if (int error = write_journal(file, which)) return no_space(error);
     control.block->number = number_in_file(file);
     set_state(control, 0);
     return 0;
 }
 
+// Deletes need pages for the free record numbers, and must still work when an insert has filled the disk.
+static constexpr std::uint32_t spare_pages = 4;
+
+// All that can be refused is refused here, before anything changes.
 static int reserve_room(file_change& change) {
     isam_file& file = *change.file;
+    if (storage_descriptor(file.data) < 0 || storage_descriptor(file.index) < 0) return errno;
     control_block& block = *file.control.block;
-    if (change.meta != nullptr) {
-        std::uint64_t end = std::uint64_t{get_be32(change.meta + meta_page::pages)} * page_size;
-        if (int error = storage_reserve(file.index, block.index_reserved, end, true)) return error;
+    std::uint64_t pages = change.meta != nullptr ? get_be32(change.meta + meta_page::pages) : 0;
+    if (pages > get_be32(file.index.bytes + page_size + meta_page::pages)) {
+        if (!change.makes_room) pages += spare_pages;
+        if (int error = storage_reserve(file.index, block.index_reserved, pages * page_size, true))
+            return error;
     }
     const journal_data& journal = *file.control.journal(1);
     if (journal.data_length == 0) return 0;
@@ -223,9 +230,8 @@ int commit_change(file_change& change) {
     }
     if (change.meta != nullptr)
         put_be64(change.meta + meta_page::number, get_be64(change.meta + meta_page::number) + 1);
-    control.journal(2)->pages = control.journal(2)->data_length = 0;
     set_state(control, 1);
-    if (int error = write_journal(file, 1, true)) {
+    if (int error = write_journal(file, 1, change.can_fail)) {
         change.error = no_space(error);
         set_state(control, 2);  // from here on the old pages are valid, also if they cannot be written now
         finish_journal(file);
