@@ -73,6 +73,20 @@ bool put_one_more(int attrs) {
     return (attrs & changed) == changed && (changed & (changed - 1)) == 0 && put_single_attribute(changed);
 }
 
+void put_sgr(const char* sgr, int attrs) {
+    auto on = [attrs](int attribute) { return (attrs & attribute) != 0; };
+    put_string(tparm(sgr, {0, on(A_UNDERLINE), on(A_REVERSE), on(A_BLINK), on(A_LEFT_BORDER), on(A_BOLD),
+                           on(A_DIM), on(A_DATA_AREA), on(A_ALTCHARSET)})
+                   .c_str());
+}
+
+// Back to letters; other attributes stay where the terminal can do that.
+void leave_line_drawing() {
+    if (!cur_term->str("sgr") || !cur_term->str("rmacs")) return _attroff();
+    put_string(cur_term->str("rmacs"));
+    curscr->attrs &= ~A_ALTCHARSET;
+}
+
 }  // namespace
 
 int _putchar(int character) {
@@ -86,7 +100,7 @@ int _putchar(int character) {
 
 void put_character(cell character) {
     int code = character & A_CHARTEXT;
-    bool glyph = character & A_ALTCHARSET;
+    bool glyph = (character & A_ALTCHARSET) && !(character & A_DATA_AREA);
     if (_character_output != character_output::utf8 || glyph || code < 0x80) {
         _putchar(code);
     } else if (code < 0xA0) {
@@ -126,23 +140,14 @@ void _attron(int attrs) {
     attrs &= _avail_attrs;
     if (attrs == curscr->attrs) return;
     if (!attrs) return _attroff();
+    // The shorter strings know nothing of borders.
     const char* sgr = cur_term->str("sgr");
-    if (is_on(A_ALTCHARSET) && !(attrs & A_ALTCHARSET)) {
-        if (const char* rmacs = sgr ? cur_term->str("rmacs") : nullptr) {
-            put_string(rmacs);
-            curscr->attrs &= ~A_ALTCHARSET;
-        } else {
-            _attroff();
-        }
-    }
-    if (attrs == curscr->attrs) return;
-    if (!sgr) {
-        put_single_attribute(attrs);
-    } else if (!put_one_more(attrs)) {
-        auto on = [attrs](int attribute) { return (attrs & attribute) != 0; };
-        put_string(tparm(sgr, {0, on(A_UNDERLINE), on(A_REVERSE), on(A_BLINK), on(A_LEFT_BORDER), on(A_BOLD),
-                               on(A_DIM), on(A_DATA_AREA), on(A_ALTCHARSET)})
-                       .c_str());
+    bool all_at_once = sgr && _draw_data_borders;
+    if (!all_at_once && is_on(A_ALTCHARSET) && !(attrs & A_ALTCHARSET)) leave_line_drawing();
+    if (!all_at_once && (!sgr || put_one_more(attrs))) {
+        if (!sgr) put_single_attribute(attrs);
+    } else if (attrs != curscr->attrs) {
+        put_sgr(sgr, attrs);
     }
     curscr->attrs = static_cast<std::uint16_t>(attrs);
 }

@@ -19,7 +19,7 @@ void enter_screen_mode() {
 }
 
 void tmp_endwin() {
-    if (_batched && _putchar_output) std::putchar('\n');
+    if (_batched && std::exchange(_putchar_output, false)) std::putchar('\n');
     if (_batched || _endwin || !curscr) {
         std::fflush(stdout);
         return;

@@ -185,6 +185,7 @@ int di_curses_input(di_field* field, std::span<char> buffer, int length) {
     }
     draw_field_line(body, field->row, shown_col(field), shown_width(field), field->text,
                     map_curses_attr(field->flags, field->type));
+    wrefresh(body);
     clrmsg();
     return result;
 }

@@ -140,11 +140,12 @@ bool read_terminal_key(int& key) {
         di_reset_timeout();
         return translate(code, key);
     }
-    if (errno != EINTR || backout_eintr) {
+    bool woken = errno == EINTR && !backout_eintr;
+    serve_signals();  // a hang-up may have come with the lost line
+    if (!woken) {
         key = lost_terminal();
         return true;
     }
-    serve_signals();
     if (must_backout || !current_input.window) return false;
     refresh_after_interruption();
     key = di_key_timeout;

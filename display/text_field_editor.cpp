@@ -263,5 +263,6 @@ int edit_text_field(di_field* field, std::span<char> buffer, int length) {
         field->text = editor.text;
     }
     draw_text_field(field, field->text);
+    wrefresh(field->window->body);
     return result;
 }

@@ -18,10 +18,11 @@ endfunction()
 
 add_executable(window_demo window_demo.cpp)
 target_link_libraries(window_demo PRIVATE curses)
-screen_test(terminal_test window_demo)
+screen_test(terminal_test window_demo termcomp)
 
-add_executable(field_demo field_demo.cpp)
-target_link_libraries(field_demo PRIVATE display)
+add_executable(editing_demo editing_demo.cpp)
+target_link_libraries(editing_demo PRIVATE display)
+screen_test(editing_test editing_demo)
 
 add_executable(clerk_demo clerk_demo.cpp)
 target_link_libraries(clerk_demo PRIVATE display)

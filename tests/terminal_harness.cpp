@@ -73,7 +73,7 @@ terminal::~terminal() {
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
     }
-    close(line_descriptor);
+    if (line_descriptor >= 0) close(line_descriptor);
     vterm_free(model);
 }
 
@@ -91,6 +91,11 @@ bool terminal::read_some(std::chrono::milliseconds limit) {
 void terminal::type(std::string_view keys) {
     if (write(line_descriptor, keys.data(), keys.size()) != static_cast<ssize_t>(keys.size()))
         throw std::runtime_error("the program reads no keys");
+}
+
+void terminal::hang_up() {
+    close(line_descriptor);
+    line_descriptor = -1;
 }
 
 void terminal::spoil(std::string_view bytes) {
@@ -149,16 +154,21 @@ terminal_cell terminal::at(int row, int col) const {
     return cell;
 }
 
+std::string terminal::text(int row, int col, int width) const {
+    std::string characters;
+    for (int end = col + width; col < end; col++) characters += at(row, col).character;
+    return characters;
+}
+
 std::string terminal::line(int row) const {
-    std::string text;
-    for (int col = 0; col < options.cols; col++) text += at(row, col).character;
-    return text.substr(0, text.find_last_not_of(' ') + 1);
+    std::string all = text(row, 0, options.cols);
+    return all.substr(0, all.find_last_not_of(' ') + 1);
 }
 
 std::string terminal::screen() const {
-    std::string text;
-    for (int row = 0; row < options.rows; row++) text += line(row) + "\n";
-    return text;
+    std::string lines;
+    for (int row = 0; row < options.rows; row++) lines += line(row) + "\n";
+    return lines;
 }
 
 terminal::position terminal::cursor() const {
@@ -167,10 +177,10 @@ terminal::position terminal::cursor() const {
     return {at.row, at.col};
 }
 
-terminal::position terminal::find(const std::string& text) const {
+terminal::position terminal::find(const std::string& wanted) const {
     for (int row = 0; row < options.rows; row++) {
         std::string all = line(row);
-        std::size_t at = all.find(text);
+        std::size_t at = all.find(wanted);
         if (at == std::string::npos) continue;
         int col = 0;  // columns are characters, not bytes
         for (std::size_t i = 0; i < at; i++) col += (all[i] & 0xC0) != 0x80;

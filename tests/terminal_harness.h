@@ -36,6 +36,7 @@ class terminal {
     terminal& operator=(const terminal&) = delete;
 
     void type(std::string_view keys);
+    void hang_up();                          // the line is gone, as when the terminal's window is closed
     void spoil(std::string_view bytes);      // shows what another program writes on the same terminal
     void wait_for(const std::string& text);  // anywhere on one line of the screen
     void wait_until_gone(const std::string& text);
@@ -44,7 +45,8 @@ class terminal {
     int wait_for_end();       // the exit status, or 128 + the signal
 
     std::string line(int row) const;  // without trailing blanks
-    std::string screen() const;       // all lines
+    std::string text(int row, int col, int width) const;
+    std::string screen() const;  // all lines
     terminal_cell at(int row, int col) const;
     struct position {
         int row, col;

@@ -7,6 +7,9 @@
 
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 
 namespace {
 
@@ -88,6 +91,26 @@ TEST(terminal, reads_keys) {
         all.pop_back();
         user.wait_for(all + "  ");
     }
+}
+
+// An installation may add its own terminals.
+TEST(terminal, reads_what_its_own_description_says) {
+    std::string directory = testing::TempDir() + "terminals_" + std::to_string(getpid());
+    std::filesystem::create_directories(directory);
+    std::ofstream(directory + "/source") << "mine|a terminal with a mouse,\n"
+                                            "\tam, cols#70, cup=\\E[%i%p1%d;%p2%dH, clear=\\E[H\\E[J,\n"
+                                            "\tmoused1=\\E<%c;%r;, kcuf1=\\E[, khome=\\E[A,\n";
+    std::string command =
+        std::string(termcomp_path) + " -o " + directory + "/terminfo " + directory + "/source";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    terminal user({demo}, {.term = "Mine", .environment = {{"TALVEN", directory}}});
+    user.wait_for("size 24 by 70");
+    EXPECT_EQ(user.text(1, 0, 9), "underline");
+    user.type("\033[A");  // a shorter key comes first
+    user.wait_for("keys 261 65  ");
+    user.type("\033<12;5;m\033<12;5;");  // the first report isn't wanted
+    user.wait_for("keys 261 65 109 366@5,12");
+    std::filesystem::remove_all(directory);
 }
 
 TEST(terminal, wakes_a_waiting_read) {

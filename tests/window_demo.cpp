@@ -5,6 +5,7 @@
 #include <string>
 
 #include "curses/curses.h"
+#include "curses/keyboard.h"
 #include "lib/settings.h"
 
 namespace {
@@ -89,6 +90,9 @@ int main(int count, char** arguments) {
         if (key == 'd') dump_screen(file.c_str());
         if (key == '\f') wrefresh(curscr);
         keys += key == NO_KEY ? " woken" : " " + std::to_string(key);
+        if (key == 'm') x_mouse_allowed = 1;
+        if (key == KEY_MOUSE_DOWN)
+            keys += "@" + std::to_string(x_mouse_row) + "," + std::to_string(x_mouse_col);
     }
     endwin();
 }

@@ -276,6 +276,24 @@ TEST_F(indexed_file, gives_descriptors_back_and_goes_on) {
     EXPECT_EQ(faults_of(path), "");
 }
 
+TEST_F(indexed_file, gives_its_control_file_the_rights_of_the_index_file) {
+    auto rights = [&](const char* extension) {
+        struct stat status;
+        return stat((path + extension).c_str(), &status) == 0 ? status.st_mode & 0777 : 0;
+    };
+    isclose(handle);
+    chmod((path + ".idx").c_str(), 0600);
+    handle = isopen(path, ISINOUT + ISMANULOCK);
+    EXPECT_EQ(rights(".lok"), 0600U) << "it would show records to all";
+    isclose(handle);
+    chmod((path + ".idx").c_str(), 0660);
+    std::filesystem::remove(path + ".lok");
+    mode_t old = umask(077);
+    handle = isopen(path, ISINOUT + ISMANULOCK);
+    umask(old);
+    EXPECT_EQ(rights(".lok"), 0660U) << "it would shut the group out";
+}
+
 TEST_F(indexed_file, can_be_read_without_the_right_to_write) {
     if (geteuid() != 0) GTEST_SKIP() << "needs to change the user";
     isclose(handle);

@@ -67,7 +67,8 @@ struct tree_check {
             const std::uint8_t* next = level > 0 && number + 1 < count ? entry + size : high;
             if (level > 0 && !check_page(get_be32(entry + length), level - 1, low, next)) return false;
         }
-        return high == nullptr || std::memcmp(low, high, length) < 0 || fail("is out of order in " + name);
+        return low == nullptr || high == nullptr || std::memcmp(low, high, length) < 0 ||
+               fail("is out of order in " + name);
     }
 };
 

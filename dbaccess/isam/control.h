@@ -13,6 +13,9 @@
 //  it
 //     valid; from then on readers take these pages from the journal, and the change is finished by whoever
 //     owns the files next, as often as needed. A second store ends that once all stands in the files.
+//     Index pages are written through a map where the file system allows that; a process that dies halfway
+//     leaves half a page, which rule 3 mends. Records are always written with pwrite, which can report an
+//     error.
 //  4. A change that cannot be written is taken back the same way: journal 2, filled with the old pages,
 //  becomes
 //     valid in place of journal 1.

@@ -141,7 +141,11 @@ TEST_P(every_write, failure_is_reported_and_changes_nothing) {
                 copy_files(whole, path, {".idx", ".dat"});
                 int handle = isopen(path, ISINOUT + ISMANULOCK);
                 ASSERT_GE(handle, 0) << iserrno;
-                storage_test = {0, 0, 0, write, error, failing};
+                storage_test = {};
+                storage_test.fail_at = write;
+                storage_test.error = error;
+                storage_test.fail_for = failing;
+                storage_test.no_maps = true;
                 int result = GetParam().call(handle);
                 int seen = iserrno;
                 long steps = storage_test.steps;

@@ -44,17 +44,16 @@ static int open_part(mapped_file& part, const std::string& name, bool for_change
     return storage_open(part, name, O_RDONLY);
 }
 
-// Whoever makes the control file gives it the rights of the index file: it holds records, and it must be open
-// to all who may change them.
-static int create_control(isam_file& file) {
-    struct stat status;
-    if (fstat(storage_descriptor(file.index), &status) != 0) return errno;
-    mapped_file& part = file.control.file;
-    if (int error = storage_open(part, file.path + ".lok", O_RDWR | O_CREAT, status.st_mode & 0666))
-        return error;
-    [[maybe_unused]] int group = fchown(part.descriptor, static_cast<uid_t>(-1), status.st_gid);
-    [[maybe_unused]] int rights = fchmod(part.descriptor, status.st_mode & 0666);
-    return 0;
+// The control file holds records, and all who may change the file must be able to open it: whoever makes it,
+// or is the first to use it again, gives it the owner and rights of the index file.
+static void share_rights(isam_file& file) {
+    struct stat index, control;
+    int descriptor = file.control.file.descriptor;
+    if (fstat(storage_descriptor(file.index), &index) != 0 || fstat(descriptor, &control) != 0) return;
+    bool given = (index.st_uid == control.st_uid && index.st_gid == control.st_gid) ||
+                 fchown(descriptor, index.st_uid, index.st_gid) == 0 ||
+                 fchown(descriptor, static_cast<uid_t>(-1), index.st_gid) == 0;
+    if (given && (index.st_mode & 0666) != (control.st_mode & 0777)) fchmod(descriptor, index.st_mode & 0666);
 }
 
 static int open_control(isam_file& file, bool for_changes) {
@@ -66,7 +65,10 @@ static int open_control(isam_file& file, bool for_changes) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             error = storage_open(file.control.file, name, O_RDWR);
         }
-        if (error == ENOENT) error = create_control(file);
+        if (error == ENOENT) {
+            error = storage_open(file.control.file, name, O_RDWR | O_CREAT, 0600);
+            if (error == 0) share_rights(file);
+        }
         if (!no_rights(error) || for_changes) return error;
         file.only_readable = true;
     }
@@ -84,8 +86,14 @@ static bool names_lead_here(const isam_file& file) {
            (file.control.file.descriptor < 0 || leads_to(file.path + ".lok", file.control.file));
 }
 
+// Who only reads gets a map that a stray pointer cannot harm.
+static int map_index(isam_file& file, file_use use) {
+    return storage_map(file.index, file.index.size,
+                       use == file_use::change && storage_keeps_promises(file.index));
+}
+
 static int read_head(isam_file& file, file_use use) {
-    if (int error = storage_map(file.index, file.index.size, false)) return error;
+    if (int error = map_index(file, use)) return error;
     if (int error = storage_map(file.data, file.data.size, false)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
     if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
@@ -145,6 +153,7 @@ static int adopt_control(isam_file& file, bool& trusted) {
     shared_control& control = file.control;
     std::size_t needed = control_first_size(file.record_length) * page_size;
     trusted = control.file.size >= needed;
+    share_rights(file);
     std::uint64_t reserved = 0;
     if (int error = storage_reserve(control.file, reserved, needed, true))
         return error == ENOSPC ? ISERR_NO_SPACE : error;
@@ -233,6 +242,8 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
     file = find_open(path);
     if (file != nullptr) {
         if (use != file_use::read && file->only_readable) return EACCES;
+        if (use == file_use::change && !file->index.map_writable)
+            if (int error = map_index(*file, use)) return error;
         if (exclusive)
             if (int error = exclude_others(*file)) return error;
         file->handles++;

@@ -59,7 +59,7 @@ static int create_files(isam_file& file) {
     std::size_t needed = control_first_size(file.record_length) * page_size;
     if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
     if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
-    if (error == 0) error = storage_map(file.index, 0, false);
+    if (error == 0) error = storage_map(file.index, 0, storage_keeps_promises(file.index));
     if (error == 0) error = storage_map(file.data, 0, false);
     if (error == 0) error = storage_map(file.control.file, 0, true);
     if (error != 0)

@@ -8,8 +8,10 @@ void put_number(std::uint8_t* entry, int key_length, std::uint32_t number) {
 }
 
 search make_search(const index_key* key, int how, const void* record) {
-    search search = {how};
+    search search;
+    search.how = how;
     search.number = static_cast<std::uint32_t>(isrecnum);
+    if (how == ISFIRST) search.value.fill(0);
     if (key != nullptr && (how == ISEQUAL || how == ISGREAT || how == ISGTEQ)) {
         key_value(key->desc, static_cast<const std::uint8_t*>(record), search.value.data());
         put_number(search.value.data(), key->length, how == ISGREAT ? 0xFFFFFFFF : 0);
@@ -27,6 +29,20 @@ bool find_entry(const page_view& view, tree_path& path, const tree& tree, const 
     if (tree.levels == 0) return path.levels = 0, true;
     if (!before) return tree_find(view, tree, wanted, path);
     return tree_find(view, tree, wanted, path, true) && tree_previous(view, tree, path);
+}
+
+// Whoever steps through an index will want the records of the entries that follow; they lie anywhere.
+void fetch_ahead(const isam_handle& handle, bool back) {
+    int ahead = handle.path.steps[0].entry + (back ? -4 : 4);
+    if (ahead < 0 || ahead >= handle.path.count) return;
+    const tree& tree = handle.path_tree;
+    std::uint8_t number[4];
+    std::memcpy(
+        number,
+        handle.path.leaf + node_page::entries + ahead * entry_size(tree.key_length, 0) + tree.key_length, 4);
+    const std::uint8_t* record = handle.file->data.bytes + slot_at(*handle.file, get_be32(number));
+    __builtin_prefetch(record);
+    __builtin_prefetch(record + 64);
 }
 
 // Next and previous start from the handle's place. While nothing has changed in the file, that is one step.
@@ -55,6 +71,7 @@ int locate_by_key(isam_handle& handle, int key, const page_view& view, const sea
     bool sound;
     if (search.how == ISNEXT || search.how == ISPREV) {
         sound = step(handle, view, search.how == ISPREV);
+        if (sound && path.levels > 0) fetch_ahead(handle, search.how == ISPREV);
     } else {
         sound = find_tree(view, key, order.length, handle.path_tree);
         const tree& tree = handle.path_tree;

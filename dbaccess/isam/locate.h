@@ -6,8 +6,8 @@
 #include "dbaccess/isam/handles.h"
 
 struct search {
-    int how;                   // ISFIRST...
-    tree_entry value = {};     // the wanted key value, followed by a record number of 0
+    int how;           // ISFIRST...
+    tree_entry value;  // the first entry that may be found, for those that search by value or from the start
     std::uint32_t number = 0;  // wanted in record-number order
 };
 

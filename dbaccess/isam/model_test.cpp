@@ -138,10 +138,10 @@ struct model_test {
 
     record make_record() {
         record bytes = {};
-        bytes[0] = static_cast<std::uint8_t>(pick(256));
+        bytes[0] = static_cast<std::uint8_t>(pick(2) * 200);
         bytes[2] = static_cast<std::uint8_t>(pick(2) * 255);
         bytes[3] = static_cast<std::uint8_t>(pick(3));
-        stlong(pick(400) - 200, &bytes[4]);
+        stlong(pick(200) - 100, &bytes[4]);
         const double doubles[] = {-1e300, -2.5, -0.0, 0.0, 1e-300, 2.5, 2.75};
         const float floats[] = {-3.5F, -0.0F, 0.0F, 1e-30F, 7};
         std::uint64_t wide = std::bit_cast<std::uint64_t>(doubles[pick(7)]);

@@ -62,8 +62,8 @@ int begin_change(isam_file& file, file_change& change) {
         control_disown(file.control);
         return error;
     }
-    journal_data& journal = *file.control.journal(1);
-    journal.pages = journal.data_length = 0;
+    for (int which : {1, 2})
+        file.control.journal(which)->pages = file.control.journal(which)->data_length = 0;
     change = {&file, {&file, file.control.block->state, 1}};
     return 0;
 }
@@ -90,7 +90,7 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) 
     if (fresh)
         std::memset(page, 0, page_size);
     else
-        std::memcpy(page, old, page_size);
+        std::memcpy(page, old, page_used(number, old));
     journal.page[journal.pages++] = number;
     return page;
 }
@@ -126,14 +126,23 @@ void free_page(file_change& change, std::uint32_t number) {
     put_be32(meta + meta_page::free_page, number);
 }
 
-void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, std::size_t length) {
-    journal_data& journal = *change.file->control.journal(1);
-    journal.data_at = at;
-    journal.data_length = static_cast<std::uint32_t>(length);
-    std::memcpy(change.file->control.data_image(1), bytes, length);
+void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, std::size_t length,
+                bool append) {
+    isam_file& file = *change.file;
+    for (int which : {1, 2}) {
+        file.control.journal(which)->data_at = at;
+        file.control.journal(which)->data_length = static_cast<std::uint32_t>(length);
+    }
+    std::memcpy(file.control.data_image(1), bytes, length);
+    if (append)
+        std::memset(file.control.data_image(2), 0, length);  // taken back, it is a deleted record
+    else if (covers(file.data, at + length))
+        std::memcpy(file.control.data_image(2), file.data.bytes + at, length);
+    else if (change.error == 0)
+        change.error = ISERR_FORMAT;
 }
 
-// Before a page or record is written over, its old bytes go into journal 2.
+// Before a page is written over, its old bytes go into journal 2.
 static void keep_old_page(isam_file& file, std::uint32_t number) {
     shared_control& control = file.control;
     journal_data& undo = *control.journal(2);
@@ -144,37 +153,26 @@ static void keep_old_page(isam_file& file, std::uint32_t number) {
     undo.page[undo.pages++] = number;
 }
 
-static void keep_old_data(isam_file& file, const journal_data& redo) {
-    journal_data& undo = *file.control.journal(2);
-    undo.data_at = redo.data_at;
-    undo.data_length = redo.data_length;
-    std::uint8_t* image = file.control.data_image(2);
-    if (covers(file.data, redo.data_at + redo.data_length))
-        std::memcpy(image, file.data.bytes + redo.data_at, redo.data_length);
-    else
-        std::memset(image, 0, redo.data_length);  // a slot behind the end: taken back, it is a deleted record
-}
-
 // Writes the pages and the record of a valid journal into the files.
 static int write_journal(isam_file& file, int which, bool keep_old) {
     shared_control& control = file.control;
     const journal_data& journal = *control.journal(which);
     if (journal.data_length != 0) {
-        if (keep_old) keep_old_data(file, journal);
         if (int error =
                 storage_write(file.data, journal.data_at, {control.data_image(which), journal.data_length}))
             return error;
     }
+    bool synced = !file.unsynced_keys && std::count(journal.page, journal.page + journal.pages, 2U) > 0;
+    bool can_fail = synced || !file.index.map_writable || storage_test.no_maps;
     for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
         std::uint32_t number = journal.page[slot];
         const std::uint8_t* page = control.page_image(which, slot);
-        if (keep_old) keep_old_page(file, number);
+        if (keep_old && can_fail) keep_old_page(file, number);
         if (int error =
-                storage_write(file.index, std::size_t{number} * page_size, {page, page_used(number, page)}))
+                storage_put(file.index, std::size_t{number} * page_size, {page, page_used(number, page)}))
             return error;
         // A power cut must not find both copies of the key descriptions half written.
-        bool key_copy = number == 2 || number == 3;
-        if (key_copy && !file.unsynced_keys)
+        if (synced && (number == 2 || number == 3))
             if (int error = storage_sync(file.index)) return error;
     }
     return 0;
@@ -223,7 +221,6 @@ int commit_change(file_change& change) {
     }
     if (change.meta != nullptr)
         put_be64(change.meta + meta_page::number, get_be64(change.meta + meta_page::number) + 1);
-    control.journal(2)->pages = control.journal(2)->data_length = 0;
     set_state(control, 1);
     if (int error = write_journal(file, 1, true)) {
         change.error = no_space(error);

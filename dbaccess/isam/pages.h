@@ -64,7 +64,9 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh =
 std::uint8_t* alter_meta(file_change& change);
 std::uint32_t new_page(file_change& change, std::uint8_t*& bytes);
 void free_page(file_change& change, std::uint32_t number);
-void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, std::size_t length);
+// Bytes of the data file; `append`: behind its end. One piece a change.
+void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, std::size_t length,
+                bool append);
 
 // Finishes a change that a dead process left, or one that could not be written. The caller owns the files.
 int finish_journal(isam_file& file);

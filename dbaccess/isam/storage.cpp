@@ -2,13 +2,16 @@
 #include "dbaccess/isam/storage.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 storage_fault storage_test;
 
@@ -57,6 +60,7 @@ int storage_map(mapped_file& file, std::size_t least, bool writable) {
     if (file.bytes != nullptr) file.outgrown.push_back({file.bytes, file.mapped});
     file.bytes = static_cast<std::uint8_t*>(bytes);
     file.mapped = length;
+    file.map_writable = writable;
     return 0;
 }
 
@@ -92,7 +96,7 @@ bool storage_refresh(mapped_file& file, std::size_t end) {
     struct stat status;
     if (descriptor < 0 || fstat(descriptor, &status) != 0) return false;
     std::size_t size = static_cast<std::size_t>(status.st_size);
-    if (file.bytes != nullptr && size > file.mapped && storage_map(file, size, false) != 0)
+    if (file.bytes != nullptr && size > file.mapped && storage_map(file, size, file.map_writable) != 0)
         size = file.mapped;
     file.size = size;
     return end <= size;
@@ -114,6 +118,23 @@ int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_
         data = data.subspan(static_cast<std::size_t>(written));
         at += static_cast<std::size_t>(written);
     }
+    if (at <= file.mapped) file.size = std::max(file.size, at);
+    return 0;
+}
+
+bool storage_keeps_promises(const mapped_file& file) {
+    struct statfs system;
+    return statfs(file.path.c_str(), &system) == 0 &&
+           (system.f_type == EXT4_SUPER_MAGIC || system.f_type == TMPFS_MAGIC);
+}
+
+int storage_put(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data) {
+    if (!file.map_writable || storage_test.no_maps || !covers(file, at + data.size()))
+        return storage_write(file, at, data);
+    if (storage_test.steps + 1 == storage_test.die_at)
+        std::memcpy(file.bytes + at, data.data(), data.size() / 2);
+    storage_step();
+    std::memcpy(file.bytes + at, data.data(), data.size());
     return 0;
 }
 

@@ -20,6 +20,7 @@ struct mapped_file {
     ino_t inode = 0;
     std::uint8_t* bytes = nullptr;
     std::size_t mapped = 0;
+    bool map_writable = false;
     std::size_t size = 0;                           // bytes known to be there
     std::vector<std::span<std::uint8_t>> outgrown;  // older maps; callers may still hold pointers into them
 };
@@ -36,7 +37,14 @@ inline bool covers(mapped_file& file, std::size_t end) {
     return end <= file.size || storage_refresh(file, end);
 }
 
+// Can the file system always store what is written through a map to room that was reserved? Where a write
+// moves to a new place on the disk, it can't, and a full disk would kill the process.
+bool storage_keeps_promises(const mapped_file& file);
+
 int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data);
+// The same through the map if that may be written; much faster, and cannot fail. The bytes must be there
+// already.
+int storage_put(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data);
 int storage_sync(mapped_file& file);
 
 // Makes sure that bytes up to `end` can be written later, whatever else fills the disk. With `grow` the file
@@ -47,11 +55,12 @@ int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t en
 void storage_step();
 
 struct storage_fault {
-    long steps = 0;     // counted since the start
-    long stop_at = 0;   // stops the process there, as Ctrl-Z would
-    long die_at = 0;    // ends the process at this step, halfway through its write
-    long fail_at = 0;   // makes this write or reservation fail...
-    int error = 0;      // ...with this error
-    long fail_for = 1;  // and so many after it
+    long steps = 0;        // counted since the start
+    long stop_at = 0;      // stops the process there, as Ctrl-Z would
+    long die_at = 0;       // ends the process at this step, halfway through its write
+    long fail_at = 0;      // makes this write or reservation fail...
+    int error = 0;         // ...with this error
+    bool no_maps = false;  // writes that could go through a map can fail, too
+    long fail_for = 1;     // and so many after it
 };
 extern storage_fault storage_test;

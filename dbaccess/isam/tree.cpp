@@ -13,9 +13,18 @@ bool find_tree(const page_view& view, int number, int key_length, tree& tree) {
     return tree.levels >= 0 && tree.levels <= max_levels && load32(meta + meta_page::rebuilding) == 0;
 }
 
+// Most leaves are not in the processor's caches, where asking for several places at once takes as long as
+// asking for one: first every 512 bytes of the leaf, then all of the part that remains.
+constexpr int part_of_leaf = 512;
+
+static void fetch_leaf(const std::uint8_t* node) {
+    for (std::size_t at = 0; at < page_size; at += part_of_leaf) __builtin_prefetch(node + at);
+}
+
 static const std::uint8_t* find_node(const page_view& view, const tree& tree, std::uint32_t page, int level,
                                      int& count) {
     const std::uint8_t* node = find_page(view, page);
+    if (level == 0 && node != nullptr) fetch_leaf(node);
     if (node == nullptr || node[0] != node_page::tree_mark || node[node_page::level] != level ||
         load16(node + node_page::key_length) != tree.key_length)
         return nullptr;
@@ -28,26 +37,43 @@ static std::uint64_t head_of(const std::uint8_t* entry, int length) {
     return length < 8 ? head >> (64 - 8 * length) : head;
 }
 
-// How many of the entries come before `wanted`; with `equal_too`, or are the same. Most comparisons are
-// decided by the first 8 bytes, without a call and without a branch to guess.
-static int entries_before(const std::uint8_t* entries, int count, int size, int length,
-                          const std::uint8_t* wanted, bool equal_too) {
-    std::uint64_t head = head_of(wanted, length);
+// Compares entries with a wanted one. Most comparisons are decided by the first 8 bytes, without a call and
+// without a branch to guess.
+struct entry_order {
+    const std::uint8_t* wanted;
+    std::uint64_t head;
+    int length;
+    bool equal_too;
+
+    entry_order(const std::uint8_t* entry, int entry_length, bool equal)
+        : wanted(entry), head(head_of(entry, entry_length)), length(entry_length), equal_too(equal) {}
+    bool before(const std::uint8_t* entry) const {
+        std::uint64_t other = head_of(entry, length);
+        if (other != head) [[likely]]
+            return other < head;
+        int order = length > 8 ? std::memcmp(entry + 8, wanted + 8, static_cast<std::size_t>(length) - 8) : 0;
+        return order < 0 || (order == 0 && equal_too);
+    }
+};
+
+// How many entries of `count` come before the wanted one.
+static int entries_before(const std::uint8_t* entries, int count, int size, const entry_order& order) {
     int low = 0;
     while (count > 0) {
         int half = count / 2;
-        const std::uint8_t* entry = entries + (low + half) * size;
-        std::uint64_t other = head_of(entry, length);
-        bool before = other < head;
-        if (other == head) [[unlikely]] {
-            int order =
-                length > 8 ? std::memcmp(entry + 8, wanted + 8, static_cast<std::size_t>(length) - 8) : 0;
-            before = order < 0 || (order == 0 && equal_too);
-        }
+        bool before = order.before(entries + (low + half) * size);
         low = before ? low + half + 1 : low;
         count = before ? count - half - 1 : half;
     }
     return low;
+}
+
+static int leaf_entries_before(const std::uint8_t* entries, int count, int size, const entry_order& order) {
+    int step = std::max(part_of_leaf / size, 1), low = 0;
+    for (int at = step; at < count; at += step) low = order.before(entries + at * size) ? at : low;
+    const std::uint8_t* part = entries + low * size;
+    for (int at = 0; at < part_of_leaf; at += 64) __builtin_prefetch(part + at);
+    return low + entries_before(part, std::min(step, count - low), size, order);
 }
 
 static std::uint32_t child_of(const tree& tree, const std::uint8_t* node, int entry) {
@@ -61,7 +87,7 @@ bool tree_find(const page_view& view, const tree& tree, const std::uint8_t* want
                bool may_end) {
     path.levels = 0;
     std::uint32_t page = tree.root;
-    int length = tree.key_length + 4;
+    entry_order order(wanted, tree.key_length + 4, false), after(wanted, tree.key_length + 4, true);
     for (int level = tree.levels - 1; level >= 0; level--) {
         int count;
         const std::uint8_t* node = find_node(view, tree, page, level, count);
@@ -70,12 +96,12 @@ bool tree_find(const page_view& view, const tree& tree, const std::uint8_t* want
         int size = entry_size(tree.key_length, level);
         std::size_t at = static_cast<std::size_t>(level);
         if (level > 0) {
-            int child = entries_before(entries + size, count - 1, size, length, wanted, true);
+            int child = entries_before(entries + size, count - 1, size, after);
             path.steps[at] = {page, child};
             page = child_of(tree, node, child);
             continue;
         }
-        path.steps[at] = {page, entries_before(entries, count, size, length, wanted, false)};
+        path.steps[at] = {page, leaf_entries_before(entries, count, size, order)};
         path.leaf = node;
         path.count = count;
     }
@@ -128,23 +154,4 @@ bool tree_next(const page_view& view, const tree& tree, tree_path& path) {
 bool tree_previous(const page_view& view, const tree& tree, tree_path& path) {
     if (--path.steps[0].entry >= 0) return true;
     return next_leaf(view, tree, path, -1);
-}
-
-std::uint32_t tree_holder(file_change& change, int number, int key_length, const std::uint8_t* entry,
-                          std::uint32_t but) {
-    tree tree;
-    tree_path path;
-    tree_entry wanted;
-    std::size_t length = static_cast<std::size_t>(key_length);
-    std::memcpy(wanted.data(), entry, length);
-    std::memset(wanted.data() + length, 0, 8);
-    bool sound =
-        find_tree(change.view, number, key_length, tree) && tree_find(change.view, tree, wanted.data(), path);
-    while (sound && path.levels > 0 && std::memcmp(path_entry(tree, path), entry, length) == 0) {
-        std::uint32_t holder = get_be32(path_entry(tree, path) + length);
-        if (holder != but) return holder;
-        sound = tree_next(change.view, tree, path);
-    }
-    if (!sound && change.error == 0) change.error = ISERR_FORMAT;
-    return 0;
 }

@@ -44,8 +44,6 @@ inline const std::uint8_t* path_entry(const tree& tree, const tree_path& path) {
     return path.leaf + node_page::entries + path.steps[0].entry * entry_size(tree.key_length, 0);
 }
 
-void tree_insert(file_change& change, int number, int key_length, const std::uint8_t* entry);
+// The change fails with ISERR_DUPLICATE when another record has the value in a unique key.
+void tree_insert(file_change& change, int number, const index_key& key, const std::uint8_t* entry);
 void tree_remove(file_change& change, int number, int key_length, const std::uint8_t* entry);
-// The number of a record that has this key value already, other than `but`; 0: none.
-std::uint32_t tree_holder(file_change& change, int number, int key_length, const std::uint8_t* entry,
-                          std::uint32_t but);

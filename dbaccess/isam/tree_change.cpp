@@ -153,13 +153,38 @@ void settle_root(file_change& change, tree tree) {
     }
 }
 
+// Where the entry belongs. Tells on the way whether another record has its value in a unique key.
+bool find_place(file_change& change, const tree& tree, bool unique, const std::uint8_t* entry,
+                tree_path& path) {
+    if (!unique) return tree_find(change.view, tree, entry, path, true);
+    std::size_t length = static_cast<std::size_t>(tree.key_length);
+    tree_entry first;
+    std::memcpy(first.data(), entry, length);
+    put_be64(first.data() + length, 0);
+    if (!tree_find(change.view, tree, first.data(), path, true)) return false;
+    if (path.levels == 0) return true;
+    bool at_end = path.steps[0].entry == path.count;
+    if (at_end) {
+        path.steps[0].entry--;
+        if (!tree_next(change.view, tree, path)) return false;
+    }
+    if (path.levels > 0 && std::memcmp(path_entry(tree, path), entry, length) == 0)
+        change.error = ISERR_DUPLICATE;
+    // Between two leaves may stand the value of a deleted record, which decides where this entry will be
+    // looked for.
+    return !at_end || tree_find(change.view, tree, entry, path, true);
+}
+
 }  // namespace
 
-void tree_insert(file_change& change, int number, int key_length, const std::uint8_t* entry) {
+void tree_insert(file_change& change, int number, const index_key& key, const std::uint8_t* entry) {
+    int key_length = key.length;
     tree tree;
     tree_path path;
-    if (!find_tree(change.view, number, key_length, tree) || !tree_find(change.view, tree, entry, path, true))
+    if (!find_tree(change.view, number, key_length, tree) ||
+        !find_place(change, tree, !(key.desc.flags & ISDUPS), entry, path))
         return fail(change);
+    if (change.error != 0) return;
     if (tree.levels == 0) {
         std::uint8_t* bytes;
         std::uint32_t page = new_page(change, bytes);

@@ -10,11 +10,8 @@ static void value_entry(const index_key& key, const std::uint8_t* record, std::u
     put_number(entry.data(), key.length, number);
 }
 
-// Of a unique key, the value must not stand in another record.
-static bool value_is_free(file_change& change, int number, const index_key& key, const tree_entry& entry,
-                          std::uint32_t own) {
-    return (key.desc.flags & ISDUPS) || tree_holder(change, number, key.length, entry.data(), own) == 0;
-}
+// The tree of free record numbers has no key values.
+static const index_key free_numbers = {{ISDUPS, 0, {}}, 0};
 
 static void count_records(file_change& change, int more) {
     std::uint8_t* meta = alter_meta(change);
@@ -23,7 +20,7 @@ static void count_records(file_change& change, int more) {
 }
 
 // A number for a new record: a free one that no other process has locked, else the next one.
-static std::uint32_t take_number(file_change& change) {
+static std::uint32_t take_number(file_change& change, bool& appended) {
     tree tree;
     tree_path path;
     tree_entry wanted = {};
@@ -35,6 +32,7 @@ static std::uint32_t take_number(file_change& change) {
             std::uint32_t number = get_be32(entry.data());
             if (!locked_elsewhere(change.file->control, number)) {
                 tree_remove(change, 0, 0, entry.data());
+                appended = false;
                 return number;
             }
             if (!tree_next(change.view, tree, path)) break;
@@ -44,6 +42,7 @@ static std::uint32_t take_number(file_change& change) {
     std::uint32_t slots = get_be32(meta + meta_page::slots);
     if (slots >= 0x7FFFFFFF) change.error = ISERR_NO_SPACE;
     put_be32(meta + meta_page::slots, slots + 1);
+    appended = true;
     return slots + 1;
 }
 
@@ -51,21 +50,18 @@ static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::
                   std::uint32_t& number) {
     file_change change;
     if (int error = begin_change(file, change)) return error;
-    number = take_number(change);
+    bool appended;
+    number = take_number(change, appended);
     tree_entry entry;
     int order = 0;
     for (const index_key& key : file.keys) {
         value_entry(key, record, number, entry);
-        if (!value_is_free(change, ++order, key, entry, 0)) {
-            drop_change(change);
-            return ISERR_DUPLICATE;
-        }
-        tree_insert(change, order, key.length, entry.data());
+        tree_insert(change, ++order, key, entry.data());
     }
     count_records(change, 1);
     std::memcpy(slot.data(), record, slot.size() - 1);
     slot.back() = record_exists;
-    alter_data(change, slot_at(file, number), slot.data(), slot.size());
+    alter_data(change, slot_at(file, number), slot.data(), slot.size(), appended);
     return commit_change(change);
 }
 
@@ -90,14 +86,10 @@ static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t
         value_entry(key, handle.record.data(), number, before);
         value_entry(key, record, number, after);
         if (std::memcmp(before.data(), after.data(), static_cast<std::size_t>(key.length)) == 0) continue;
-        if (!value_is_free(change, order, key, after, number)) {
-            drop_change(change);
-            return ISERR_DUPLICATE;
-        }
         tree_remove(change, order, key.length, before.data());
-        tree_insert(change, order, key.length, after.data());
+        tree_insert(change, order, key, after.data());
     }
-    alter_data(change, slot_at(file, number), record, slot_size(file) - 1);
+    alter_data(change, slot_at(file, number), record, slot_size(file) - 1, false);
     return commit_change(change);
 }
 
@@ -112,10 +104,10 @@ static int remove(isam_handle& handle, std::uint32_t number) {
         tree_remove(change, ++order, key.length, entry.data());
     }
     put_number(entry.data(), 0, number);
-    tree_insert(change, 0, 0, entry.data());
+    tree_insert(change, 0, free_numbers, entry.data());
     count_records(change, -1);
     const std::uint8_t deleted = 0;
-    alter_data(change, slot_at(file, number) + slot_size(file) - 1, &deleted, 1);
+    alter_data(change, slot_at(file, number) + slot_size(file) - 1, &deleted, 1, false);
     return commit_change(change);
 }
 

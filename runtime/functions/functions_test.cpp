@@ -234,7 +234,7 @@ TEST_F(functions, look_at_fields) {
         {fn_sum_array, {amount_at, 4.0, 2.0}, 0.0},
         {fn_sum_array, {amount_at, 1.0, 0.0}, 0.0},
         {fn_get_field_value, {" amount [ 2 ] "}, "2.00"},
-        {fn_get_field_value, {"amount"}, "1.00"},
+        {fn_get_field_value, {"AMOUNT"}, "1.00"},
         {fn_get_field_value, {"amount[0]"}, " "},
         {fn_get_field_value, {"amount[6]"}, " "},
         {fn_get_field_value, {"amount[2"}, " "},
