@@ -54,16 +54,23 @@ inline int statement_fault(int error) {
     outerr(error);
     return nextstat();
 }
+// The same for a word that skip_word left because it should have been another.
+inline int unexpected_word(int error) {
+    getword();
+    return statement_fault(error);
+}
 
-// While it lives, reports name the line of what was read before a word that waits to be read again. For
-// checks at the end of a statement, when the word that ended it may stand lines below.
-struct reports_behind {
-    const int line_ahead = lineno;
-    reports_behind() {
-        if (gwflag & gw_again) lineno = prev_lineno;
-    }
-    ~reports_behind() { lineno = line_ahead; }
-    reports_behind(const reports_behind&) = delete;
+// While it lives, reports name this line.
+struct reports_at {
+    const int saved_line = lineno;
+    explicit reports_at(int line) { lineno = line; }
+    ~reports_at() { lineno = saved_line; }
+    reports_at(const reports_at&) = delete;
+};
+// The line of what was read before a word that waits to be read again. For checks at the end of a statement,
+// when the word that ended it may stand lines below.
+struct reports_behind : reports_at {
+    reports_behind() : reports_at(gwflag & gw_again ? prev_lineno : lineno) {}
 };
 
 // Names of objects, fields, modes and routines are told apart by their first characters.

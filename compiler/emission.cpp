@@ -67,7 +67,8 @@ void flip_level_flag(std::uint32_t flag) {
     level().expr_flags ^= flag;
 }
 
-int getpri(word_id operator_word) {
+// A lower number binds tighter; -1 is no operator.
+static int getpri(word_id operator_word) {
     switch (operator_word) {
         case kw_left_paren: return 1;
         case op_word_negate: return 2;

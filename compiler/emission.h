@@ -129,5 +129,4 @@ inline constexpr word_id op_word_negate = 4510, op_word_between_and = 360, op_wo
 
 int putop(word_id operator_word);  // 0, or 1 after an error, which also skips the statement
 int flushop();                     // ends the level's expression: 0, or not 0 after an error
-int getpri(word_id operator_word);
 void flip_level_flag(std::uint32_t flag);

@@ -6,7 +6,7 @@
 #include "compiler/objects.h"
 #include "compiler/statements.h"
 
-// An index specification for the operation, ready for its clauses.
+// The record that says how the operation reaches its object, ready for the clauses.
 static std::uint8_t* new_index_spec(code_link operation, code_link object) {
     const code_link record = getbss(index_spec::size);
     std::uint8_t* spec = code_at(record);

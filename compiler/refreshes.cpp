@@ -9,6 +9,7 @@
 
 struct waiting_refresh {
     code_link operation, field, object;
+    int line;
 };
 
 static std::vector<waiting_refresh> waiting;
@@ -34,6 +35,7 @@ void resolve_refreshes() {
     for (const waiting_refresh& refresh : waiting) {
         bool found = false;
         for (code_link last_input : section_inputs) found = found || find_input(refresh, last_input);
+        const reports_at statement(refresh.line);
         if (!found)
             err_msg("REFRESHed field not ACCEPTed", code_text(get_code(refresh.field, field_rec::f_name)));
     }
@@ -55,7 +57,7 @@ void dorefresh() {
         if (!(get_code(compiling.scr, screen_rec::s_review) & screen_rec::has_review))
             warn_msg("Not in a REVIEW screen");
     } else if (wordid == w_name) {
-        waiting_refresh refresh{.operation = operation, .field = 0, .object = 0};
+        waiting_refresh refresh{.operation = operation, .field = 0, .object = 0, .line = lineno};
         refresh.field = get_fld(word, &refresh.object);
         if (refresh.field == 0)
             nextstat();

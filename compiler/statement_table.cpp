@@ -7,6 +7,18 @@
 #include "language/scanner.h"
 #include "lib/program_hooks.h"
 
+enum statement_place : std::uint8_t {
+    anywhere,
+    in_routine,        // and a statement that nothing reaches gets a warning
+    in_routine_quiet,  // without that warning
+};
+
+struct statement_row {
+    word_id keyword;
+    statement_place place;
+    void (*compile)();
+};
+
 template <int error>
 static void misplaced() {
     outerr(error);
@@ -136,8 +148,6 @@ static constexpr statement_row rows[] = {
     {kw_end_screen, anywhere, unopened_block},
     {kw_end_validation, anywhere, unopened_block},
 };
-
-const std::span<const statement_row> statement_table{rows};
 
 int stat_context(bool quiet) {
     if (proclevel < 0) {

@@ -1,27 +1,14 @@
-// The statements of the language: which word starts them and which function compiles them.
+// The functions that compile the statements of the language. Which word starts which statement stands in
+// statement_table.cpp.
 //
 // Such a function is called with the statement's first word as `word` and `wordid` and reads to the
 // statement's end: the word that follows is read, or left for the next getword. After an error it skips the
 // rest with nextstat.
 #pragma once
 
-#include <span>
 #include <string_view>
 
 #include "compiler/compiler.h"
-
-enum statement_place : std::uint8_t {
-    anywhere,
-    in_routine,        // and a statement that nothing reaches gets a warning
-    in_routine_quiet,  // without that warning
-};
-
-struct statement_row {
-    word_id keyword;
-    statement_place place;
-    void (*compile)();
-};
-extern const std::span<const statement_row> statement_table;
 
 // 0 when a statement may stand here, else -1 after an error. `quiet` leaves out the warning about unreached
 // ones.

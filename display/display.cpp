@@ -94,6 +94,7 @@ void end_disp_int() {
 
 void tmp_end_disp_int() {
     di_tell(&di_back_end_operations::suspend);
+    if (_batched) di_end_batch_line();  // what the child prints begins a line
 }
 
 void di_set_size(int rows, int cols) {

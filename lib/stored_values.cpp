@@ -46,7 +46,9 @@ double get_binary(const std::uint8_t* field, field_desc desc) {
     const bool with_sign = desc & fd_signed;
     switch (binary_widths[all_digits(desc)]) {
         case 2: return with_sign ? static_cast<std::int16_t>(get_be16(field)) : get_be16(field);
-        case 4: return with_sign ? static_cast<std::int32_t>(get_be32(field)) : get_be32(field);
+        case 4:
+            if (with_sign) return static_cast<std::int32_t>(get_be32(field));
+            return get_be32(field);
         case 6: {
             const std::uint64_t value = std::uint64_t{get_be16(field)} << 32 | get_be32(field + 2);
             if (!with_sign) return static_cast<double>(value);

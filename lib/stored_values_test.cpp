@@ -93,6 +93,8 @@ TEST(stored_values, are_read_as_they_were_meant) {
         {"0004\x72"sv, digits(5, 0, fd_signed), -42},
         {" 1 5"sv, digits(2, 2), 1.05},
         {"\xFF\xFB"sv, binary(2, 0), 65531},
+        {"\xFF\xFF\xFF\xFB"sv, binary(5, 2, fd_signed), -0.05},
+        {"\xFF\xFF\xFF\xFB"sv, binary(5, 2), 42949672.91},
         {"\xFF\xFF\xFF\xFF\xFF\xFB"sv, binary(7, 2, fd_signed), -0.05},
         {"\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFB"sv, binary(16, 0), -5},
         {"\x00\x20\x00\x00\x00\x00\x00\x03"sv, binary(16, 0),

@@ -277,7 +277,7 @@ static int start_and_wait(const outside_run& run) {
     const std::string& program = run.words[0];
     if (hooks.x_windows() && run.has(run_rec::background)) return fexec(program, run.words) < 0 ? -1 : 0;
     not_safe();
-    if (!_batched) tmp_end_disp_int();
+    tmp_end_disp_int();
     const int status =
         run.has(run_rec::no_xterm) || _batched ? fexecw(program, run.words) : xfexecw(program, run.words);
     safe();

@@ -1,11 +1,11 @@
 #include "runtime/control_flow.h"
 
+#include <array>
 #include <cmath>
 
 #include "dbaccess/drivers.h"
 #include "lib/number_tables.h"
 #include "lib/program_hooks.h"
-#include "lib/value_format.h"
 #include "lib/value_stack.h"
 #include "runtime/dispatch.h"
 
@@ -60,12 +60,22 @@ void choose_value(const std::uint8_t* op) {
     proc(truth ? get(op, op_choose_operands::when_true) : get(op, op_choose_operands::when_false));
 }
 
+static constexpr auto powers_of_two = [] {
+    std::array<double, 65> table{1};
+    for (int bit = 1; bit <= 64; ++bit) table[bit] = 2 * table[bit - 1];
+    return table;
+}();
+
 bool can_hold(field_desc desc, double value) {
     if (desc & fd_float) return true;
     if (value < 0 && !(desc & fd_signed)) return false;
     const double magnitude = std::fabs(value) * powers_of_ten[decimals(desc)] + 0.50000002;
     const int digits = integer_digits(desc) + decimals(desc);
     if (!(desc & fd_binary)) return magnitude < powers_of_ten[digits < 38 ? digits : 38];
-    const int bits = 8 * bytesize(desc) - ((desc & fd_signed) != 0);
-    return magnitude < std::ldexp(1.0, bits);
+    const int bits = 8 * (digits <= 4    ? 2
+                          : digits <= 8  ? 4
+                          : digits <= 13 ? 6
+                                         : 8) -
+                     ((desc & fd_signed) != 0);
+    return magnitude < powers_of_two[bits];
 }

@@ -11,62 +11,32 @@
 #include "runtime/control_flow.h"
 #include "runtime/debugger.h"
 #include "runtime/errors.h"
+#include "runtime/expressions.h"
 #include "runtime/field_addressing.h"
-#include "runtime/functions/functions.h"
+#include "runtime/field_values.h"
 #include "runtime/procedures.h"
 #include "runtime/signals.h"
 #include "runtime/statement_operations.h"
 #include "runtime/statements.h"
-#include "runtime/text_items.h"
-
-// The address of a field as an operation names it, without a detour for the plain ones.
-static std::uint8_t* addressed(const std::uint8_t* field, op_link link, op_link subscript, op_link object) {
-    const bool plain = (subscript | object) == 0 &&
-                       static_cast<std::int16_t>(get(field, field_rec::f_dictno)) != field_rec::local_field;
-    if (!plain) return field_addr(nullptr, link, subscript, object);
-    curr_sub = 0;
-    return dhead + get(field, field_rec::f_addr);
-}
-
-static void push_field(const std::uint8_t* op) {
-    const op_link link = get(op, op_push_field_operands::field);
-    const op_link object = get(op, op_push_field_operands::object);
-    if (lu_fld != 0 && lu_fld == link && lu_ob == object) return pushlit(lu_addr, lu_desc);
-    const std::uint8_t* const field = table_at(link);
-    const std::uint8_t* const from =
-        addressed(field, link, get(op, op_push_field_operands::subscript), object);
-    pushfld(from, get(field, field_rec::f_desc), static_cast<char>(get(field, field_rec::f_type)));
-}
-
-static void push_literal(const std::uint8_t* op) {
-    const field_desc desc = get(op, op_literal_operands::desc);
-    pushfld(table_at(get(op, op_literal_operands::literal)), desc, is_numeric(desc) ? 'N' : 'A');
-}
-
-static void push_text_item(const std::uint8_t* op) {
-    std::uint16_t length = get(op, op_text_operands::desc);
-    const std::uint8_t* const text = ti_p(get(op, op_text_operands::number), length);
-    push_text(text, length);
-}
-
-// A part of a field: bytes of its storage under another descriptor.
-static void push_field_part(const std::uint8_t* op) {
-    const op_link field = get_be24(op + 9);
-    const std::uint8_t* const from = field_addr(nullptr, field, get_be24(op + 12), get_be24(op + 15));
-    pushfld(from + get_be16(op + 4), get_be16(op + 7), type_letter(field));
-}
+#include "runtime/table_access.h"
 
 // --- SET ---
 
+// An expression chain: nothing in it stops the walk.
+static void run_expression(op_link chain) {
+    if (const std::uint8_t* const rest = evaluate(table_at(chain))) proc(static_cast<op_link>(rest - head));
+}
+
 // A field of the same form is copied as it is.
 static bool copied_directly(const std::uint8_t* value, const std::uint8_t* target, std::uint8_t* to) {
-    const op_link link = get(value, op_push_field_operands::field);
+    const op_link link = link_in(value, op_push_field_operands::field);
     const std::uint8_t* const source = table_at(link);
     if (get(source, field_rec::f_desc) != get(target, field_rec::f_desc) ||
         get(source, field_rec::f_type) != get(target, field_rec::f_type))
         return false;
-    const std::uint8_t* const from = addressed(source, link, get(value, op_push_field_operands::subscript),
-                                               get(value, op_push_field_operands::object));
+    const std::uint8_t* const from =
+        addressed(source, link, link_in(value, op_push_field_operands::subscript),
+                  link_in(value, op_push_field_operands::object));
     std::memmove(to, from, get(target, field_rec::f_size));
     return true;
 }
@@ -74,7 +44,7 @@ static bool copied_directly(const std::uint8_t* value, const std::uint8_t* targe
 // Pushes the value, or copies it and returns true.
 static bool take_value(op_link chain, const std::uint8_t* target, std::uint8_t* to) {
     const std::uint8_t* const value = table_at(chain);
-    if (get(value, op_record::next) == 0) {
+    if (link_in(value, op_record::next) == 0) {
         const int code = get(value, op_record::code);
         if (code == op_push_field && copied_directly(value, target, to)) return true;
         if (code == op_push_literal) {
@@ -82,24 +52,24 @@ static bool take_value(op_link chain, const std::uint8_t* target, std::uint8_t* 
             return false;
         }
     }
-    proc(chain);
+    run_expression(chain);
     return false;
 }
 
 static void assign(const std::uint8_t* op) {
-    const op_link field = get(op, op_set_operands::field), object = get(op, op_set_operands::object);
+    const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
     const std::uint8_t* const target = table_at(field);
-    std::uint8_t* const to = addressed(target, field, get(op, op_set_operands::subscript), object);
+    std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
-    if (!take_value(get(op, op_set_operands::value), target, to))
-        store(to, get(target, field_rec::f_desc), static_cast<char>(get(target, field_rec::f_type)));
+    if (!take_value(link_in(op, op_set_operands::value), target, to))
+        store_value(to, get(target, field_rec::f_desc), static_cast<char>(get(target, field_rec::f_type)));
     curr_sub = element;
-    if (get(target, field_rec::f_join) != 0) join_field(field, object);
+    if (link_in(target, field_rec::f_join) != 0) join_field(field, object);
 }
 
 static void assign_all(const std::uint8_t* op) {
-    const op_link field = get(op, op_set_operands::field), object = get(op, op_set_operands::object);
-    proc(get(op, op_set_operands::value));
+    const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
+    proc(link_in(op, op_set_operands::value));
     std::uint8_t* to = field_addr(nullptr, field, 0, object);
     const int size = element_size(field), count = element_count(field);
     for (curr_sub = 0; curr_sub < count; ++curr_sub, to += size) {
@@ -114,10 +84,10 @@ static void assign_all(const std::uint8_t* op) {
 // The step of a FOR loop. False when the field can't hold the next value: the loop then ends and the field
 // keeps its last one, instead of counting on from a value that was cut.
 static bool step_held(const std::uint8_t* op) {
-    const op_link field = get(op, op_set_operands::field), object = get(op, op_set_operands::object);
-    std::uint8_t* const to = field_addr(nullptr, field, get(op, op_set_operands::subscript), object);
+    const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
+    std::uint8_t* const to = field_addr(nullptr, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
-    proc(get(op, op_set_operands::value));
+    proc(link_in(op, op_set_operands::value));
     if (sp != 0 || !is_numeric(st_desc[0])) operror();
     if (!can_hold(descriptor(field), stack[0].number)) {
         sp = -1;
@@ -136,7 +106,7 @@ static bool next_step(op_link chain) {
             pass_marker(op);
         else if (!step_held(op))
             return false;
-        link = get(op, op_record::next);
+        link = link_in(op, op_record::next);
     }
     return true;
 }
@@ -145,7 +115,7 @@ static bool next_step(op_link chain) {
 
 // A condition leaves one value.
 static bool is_true(op_link condition, const char* fault) {
-    proc(condition);
+    run_expression(condition);
     if (sp != 0) miscerror("%s", fault);
     sp = -1;
     return stack[0].number != 0;
@@ -164,8 +134,9 @@ static after_body act_on(int result) {
 }
 
 static int while_loop(const std::uint8_t* op) {
-    const op_link condition = get(op, op_while_operands::condition), body = get(op, op_while_operands::body);
-    const op_link step = get(op, op_while_operands::step);
+    const op_link condition = link_in(op, op_while_operands::condition),
+                  body = link_in(op, op_while_operands::body);
+    const op_link step = link_in(op, op_while_operands::step);
     while (is_true(condition, "Internal op table error for WHILE")) {
         serve_run_signals();
         const int result = proc_group(scr->routine, body, 0);
@@ -178,13 +149,13 @@ static int while_loop(const std::uint8_t* op) {
 
 // REPEAT: CONTINUE runs the body again without a look at the condition.
 static int repeat_loop(const std::uint8_t* op) {
-    const op_link condition = get(op, op_repeat_operands::condition);
+    const op_link condition = link_in(op, op_repeat_operands::condition);
     for (;;) {
         serve_run_signals();
-        int result = proc_group(scr->routine, get(op, op_repeat_operands::before), 0);
+        int result = proc_group(scr->routine, link_in(op, op_repeat_operands::before), 0);
         if (result == walk_ended) {
             if (is_true(condition, "Internal op table error for UNTIL")) return walk_ended;
-            result = proc_group(scr->routine, get(op, op_repeat_operands::after), 0);
+            result = proc_group(scr->routine, link_in(op, op_repeat_operands::after), 0);
         }
         const after_body what = act_on(result);
         if (what == after_body::return_result) return result;
@@ -200,14 +171,14 @@ static bool in_entry_mode() {
 }
 
 static void note_exit_value(const std::uint8_t* op) {
-    const op_link value = get(op, op_exit_operands::value);
+    const op_link value = link_in(op, op_exit_operands::value);
     scr->status = static_cast<std::int16_t>(value ? get_nexpr(value, -1) : -1);
 }
 
 int proc(op_link start) {
     if (start == 0) return walk_ended;
     const std::uint8_t* op = table_at(start);
-    for (;;) {
+    while (op) {
         const int code = get(op, op_record::code);
         int result = walk_ended;  // of a loop
         switch (code) {
@@ -218,46 +189,19 @@ int proc(op_link start) {
             case op_unused_91:
             case op_unused_92: break;
 
-            case op_compare: op = skip_cond_chain(op, compare(get(op, op_condition::flags)) != 0); break;
-            case op_and: op = skip_cond_chain(op, true); break;
-            case op_or: op = skip_cond_chain(op, false); break;
-
-            case op_multiply: mul(); break;
-            case op_divide: divide(); break;
-            case op_add: add(); break;
-            case op_subtract: sub(); break;
-            case op_remainder: rem(); break;
-            case op_negate: neg(); break;
-
-            case op_push_field: push_field(op); break;
-            case op_push_literal:
-            case op_push_field_ref:
-            case op_push_mode:
-            case op_push_object_ref: push_literal(op); break;
-            case op_push_typed:
-                pushfld(table_at(get(op, op_literal_operands::literal)), get(op, op_literal_operands::desc),
-                        static_cast<char>(get(op, op_literal_operands::type)));
-                break;
-            case op_push_text: push_text_item(op); break;
-            case op_unused_85: push_field_part(op); break;
-            case op_argument: proc(get(op, op_argument_operands::chain)); break;
-            case op_function:
-                pushfunction(get(op, op_function_operands::function),
-                             get(op, op_function_operands::arguments));
-                break;
-            case op_choose: choose_value(op); break;
-            case op_push_aggregate: push_aggr(get(op, op_aggregate_operands::aggregate)); break;
-            case op_push_column:
-                push_sel_field(get(op, op_column_operands::item), get(op, op_column_operands::subscript));
-                break;
-
-            case op_set: assign(op); break;
+            case op_set:
+                assign(op);
+                op = next_of(op, op_kinds[op_set].length);
+                continue;
             case op_set_array: assign_all(op); break;
             case op_if:
-                if (!is_true(get(op, op_if_operands::condition), "Internal error in op table for IF"))
-                    op = table_at(get(op, op_if_operands::false_target));
+                if (is_true(link_in(op, op_if_operands::condition), "Internal error in op table for IF")) {
+                    op = next_of(op, op_kinds[op_if].length);
+                    continue;
+                }
+                op = table_at(link_in(op, op_if_operands::false_target));
                 break;
-            case op_jump: op = table_at(get(op, op_jump_operands::target)); break;
+            case op_jump: op = table_at(link_in(op, op_jump_operands::target)); break;
             case op_switch: op = table_at(switch_case(op)); break;
             case op_while: result = while_loop(op); break;
             case op_repeat: result = repeat_loop(op); break;
@@ -287,13 +231,16 @@ int proc(op_link start) {
             case op_marker: pass_marker(op); break;
 
             default:
-                if (code > op_unused_92 || code == op_case) miscerror("Internal error - unknown op=%u", code);
+                if (const std::uint8_t* const rest = evaluate(op); rest != op) {
+                    op = rest;
+                    continue;
+                }
                 op = run_statement(op);
         }
         if (result != walk_ended) [[unlikely]]
             return result;
-        const op_link next = get(op, op_record::next);
-        if (next == 0) return walk_ended;
-        op = table_at(next);
+        const op_link next = link_in(op, op_record::next);
+        op = next ? table_at(next) : nullptr;
     }
+    return walk_ended;
 }

@@ -84,12 +84,23 @@ static void cut_to_window(shown_item& item, field_desc desc) {
     if (!is_numeric(desc) && desc != 0 && desc < item.width) item.width = desc;
 }
 
+// A translated label keeps the place of the text that the program was written with.
+static int untranslated_length(const shown_item& item) {
+    const op_link chain = get(item.record, display_item_rec::value);
+    if (!prg->language || chain == 0) return 0;
+    const std::uint8_t* const op = table_at(chain);
+    const bool is_text = get(op, op_record::code) == op_push_text && get(op, op_record::next) == 0;
+    return is_text ? get(op, op_text_operands::desc) : 0;
+}
+
 static void align_text(shown_item& item, int attributes) {
     constexpr std::uint32_t label = di_fld_right | di_fld_dim;
     if ((item.flags & placing_flags) != label) return;
     const std::size_t whole = item.text.size();
     strip_trail(item.text);
     if (item.text.ends_with(':')) {
+        const int length = untranslated_length(item);
+        if (item.width == 0 && length != static_cast<int>(item.text.size())) item.width = length;
         if (item.text.size() < whole && item.width == 0 && !(item.flags & di_fld_aligned))
             disp_clear_area_fp(scr->window, item.row, item.column, 1, static_cast<double>(whole),
                                di_clear_texts, 0, 0);
@@ -213,7 +224,7 @@ static void await_yes(di_window* window, int row, int column) {
 }
 
 int acknowledge(op_link operation) {
-    constexpr std::uint32_t centred = di_fld_centred, prompt_flags = 0x20010;
+    constexpr std::uint32_t prompt_flags = di_fld_right | di_fld_dim;
     if (_batched || (scr->flags & frame_exporting)) return 0;
     acknowledge_box box = collect_lines(static_cast<int>(operation));
     const int width = std::min(static_cast<int>(box.width) + 4, DISP_COLS);
@@ -223,8 +234,10 @@ int acknowledge(op_link operation) {
     if (!window || activate_window(window, "Acknowledge Window") < 0)
         miscerror("Can't allocate window for ACKNOWLEDGE");
     disp_box(window, 2, 0, 0, height, width);
-    for (std::size_t i = 0; i < box.lines.size(); ++i)
-        disp_text_ex(window, centred, static_cast<int>(i) + 2, 2, box.lines[i], width - 4);
+    for (std::size_t i = 0; i < box.lines.size(); ++i) {
+        const std::string line = box.lines[i].substr(0, static_cast<std::size_t>(width) - 4);
+        disp_text(window, 0, static_cast<int>(i) + 2, (width - static_cast<int>(line.size())) / 2, line);
+    }
     box.prompt.resize(std::min(box.prompt.size(), static_cast<std::size_t>(width) - 6));
     const int column = (width - static_cast<int>(box.prompt.size()) - 2) / 2;
     disp_text(window, prompt_flags, height - 3, column, box.prompt);

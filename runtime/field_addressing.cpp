@@ -147,15 +147,15 @@ static std::size_t parts_taken(const object_key& key, int asked) {
     return asked <= 0 ? key.parts.size() : std::min<std::size_t>(asked, key.parts.size());
 }
 
-void key2field(op_link spec) {
-    const op_link link = table_get(spec, index_spec::object);
-    const object_info& object = object_at(link);
-    const object_key& key = key_of(object, table_get(spec, index_spec::index), "key2field");
-    const std::size_t count = parts_taken(key, table_get(spec, index_spec::key_fields));
+void key2field(const key_spec& spec) {
+    const object_info& object = object_at(spec.object);
+    const object_key& key = key_of(object, spec.index, "key2field");
+    const std::size_t count = parts_taken(key, spec.key_fields);
     for (std::size_t i = 0; i < count; ++i) {
         const object_field& field = field_of(object, key.parts[i].field);
-        std::memcpy(field_addr(nullptr, field.field, 0, link), altrec.data() + field.offset, field.size);
-        join_field(field.field, link);
+        std::memcpy(field_addr(nullptr, field.field, 0, spec.object), altrec.data() + field.offset,
+                    field.size);
+        join_field(field.field, spec.object);
     }
     curr_sub = 0;
 }
@@ -185,13 +185,13 @@ static void push_key_part(object_info& object, const object_field& field, op_lin
         pushfld(object.record() + field.offset, field.desc, field.type);
 }
 
-void movekeys(op_link spec) {
-    object_info& object = object_at(table_get(spec, index_spec::object));
-    const object_key& key = key_of(object, table_get(spec, index_spec::index), "movekeys");
-    const std::size_t asked = parts_taken(key, table_get(spec, index_spec::key_fields));
-    const bool highest = (table_get(spec, index_spec::flags) & (index_spec::prev | index_spec::after)) != 0;
+void movekeys(const key_spec& spec) {
+    object_info& object = object_at(spec.object);
+    const object_key& key = key_of(object, spec.index, "movekeys");
+    const std::size_t asked = parts_taken(key, spec.key_fields);
+    const bool highest = spec.has(index_spec::prev | index_spec::after);
 
-    op_link value = table_get(spec, index_spec::values);
+    op_link value = spec.values;
     std::size_t part = 0;
     for (; part < key.parts.size() && (value != 0 || part < asked); ++part) {
         const object_field& field = field_of(object, key.parts[part].field);

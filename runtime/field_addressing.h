@@ -11,7 +11,7 @@
 #pragma once
 
 #include "dbaccess/dbaccess.h"
-#include "runtime/program_state.h"
+#include "runtime/key_spec.h"
 
 extern std::int16_t curr_sub;      // element last addressed, from 0
 extern std::int16_t no_sub_error;  // a subscript out of bounds takes the first element without a report
@@ -35,8 +35,8 @@ void copyout(object_info& object);
 void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout
 
 // Keys of an index_spec, assembled in `altrec`.
-void movekeys(op_link spec);
-void key2field(op_link spec);  // the leading parts back into their fields
+void movekeys(const key_spec& spec);
+void key2field(const key_spec& spec);  // the leading parts back into their fields
 bool is_same(const object_info& object,
              int parts);  // `altrec` has the values of the record on the current key
 

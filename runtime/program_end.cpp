@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/server_link.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/release.h"
@@ -57,6 +58,7 @@ void free_program() {
     }
     set_prg_ptrs(&main);
     release_prg_rec();
+    if (use_network == 0) io_net(0, {.op = io_op::disconnect});  // servers that names of files led to
     leave_programs(main);
     main.loaded.clear();
     main.current = &main;

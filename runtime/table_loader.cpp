@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
@@ -40,6 +41,21 @@ static bool read_all(int file, std::uint8_t* to, std::size_t length) {
     return true;
 }
 
+// Once in a process, and only to those who can do something about it.
+static void warn_of_mapping(const std::string& path, int error) {
+    static bool warned = false;
+    constexpr int developer = 9;
+    if (std::exchange(warned, true)) return;
+    const std::string wish = environment_text("ZORMMAPERR").substr(0, 1);
+    const bool wanted = wish == "Y" || wish == "y", unwanted = wish == "N" || wish == "n";
+    if (!wanted && (unwanted || security < developer)) return;
+    message(
+        "WARNING: Could not map operations table into memory (mmap errno=%d).\n"
+        "Kernel reconfiguration may be required to overcome this.\n(File=%s)\n"
+        "To disable this message set environment ZORMMAPERR=N",
+        error, path.c_str());
+}
+
 // The file's pages lie over the first part of an area of zeros.
 static bool fill_area(mapped_table& table, int file, std::size_t length) {
     const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
@@ -51,9 +67,13 @@ static bool fill_area(mapped_table& table, int file, std::size_t length) {
     }
     table.bytes = {static_cast<const std::uint8_t*>(table.area), length};
     constexpr char shared_mapping = 'M';
-    if (_opt_mmap == shared_mapping && length > 0 &&
-        mmap(table.area, length, PROT_READ, MAP_SHARED | MAP_FIXED, file, 0) != MAP_FAILED)
-        return true;
+    if (_opt_mmap == shared_mapping && length > 0) {
+        if (mmap(table.area, length, PROT_READ, MAP_SHARED | MAP_FIXED, file, 0) != MAP_FAILED) return true;
+        warn_of_mapping(table.path, errno);
+        if (mmap(table.area, table.area_length, PROT_READ | PROT_WRITE,
+                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == MAP_FAILED)
+            return false;  // the failed mapping may have left a hole
+    }
     return read_all(file, static_cast<std::uint8_t*>(table.area), length);
 }
 

@@ -45,6 +45,7 @@ static const option options[] = {
 };
 
 [[noreturn]] static void show_usage() {
+    if (!isatty(STDOUT_FILENO)) _batched = 1;  // somebody reads it elsewhere
     init_disp_int();
     dclear();
     dtextf(0, "Usage: %s [args] [program [parameters]]\n\n", whoami.c_str());
@@ -98,6 +99,7 @@ static void choose_program(main_program& main, std::vector<std::string> argument
 
 static void run(main_program& main) {
     if (loadop(main.arguments[0], false, true) < 0) tidy_up(-1);
+    if (run_signal != 0) tidy_up(run_signal);  // interrupted while it started
     if (logs_keys) open_log(main.arguments[0]);
     trap_sigs();
     clrmsg();

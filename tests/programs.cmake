@@ -5,8 +5,10 @@ add_executable(list_table list_table.cpp)
 target_link_libraries(list_table PRIVATE table_listing)
 target_link_libraries(compiler_test PRIVATE table_listing)
 
-# The programs as built serve as an installation that is good enough to compile.
-foreach(program zorcmp zorpp)
+# The programs as built, with the configuration files of a new installation, serve as one.
+execute_process(COMMAND ${PROJECT_SOURCE_DIR}/install/configuration.sh ${PROJECT_BINARY_DIR}/programs
+    COMMAND_ERROR_IS_FATAL ANY)
+foreach(program zorcmp zorpp zorspl zorexec)
     file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/programs/bin)
     file(CREATE_LINK ${PROJECT_BINARY_DIR}/${program} ${PROJECT_BINARY_DIR}/programs/bin/${program} SYMBOLIC)
 endforeach()
@@ -18,6 +20,7 @@ function(program_test name command)
 endfunction()
 program_test(compile_runs compile_runs.sh)
 program_test(language_programs 4gl/run)
+program_test(program_runs program_runs.sh)
 
 screen_test(compiler_screen_test zorcmp zorpp)
 target_compile_definitions(compiler_screen_test PRIVATE

@@ -4,6 +4,7 @@
 #include "dbaccess/dbaccess.h"
 #include "lib/number_tables.h"
 #include "lib/settings.h"
+#include "lib/text.h"
 #include "lib/value_format.h"
 #include "runtime/functions/built_in.h"
 
@@ -100,9 +101,15 @@ named_element read_name(std::string_view text) {
     if (!text.empty()) named.element = 0;
     return named;
 }
-// The element that a text names; without an address when there is none.
-field_argument find_element(std::string_view text) {
-    const named_element named = read_name(text);
+constexpr std::size_t longest_element_name = 99;
+
+// The element that a text names; without an address when there is none. Case doesn't count in names.
+field_argument find_element(int entry) {
+    std::array<char, longest_element_name> copy;
+    const std::string_view text = text_to_nul(entry, copy.size());
+    std::copy(text.begin(), text.end(), copy.begin());
+    map2lower({copy.data(), text.size()});
+    const named_element named = read_name({copy.data(), text.size()});
     const std::uint32_t reference =
         named.element > 0 && !named.name.empty() ? fn_hooks.find_field(named.name) : 0;
     if (reference == 0) return {};
@@ -111,8 +118,6 @@ field_argument find_element(std::string_view text) {
     field.address += (named.element - 1) * field.size;
     return field;
 }
-
-constexpr std::size_t longest_element_name = 99;
 
 void give_element(int at, const field_argument& field) {
     if (!is_numeric(field.desc)) {
@@ -124,14 +129,14 @@ void give_element(int at, const field_argument& field) {
     give_number(at, value, fd_float, field.type);
 }
 void get_field_value(int at, int) {
-    const field_argument field = find_element(text_to_nul(at, longest_element_name));
+    const field_argument field = find_element(at);
     if (!field.address) return give_text(at, " ");
     if (!is_numeric(field.desc)) return give_element(at, field);
     const std::string shown = fmt_fld(field.address, field.desc, field.type);
     give_copy(at, std::string_view(shown).substr(std::min(shown.find_first_not_of(' '), shown.size())));
 }
 void get_field_value_numeric(int at, int) {
-    const field_argument field = find_element(text_to_nul(at, longest_element_name));
+    const field_argument field = find_element(at);
     if (!field.address || !is_numeric(field.desc)) return give_number(at, 0, 0x2020);
     give_element(at, field);
 }

@@ -1,0 +1,22 @@
+// What the body of a record loop, or a group of it, asks the loop to do next.
+#pragma once
+
+#include "runtime/dispatch.h"
+
+enum class loop_step {
+    go_on,
+    next_record,  // CONTINUE
+    end,          // BREAK
+    back_out,     // the user has backed out
+    leave,        // any other operation that stops the walk: the loop's caller acts on it
+};
+
+inline loop_step step_after(int result) {
+    if (result == walk_ended) return loop_step::go_on;
+    if (result == backed_out) return loop_step::back_out;
+    switch (operation_code(result)) {
+        case op_continue: return loop_step::next_record;
+        case op_break: return loop_step::end;
+        default: return loop_step::leave;
+    }
+}

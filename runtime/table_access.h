@@ -1,0 +1,29 @@
+// The fast ways through a program's table for those who walk it all the time. The 24-bit links are read with
+// one load; the byte beside them belongs to the record, too.
+#pragma once
+
+#include <cstring>
+
+#include "runtime/program_state.h"
+
+inline std::uint32_t link_in(const std::uint8_t* record, be24_at field) {
+    if (field.at == 0) return get_be32(record) >> 8;
+    return get_be32(record + field.at - 1) & 0xFFFFFF;
+}
+
+// Whether a record has such a link at all.
+inline bool has_link(const std::uint8_t* record, be24_at field) {
+    std::uint32_t bytes;
+    std::memcpy(&bytes, record + field.at - 1, sizeof bytes);
+    return (bytes & 0xFFFFFF00) != 0;
+}
+
+// The next operation of a chain, none at its end. Mostly it stands right behind the one before, and then the
+// walk needn't wait for the link to be read. Behind the table's end come zeros, which end a chain.
+inline const std::uint8_t* next_of(const std::uint8_t* op, int length) {
+    const op_link link = link_in(op, op_record::next);
+    const std::uint8_t* const behind = op + length;
+    if (head + link == behind) [[likely]]
+        return behind;
+    return link ? table_at(link) : nullptr;
+}

@@ -1,0 +1,159 @@
+#!/usr/bin/env bash
+# 4GL programs as their users run them: parameters, return values, exit status, reports, children, libraries and
+# signals. TALVEN names the installation.
+set -u
+[ -n "${TALVEN:-}" ] || exit 77
+[ -x "$TALVEN/bin/zorspl" ] || exit 77
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+cd "$work" || exit 1
+export TMPDIR="$work/tmp"
+mkdir tmp
+failed=0
+
+check() { # WHAT GOT WANTED
+    [ "$2" = "$3" ] && return
+    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
+    failed=1
+}
+program() { # NAME: compiles the standard input
+    cat > "$1.spl"
+    "$TALVEN/bin/zorcmp" -ln "$1" < /dev/null > messages 2>&1 || { cat messages; failed=1; }
+}
+run() { # ARGUMENTS...: fills status and output
+    output=$("$TALVEN/bin/zorspl" "$@" < /dev/null 2>&1)
+    status=$?
+}
+
+program texts <<'END'
+PROCEDURE main DISPLAY "ab" @ 2, 3 DISPLAY "cd" @ 2, 10 MESSAGE "hello" END-PROCEDURE
+END
+run -b texts
+check 'texts at their columns' "$output" $'  ab     cd\nhello'
+
+program values <<'END'
+PROCEDURE main PARAMETERS n PIC 99.9 t PIC X(4) due OCCURS 2 TYPE DATE
+               RETURNING twice OCCURS 2 PIC S999.99 r PIC X(8) d TYPE DATE
+  SET twice[1] = n * 2 SET twice[2] = 0 - n
+  SET r = t
+  SET d = due[2]
+  EXIT 3
+END-PROCEDURE
+END
+: > status
+run -BpR out status values 1.5 abc 21/6/01 1/2/2003
+check 'exit status' "$status $(cat status)" '3 3'
+check 'returned values' "$(cat out)" $'3\n-1.5\nabc\n01-FEB-2003'
+run -br status values 1.5 abc 21/6/01 1/2/2003
+check 'a status file that is not empty stays' "$(cat status)" 3
+
+run -b values 1.5 abc
+check 'status without a parameter' "$status" 255
+check 'its report' "$(sed -n 1,2p <<< "$output")" \
+    $'***  MISCELLANEOUS ERROR  ***\nInsufficient number of parameters passed to program'
+check 'its entry in the log' \
+    "$(tail -n 5 "$TALVEN/lib/error.log" | grep -cE '^(Insufficient number of parameters|PROGRAM TRACE BACK OF values.op6)')" 2
+run -z values
+check 'an unknown option' "$status $(grep -c '^Usage:' <<< "$output")" '255 1'
+run -b nowhere
+check 'a missing program' "$status $(grep -c "Can't find 'nowhere.op6'" <<< "$output")" '255 1'
+
+program aborting <<'END'
+FIELD n PIC 99
+PROCEDURE main DO worker END-PROCEDURE
+PROCEDURE worker SET n = 7 ABORT "number" n " is bad" END-PROCEDURE
+END
+run -b aborting
+check 'ABORT tells the user once' "$status $output" '255 number 7 is bad'
+check 'and the log where it was' "$(tail -n 5 "$TALVEN/lib/error.log" | tr -d '\t' | tr '\n' ' ' | sed 's/CURRENT.*PROGRAM/PROGRAM/')" \
+    'MESSAGE: number 7 is bad PROGRAM TRACE BACK OF aborting.op6: worker main '
+ZORRUNSTATS="$work/statistics" ZORRUNSTATSLEVEL=2 run -b aborting
+check 'statistics' "$(cut -d'|' -f 2,3 statistics | tr '\n' ' ')" "S|$(id -un) 2|main 2|worker E|$(id -un) "
+
+program caller <<'END'
+FIELD a OCCURS 2 PIC S999.99  FIELD b PIC X(8)  FIELD d TYPE DATE  FIELD mine PIC 99
+PROCEDURE main
+  SET mine = 42
+  CALL "values" PARAMETERS 2.5 "x y" "1/1/20" "2/2/21" RETURNING a b d
+  MESSAGE a[1] a[2] b d mine EXIT-STATUS
+  CALL "values" EXTERNAL PARAMETERS 2.5 "x y" "1/1/20" "2/2/21" RETURNING a b d
+  MESSAGE a[1] a[2] b d mine EXIT-STATUS
+  CALL "nowhere" ON ERROR MESSAGE "not found" END-ON
+  CALL "values" PARAMETERS 2.5 ON ERROR MESSAGE "failed" END-ON
+  COMMAND "sh" PARAMETERS "-c" "exit 5"
+  MESSAGE "sh " EXIT-STATUS
+END-PROCEDURE
+END
+run -b caller
+check 'the same values from both kinds of child' "$(sed -n 1p <<< "$output")" "$(sed -n 2p <<< "$output")"
+check 'the values' "$(sed -n 1p <<< "$output" | tr -s ' ')" ' 5.00 -2.50x y 02-FEB-202142 3'
+check 'failures of children' "$(grep -xE 'not found|failed|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" 'not found|failed|sh 5|'
+check 'a child that failed leaves its caller alone' "$status" 0
+check 'temporary files' "$(ls tmp)" ''
+
+mkdir first second
+(cd second && program parts <<'END'
+FIELD calls PIC 99
+PROCEDURE library-init SET calls = 40 END-PROCEDURE
+PROCEDURE tally EXPORT PARAMETERS amount PIC 99 RETURNING n PIC 99
+  SET calls = calls + amount SET n = calls
+END-PROCEDURE
+PROCEDURE whose EXPORT MESSAGE "second" END-PROCEDURE
+END
+)
+export KVX="$work/second" ZORPATH="first::second"
+program user <<'END'
+LINK "parts"
+FIELD n PIC 99
+PROCEDURE main
+  DO tally PARAMETERS 1 RETURNING n
+  DO tally PARAMETERS 1 RETURNING n
+  MESSAGE n
+  DO whose
+END-PROCEDURE
+END
+run -b user
+check 'routines of a library' "$output" $'42\nsecond'
+(cd first && program parts <<'END'
+PROCEDURE whose EXPORT MESSAGE "first" END-PROCEDURE
+END
+)
+run -b user
+check 'a library earlier on the path' "$output" $'42\nfirst'
+rm first/parts.op6 second/parts.op6
+run -b user
+check 'a missing library' "$(grep -c "Can't find 'parts.op6' (containing 'tally')" <<< "$output")" 1
+unset KVX ZORPATH
+
+program endless <<'END'
+FIELD i PIC 99
+PROCEDURE main MESSAGE "on" WHILE i < 1 SET i = 0 END-WHILE END-PROCEDURE
+END
+stopped_by() { # SIGNAL: the exit status
+    "$TALVEN/bin/zorspl" -b endless > output 2>&1 &
+    until grep -q on output; do sleep 0.01; done
+    kill "-$1" $!
+    wait $!
+}
+stopped_by TERM
+check 'a computing run ends on SIGTERM' "$? $(cat output)" '15 on'
+stopped_by INT
+check 'an interrupted run says so' "$? $(grep -c 'TERMINATION SIGNAL: 2 (keyboard interrupt)' output)" '255 1'
+
+program patient <<'END'
+FIELD i PIC 99
+PROCEDURE main MESSAGE "on" FOR i = 1 TO 40 IF SLEEP(0) = 0 END-IF COMMAND "sleep" PARAMETERS "0.05" END-FOR MESSAGE "old" END-PROCEDURE
+END
+"$TALVEN/bin/zorspl" -b patient > output 2>&1 &
+until grep -q on output; do sleep 0.01; done
+program patient <<'END'
+PROCEDURE main MESSAGE "new" END-PROCEDURE
+END
+run -b patient
+wait $!
+check 'a running program keeps its table' "$(tail -n 1 output) $output" 'old new'
+
+truncate -s 200 patient.op6
+run -b patient
+check 'a short table' "$status $(grep -c "Error reading op.table - 'patient.op6'" <<< "$output")" '255 1'
+exit $failed
