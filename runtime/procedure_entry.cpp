@@ -71,7 +71,8 @@ static void back_to_caller(const scr_frame& frame) {
     if (need_ref_all) disp_flush();
 }
 
-// Leaves the frame when a damaged table ends the routine by an exception. The end of a run has left it before.
+// Leaves the frame when a damaged table ends the routine by an exception. The end of a run has left it
+// before.
 struct abandoned_frame {
     const scr_frame& frame;
     routine_window window;
