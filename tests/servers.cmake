@@ -4,3 +4,7 @@ target_link_libraries(file_server_test PRIVATE dbaccess GTest::gtest GTest::gtes
 target_compile_definitions(file_server_test PRIVATE server_program="$<TARGET_FILE:zorserver>")
 add_dependencies(file_server_test zorserver)
 gtest_discover_tests(file_server_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+
+# Programs and the dictionary that they share.
+file(CREATE_LINK ${PROJECT_BINARY_DIR}/zordict ${PROJECT_BINARY_DIR}/programs/bin/zordict SYMBOLIC)
+program_test(dictionary_runs dictionary_runs.sh)
