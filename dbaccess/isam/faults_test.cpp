@@ -250,6 +250,26 @@ TEST(damaged_files, are_refused_or_work) {
     }
 }
 
+TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
+    scratch_directory directory;
+    std::string broken = directory.file("broken"), path = directory.file("mended");
+    build(broken, 60);
+    wait_for(start_child([&] {
+        int handle = isopen(broken, ISINOUT + ISMANULOCK);
+        storage_test.die_at = storage_test.steps + 7;
+        return iswrcurr(handle, make_record(205).data());
+    }));
+    for (int write = 1;; write++) {
+        copy_files(broken, path, {".idx", ".dat"});
+        int status = wait_for(start_child([&] {
+            storage_test.die_at = write;
+            return isopen(path, ISINOUT + ISMANULOCK) < 0;
+        }));
+        ASSERT_EQ(faults_of(path), "") << "died at write " << write;
+        if (WIFEXITED(status)) break;
+    }
+}
+
 TEST(damaged_files, a_control_file_of_a_newer_copy_is_not_believed) {
     scratch_directory directory;
     std::string old = directory.file("old"), path = directory.file("newer");

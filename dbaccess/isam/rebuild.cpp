@@ -1,5 +1,4 @@
-// Making indexes from the records: all values are sorted, then the trees are written from left to right. See
-// check.h.
+// Making indexes from the records: all values are sorted, then the trees are written from left to right.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -27,13 +26,15 @@ std::vector<sorted_record> sort_records(isam_file& file, const index_key* key, s
     std::vector<sorted_record> records;
     tree_entry a = {}, b = {};
     for (std::uint32_t number = 1; number <= slots; number++) {
+        if (number % 65536 == 0) control_show_progress(file.control);
         if (exists(file, number) != (key != nullptr)) continue;
         if (key != nullptr) key_value(key->desc, record_of(file, number), a.data());
         records.push_back({get_be64(a.data()), number});
     }
     if (key == nullptr) return records;
-    std::size_t length = static_cast<std::size_t>(key->length);
+    std::size_t length = static_cast<std::size_t>(key->length), comparisons = 0;
     std::sort(records.begin(), records.end(), [&](const sorted_record& x, const sorted_record& y) {
+        if (++comparisons % (1 << 20) == 0) control_show_progress(file.control);
         if (x.head != y.head) return x.head < y.head;
         int order = 0;
         if (length > 8) {
@@ -168,6 +169,7 @@ int rebuild_indexes(isam_file& file) {
     put_be32(meta + meta_page::rebuilding, 0);
     if (int error = write_meta(file, meta)) return error;
     storage_refresh(file.index, 0);
-    start_control(file, file.control.block->state);
+    start_control(file);
+    vouch_for_indexes(file);
     return 0;
 }

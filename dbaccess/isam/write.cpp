@@ -97,6 +97,7 @@ static int remove(isam_handle& handle, std::uint32_t number) {
     isam_file& file = *handle.file;
     file_change change;
     if (int error = begin_with_record(handle, number, change)) return error;
+    change.makes_room = true;
     tree_entry entry;
     int order = 0;
     for (const index_key& key : file.keys) {
