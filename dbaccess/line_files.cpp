@@ -145,15 +145,11 @@ int write_line(const io_call& call, std::string_view text, int kind) {
 // Everything but reading and writing, which depend on what the lines hold.
 int io_text_file(const io_call& call) {
     switch (call.op) {
-        case io_op::open: {
-            const int handle = plain_file_open(call, O_APPEND);
-            if (handle >= 0 && (call.mode & mode_create)) tr_tbuild(handle, call.path);
-            return handle;
-        }
+        case io_op::open: return logged_file_open(call, O_APPEND);
         case io_op::close: close(call.handle); return 0;
         case io_op::release: return 0;
         case io_op::position: return line_position(call);
-        case io_op::erase: return plain_file_erase(call) == 0 ? tr_terase(call.path) : -1;
+        case io_op::erase: return logged_file_erase(call);
         case io_op::info: return file_info(call, 0);
         case io_op::get_rowid: return get_line_rowid(call.handle);
         case io_op::read_rowid:

@@ -38,7 +38,7 @@ int client_status(pid_t child) {
 struct server_clients : file_server {
     void SetUp() override {
         file_server::SetUp();
-        setenv("ZORSERVER", "localhost", 1);
+        setenv("ZORSERVER", ("localhost:" + data.string()).c_str(), 1);
     }
     void TearDown() override {
         unsetenv("ZORSERVER");
