@@ -28,18 +28,19 @@ dictionary_records dict;
     tidy_up(-1);
 }
 
-// Where the dictionary's files are: its path, and the mode with which the drivers reach it.
-static void find_dictionary(const std::string& name, std::string& path, io_mode& mode) {
+dictionary_place place_dictionary(const std::string& name) {
+    if (name.starts_with(':')) return {name.substr(1), mode_local};
     int slot = 0;
-    path = name;
-    mode = 0;
-    if (name.starts_with(':')) {
-        path.erase(0, 1);
-        mode = mode_local;
-    } else if (const auto there = net_file_name(name, slot)) {
-        path = *there;
-        mode = static_cast<io_mode>(slot + 1) << mode_server_shift;
-    }
+    if (const auto there = net_file_name(name, slot))
+        return {*there, static_cast<io_mode>(slot + 1) << mode_server_shift};
+    return {name, 0};
+}
+
+// Looks a local dictionary up along the search path.
+static void find_dictionary(const std::string& name, std::string& path, io_mode& mode) {
+    const dictionary_place place = place_dictionary(name);
+    path = place.path;
+    mode = place.mode;
     const bool is_elsewhere = use_network > 0 || (mode & mode_server);
     if (is_elsewhere || path.starts_with('/') || path.starts_with('\\')) return;
     const std::string tail = dictionary_files[object_file].path("") + ".idx";

@@ -40,6 +40,13 @@ enum dictionary_file_number {
 };
 extern std::array<dictionary_file, 8> dictionary_files;  // opened in this order
 
+// Where the files of a dictionary are: their path prefix, and the mode with which the drivers reach them.
+struct dictionary_place {
+    std::string path;
+    io_mode mode;
+};
+dictionary_place place_dictionary(const std::string& name);
+
 // Makes the file's description. A description that can't be made ends the program.
 void define_dictionary_file(dictionary_file& file, const std::string& path);
 int open_dictionary_file(dictionary_file& file, const std::string& path, io_mode mode);

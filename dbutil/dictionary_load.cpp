@@ -220,11 +220,12 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
 }  // namespace
 
 void create_dictionary(const std::string& name) {
+    const dictionary_place place = place_dictionary(name);
     for (auto& file : dictionary_files) {
-        const std::string path = file.path(name);
-        const int handle = open_dictionary_file(file, path, mode_create | mode_keep);
+        const std::string path = file.path(place.path);
+        const int handle = open_dictionary_file(file, path, place.mode | mode_create | mode_keep);
         if (handle < 0) fail("'" + path + "'");
-        io_gen_ob({.op = io_op::close, .handle = handle}, file.layout);
+        io_gen_ob({.op = io_op::close, .mode = place.mode, .handle = handle}, file.layout);
     }
 }
 

@@ -36,6 +36,7 @@ struct server_file {
 
     bool has_lines() const { return driver == io_raw_line; }
     bool has_blocks() const { return driver == io_binary; }
+    bool has_fixed_records() const { return driver == io_cisam || driver == io_fix || driver == io_dbseq; }
 };
 
 std::array<server_file, most_files> files;
@@ -214,8 +215,7 @@ bool may_change(server_file& file, reply& to) {
 
 // The bytes of a whole record, or as many as there are where that is for the client to say.
 bool take_record(const server_file& file, net_reader& payload, io_call& call) {
-    const bool any_length = file.has_lines() || file.has_blocks();
-    if (any_length) call.length = static_cast<int>(payload.rest.size());
+    if (!file.has_fixed_records()) call.length = static_cast<int>(payload.rest.size());
     const const_bytes bytes = payload.take(static_cast<std::size_t>(call.length));
     std::copy(bytes.begin(), bytes.end(), record.begin());
     return payload.good;

@@ -51,7 +51,7 @@ int main(int argc, char** argv) {
             create_dictionary(words[1]);
         else
             std::printf("%d objects entered into '%s'\n", load(words[1], words[2]), words[1].c_str());
-        return 0;
+        return io_terminate(0);
     } catch (const dictionary_fault& fault) {
         std::fprintf(stderr, "zordict: %s\n", fault.what());
     } catch (const bad_table_link&) {

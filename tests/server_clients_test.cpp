@@ -80,6 +80,22 @@ TEST_F(server_clients, use_files_there_like_their_own) {
     EXPECT_TRUE(std::filesystem::exists(data / "customers.idx"));
 }
 
+// The programs that show what the language does must do the same with their files on a server.
+TEST_F(server_clients, run_the_language_programs) {
+    std::filesystem::remove(folder / "bin");
+    std::filesystem::create_directory_symlink(program_folder, folder / "bin");
+    constexpr int unreachable = 77;
+    const pid_t child = start_client([] {
+        if (access(language_programs, X_OK) != 0) return unreachable;
+        execl(language_programs, language_programs, nullptr);
+        return 99;
+    });
+    const int status = client_status(child);
+    if (status == unreachable) GTEST_SKIP() << "other users can't read the sources";
+    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(std::filesystem::exists(data / "cust.idx"));
+}
+
 constexpr int accounts = 12, first_balance = 100;
 
 std::string account_id(unsigned number) {
