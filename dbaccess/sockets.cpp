@@ -117,11 +117,6 @@ std::int64_t rhost(std::string& name) {
     return ntohl(reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr.s_addr);
 }
 
-int start_sockets() {
-    return 0;
-}
-void terminate_sockets() {}
-
 bool get_socket_ends(int socket, socket_ends& ends) {
     socklen_t own = sizeof ends.own, peer = sizeof ends.peer;
     ends = {};

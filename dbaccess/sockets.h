@@ -16,8 +16,6 @@ int close_socket(int value = 0);  // stops listening; returns the value
 int get_node_name(std::string& name);  // this machine's full name: 0, or -1
 // Replaces a host's name by its full one; its first address, or none (-1).
 std::int64_t rhost(std::string& name);
-int start_sockets();
-void terminate_sockets();
 
 // Both ends of a connection as seen from here; false with `errno` when it has none.
 struct socket_ends {
