@@ -28,6 +28,14 @@ TEST_F(file_server, keeps_records_by_their_key) {
     EXPECT_EQ(client.reply, customer("0005Gadget"));
 }
 
+TEST_F(file_server, tells_its_environment_but_no_secrets) {
+    raw_client client;
+    EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("TALVEN", 7)), 0);
+    EXPECT_EQ(client.reply, folder.string() + '\0');
+    EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("APP_PASSWORD", 13)), 0);
+    EXPECT_EQ(client.reply, std::string(1, '\0'));
+}
+
 TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
     std::ofstream(data / ".zor_db") << "logfile=" << (data / "log").string() << "\nLOGGING = On\n";
     std::ofstream{data / "log"};

@@ -53,6 +53,7 @@ struct file_server : testing::Test {
         ASSERT_EQ(run({configuration_script, folder.c_str()}), 0);
         std::ofstream(folder / "lib/zoruser", std::ios::app) << session_user << ":9:E\n";
         setenv("TALVEN", folder.c_str(), 1);
+        setenv("APP_PASSWORD", "secret", 1);
         ASSERT_EQ(run({server_program, data.c_str()}), 0);
     }
     void TearDown() override {
