@@ -16,8 +16,7 @@ struct server_slot {
     bool connected() const { return socket >= 0; }
 };
 extern std::array<server_slot, server_slots> net_slots;
-extern int net_slot;         // of the request in progress
-extern bool net_connecting;  // while a log-in is under way
+extern int net_slot;  // of the request in progress
 
 constexpr io_mode slot_mode(int slot) {
     return static_cast<io_mode>(slot + 1) << mode_server_shift;

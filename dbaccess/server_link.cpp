@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
-#include <utility>
 
 #include "dbaccess/server_connection.h"
 #include "dbaccess/server_format.h"
@@ -30,11 +29,12 @@ std::int16_t server_is_rdbms = 0;
 std::string host_name;
 std::array<server_slot, server_slots> net_slots;
 int net_slot = 0;
-bool net_connecting = false;
 int net_operation = 0, net_reply_part = 0;
 
 static constexpr int no_server = 10008, no_slot = 10009;
 static constexpr int send_seconds = 300, receive_seconds = 180;
+
+static bool connecting = false;  // a log-in is under way
 
 // --- bytes
 
@@ -42,12 +42,22 @@ static constexpr int send_seconds = 300, receive_seconds = 180;
 static std::array<std::uint8_t, 0x10000> arrived_bytes;
 static byte_span arrived;
 
+// System errors from 100 on, which only connections have, would read like those of indexed files.
+static int connection_error(int error) {
+    if (error < ISERR_DUPLICATE || error >= no_server) return error;
+    if (error == ETIMEDOUT) return ETIME;
+    if (error == ECONNREFUSED) return ENXIO;
+    if (error != ECONNRESET) return ENONET;
+    return connecting ? no_server : ENOLINK;  // servers hang up on clients that they don't understand
+}
+
 [[noreturn]] static void lose_connection(const std::string& text, int error) {
     server_slot& slot = net_slots[net_slot];
     arrived = {};
     if (slot.connected()) close(slot.socket);
     slot.socket = server_slot::broken;
-    iserrno = errno = std::exchange(net_connecting, false) && error == ECONNRESET ? no_server : error;
+    iserrno = errno = connection_error(error);
+    connecting = false;
     safe();
     ioerror(text, nullptr, errno);
 }
@@ -181,7 +191,10 @@ static void set_timeouts(int socket) {
 static const char* connect_slot(const std::string& host, std::string_view directory) {
     server_slot& slot = net_slots[net_slot];
     slot.socket = open_server(slot.host, net_port, net_service);
-    if (!slot.connected()) return "connect";
+    if (!slot.connected()) {
+        if (slot.socket == unknown_host) errno = ENONET;
+        return "connect";
+    }
     set_timeouts(slot.socket);
     errno = net_login(host);
     if (errno != 0) return "user validation";
@@ -210,10 +223,10 @@ int conn_server(std::string_view server) {
     rhost(free->host);
     if (net_slot == 0) host_name = free->host;
 
-    net_connecting = true;
+    connecting = true;
     const char* failure = connect_slot(host, server);
     const int error = errno;
-    net_connecting = false;
+    connecting = false;
     if (!failure) {
         if (use_network < 0) use_network = 1;
         return net_slot;
@@ -221,7 +234,7 @@ int conn_server(std::string_view server) {
     if (free->connected()) close(free->socket);
     free->socket = server_slot::broken;
     use_network = 0;
-    ioerror("SERVER " + free->host + " CONNECTION (" + failure + ")", nullptr, error);
+    ioerror("SERVER " + free->host + " CONNECTION (" + failure + ")", nullptr, connection_error(error));
 }
 
 // --- file names
