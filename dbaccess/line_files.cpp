@@ -19,12 +19,9 @@
 namespace {
 
 enum line_kind {
-    padded = 1,    // a record read is filled with blanks to its length
-    whole = 2,     // trailing blanks are written too
-    carriage = 4,  // lines end with CR LF
-    padded_text = padded,
-    fixed_text = padded | whole | carriage,
-    plain_lines = carriage,
+    trimmed = 0,   // trailing blanks are not written
+    whole = 1,     // they are
+    carriage = 2,  // lines end with CR LF
 };
 
 constexpr std::size_t longest_line = 32'000;  // what one call to a server can carry
@@ -175,15 +172,15 @@ int text_records(const io_call& call, int kind) {
 }
 
 int padded_records(const io_call& call) {
-    return text_records(call, padded_text);
+    return text_records(call, trimmed);
 }
 int fixed_records(const io_call& call) {
-    return text_records(call, fixed_text);
+    return text_records(call, whole | carriage);
 }
 
 int raw_lines(const io_call& call) {
     if (call.op == io_op::write)
-        return write_line(call, record_text(call).substr(0, record_text(call).find('\0')), plain_lines);
+        return write_line(call, record_text(call).substr(0, record_text(call).find('\0')), carriage);
     if (call.op != io_op::read) return io_text_file(call);
     std::string line;
     if (call.length < 1 || text_read_line(call, call.length - 1, line) != 0) return -1;
