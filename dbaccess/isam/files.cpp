@@ -95,15 +95,16 @@ static bool names_lead_here(const isam_file& file) {
            (file.control.file.descriptor < 0 || leads_to(file.control.file.path, file.control.file));
 }
 
-// Who only reads gets a map that a stray pointer cannot harm.
-static int map_index(isam_file& file, file_use use) {
-    return storage_map(file.index, file.index.size,
-                       use == file_use::change && storage_keeps_promises(file.index));
+// Who only reads gets maps that a stray pointer cannot harm.
+static int map_parts(isam_file& file, file_use use) {
+    bool writable =
+        use == file_use::change && storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+    if (int error = storage_map(file.index, file.index.size, writable)) return error;
+    return storage_map(file.data, file.data.size, writable);
 }
 
 static int read_head(isam_file& file, file_use use) {
-    if (int error = map_index(file, use)) return error;
-    if (int error = storage_map(file.data, file.data.size, false)) return error;
+    if (int error = map_parts(file, use)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
     if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
     control_plan(file.control, file.record_length, file.keys.size());
@@ -150,8 +151,9 @@ static bool sizes_are_sound(isam_file& file) {
 
 void start_control(isam_file& file) {
     control_format(file.control);
-    file.control.block->index_reserved = file.index.size;
-    file.control.block->data_reserved = file.data.size;
+    // A file that was copied can have holes. When there is no room to fill them, nothing is reserved.
+    storage_reserve(file.index, file.control.block->index_reserved, file.index.size, true);
+    storage_reserve(file.data, file.control.block->data_reserved, file.data.size, false);
 }
 
 void vouch_for_indexes(isam_file& file) {
@@ -175,6 +177,7 @@ static int adopt_control(isam_file& file, bool& trusted) {
     error = map_control(file);
     if (error != 0) return error;
     trusted = trusted && control_is_of_this_boot(control) && journal_is_sound(file);
+    control.block->index_reserved = control.block->data_reserved = 0;  // of files that may have been replaced
     if (trusted) error = finish_journal(file);
     if (error != 0) return error;
     start_control(file);
@@ -257,8 +260,8 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
     file = find_open(path);
     if (file != nullptr) {
         if (use != file_use::read && file->only_readable) return EACCES;
-        if (use == file_use::change && !file->index.map_writable && storage_keeps_promises(file->index))
-            if (int error = map_index(*file, use)) return error;
+        if (use == file_use::change && !file->index.map_writable)
+            if (int error = map_parts(*file, use)) return error;
         if (exclusive)
             if (int error = exclude_others(*file)) return error;
         file->handles++;

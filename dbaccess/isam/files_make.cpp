@@ -60,8 +60,9 @@ static int create_files(isam_file& file) {
     std::size_t needed = control_first_size(file.control);
     if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
     if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
-    if (error == 0) error = storage_map(file.index, 0, storage_keeps_promises(file.index));
-    if (error == 0) error = storage_map(file.data, 0, false);
+    bool writable = storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+    if (error == 0) error = storage_map(file.index, 0, writable);
+    if (error == 0) error = storage_map(file.data, 0, writable);
     if (error == 0) error = storage_map(file.control.file, 0, true);
     if (error != 0)
         for (const char* extension : {".idx", ".dat"}) unlink((file.path + extension).c_str());
