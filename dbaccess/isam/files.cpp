@@ -149,13 +149,6 @@ static bool sizes_are_sound(isam_file& file) {
            covers(file.data, get_be32(meta + meta_page::slots) * slot_size(file));
 }
 
-void start_control(isam_file& file) {
-    control_format(file.control);
-    // A file that was copied can have holes. When there is no room to fill them, nothing is reserved.
-    storage_reserve(file.index, file.control.block->index_reserved, file.index.size, true);
-    storage_reserve(file.data, file.control.block->data_reserved, file.data.size, false);
-}
-
 void vouch_for_indexes(isam_file& file) {
     file.control.block->number = get_be64(file.index.bytes + page_size + meta_page::number);
 }
@@ -180,7 +173,7 @@ static int adopt_control(isam_file& file, bool& trusted) {
     control.block->index_reserved = control.block->data_reserved = 0;  // of files that may have been replaced
     if (trusted) error = finish_journal(file);
     if (error != 0) return error;
-    start_control(file);
+    control_format(control);
     if (trusted) vouch_for_indexes(file);
     return read_keys(file) ? 0 : ISERR_FORMAT;
 }
@@ -219,6 +212,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     if (int error = read_head(file, use)) return error;
     if (file.only_readable) return watch(file, exclusive);
     if (lock_byte(control, control_byte::writers, byte_mode::alone)) {
+        if (!lock_index(file.index, byte_mode::alone)) return ISERR_LOCKED;
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
@@ -226,6 +220,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
         if (exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared)) return ISERR_LOCKED;
         if (int error = map_control(file)) return error;
     }
+    if (!lock_index(file.index, byte_mode::shared)) return ISERR_LOCKED;
     return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
 }
 

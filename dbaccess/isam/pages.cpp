@@ -58,12 +58,23 @@ const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::
     return covers(file.data, end) ? file.data.bytes + from : nullptr;
 }
 
+// Before the first change since the files came into use: files that were copied can have holes. When there is
+// no room to fill them, nothing is reserved.
+static void fill_holes(isam_file& file) {
+    control_block& block = *file.control.block;
+    storage_refresh(file.index, 0);
+    storage_refresh(file.data, 0);
+    storage_reserve(file.index, block.index_reserved, file.index.size, true);
+    storage_reserve(file.data, block.data_reserved, file.data.size, false);
+}
+
 int begin_change(isam_file& file, file_change& change) {
     if (!control_own(file.control)) return ISERR_LOCKED;
     if (int error = finish_journal(file)) {
         control_disown(file.control);
         return error;
     }
+    if (file.control.block->index_reserved == 0) fill_holes(file);
     for (int which : {1, 2})
         file.control.journal(which)->pages = file.control.journal(which)->data_length = 0;
     change = {&file, {&file, file.control.block->state, 1}};
@@ -212,6 +223,8 @@ int finish_journal(isam_file& file) {
     shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     if (which == 0) return 0;
+    storage_refresh(file.index, 0);  // perhaps they were cut, which killed the one who made the change
+    storage_refresh(file.data, 0);
     if (int error = write_journal(file, which)) return no_space(error);
     control.block->number = number_in_file(file);
     set_state(control, 0);
