@@ -104,7 +104,6 @@ static int map_parts(isam_file& file, file_use use) {
 }
 
 static int read_head(isam_file& file, file_use use) {
-    if (int error = map_parts(file, use)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
     if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
     control_plan(file.control, file.record_length, file.keys.size());
@@ -199,7 +198,6 @@ static int watch(isam_file& file, bool exclusive) {
     if (control.file.descriptor >= 0 && covers(control.file, control_least_size(control))) {
         if (int error = map_control(file)) return error;
         if (exclusive) return EACCES;
-        if (!lock_byte(control, control_byte::readers, byte_mode::shared)) return ISERR_LOCKED;
         trusted = control_is_of_this_boot(control) &&
                   (byte_is_taken(control, control_byte::writers) || journal_is_sound(file));
         if (!trusted) control.stale = control.block->state;
@@ -207,18 +205,30 @@ static int watch(isam_file& file, bool exclusive) {
     return trusted || (sizes_are_sound(file) && verify_indexes(file, {})) ? 0 : ISERR_FORMAT;
 }
 
+// Shuts out whoever wants the file for itself, or finds that somebody has it so.
+static bool enter(isam_file& file, bool exclusive, bool& first) {
+    shared_control& control = file.control;
+    if (file.only_readable)
+        return control.file.descriptor < 0 || lock_byte(control, control_byte::readers, byte_mode::shared);
+    first = lock_byte(control, control_byte::writers, byte_mode::alone);
+    return first || (!exclusive && lock_byte(control, control_byte::writers, byte_mode::shared));
+}
+
 static int join(isam_file& file, file_use use, bool exclusive) {
     shared_control& control = file.control;
+    bool first = false;
+    if (int error = map_parts(file, use)) return error;
+    if (!enter(file, exclusive, first)) return ISERR_LOCKED;
+    // Not before: somebody could have been adding an index.
     if (int error = read_head(file, use)) return error;
     if (file.only_readable) return watch(file, exclusive);
-    if (lock_byte(control, control_byte::writers, byte_mode::alone)) {
+    if (first) {
         if (!lock_index(file.index, byte_mode::alone)) return ISERR_LOCKED;
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
-    } else {
-        if (exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared)) return ISERR_LOCKED;
-        if (int error = map_control(file)) return error;
+    } else if (int error = map_control(file)) {
+        return error;
     }
     if (!lock_index(file.index, byte_mode::shared)) return ISERR_LOCKED;
     return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
