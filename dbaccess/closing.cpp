@@ -140,7 +140,8 @@ static void consider(candidate& kind, const candidate& next) {
 
 static void collect(db_program& program, candidates& all) {
     for (auto& object : program.objects) {
-        const bool held = object.lock_state != 0 || (object.o_flags & (ob_exclusive | ob_in_trans)) != 0;
+        const bool held =
+            object.busy || object.lock_state != 0 || (object.o_flags & (ob_exclusive | ob_in_trans)) != 0;
         if (object.o_fd < 0 || held || object.state == 'M') continue;
         const bool indexed = object.state == 'I' || (object.state == 'D' && (object.o_flags & ob_all_keys));
         consider(indexed ? all.indexed : all.plain, {&object, nullptr, object.stamp});
