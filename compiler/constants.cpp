@@ -13,6 +13,8 @@
 // --- literals in the table ---
 
 code_link put_number_bytes(double value, field_desc desc) {
+    constexpr int most_digits = 18;  // of a binary integer, its decimal places included
+    if (integer_digits(desc) + decimals(desc) > most_digits) outerr(ce_numeric_value_invalid);
     code_link bytes = getbss(bytesize(desc));
     i_store_val(value, desc, code_at(bytes));
     return bytes;

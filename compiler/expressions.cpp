@@ -39,6 +39,12 @@ static int clause_error(int number) {
     return 1;
 }
 
+static int clause_error(std::string_view text) {
+    err_msg(text, word);
+    nextclause();
+    return 1;
+}
+
 static int statement_error(int number) {
     outerr(number);
     nextstat();
@@ -110,15 +116,16 @@ static int put_tst() {
 static int get_brackets(std::uint32_t mode) {
     // A comparison leaves nothing of the values before it, so no condition can stand where a sum is worked
     // out.
-    if (flags() & ex_arithmetic) mode |= em_value;
-    const std::uint32_t condition_before = flags() & ex_condition;
-    flags() &= ~ex_condition;
+    if ((flags() & ex_arithmetic) || (mode & em_numeric)) mode |= em_value;
+    const std::uint32_t outside = flags() & (ex_condition | ex_between);
+    flags() &= ~(ex_condition | ex_between);
     if (putop(kw_left_paren) || expr(mode)) return 1;
     if (getword() != kw_right_paren) return clause_error(ce_operator_invalid);
+    if (flags() & ex_between) return clause_error("AND missing from BETWEEN test");
     if ((flags() & ex_plain) && (flags() & ex_condition)) {
         if (put_tst()) return 1;
     }
-    flags() |= condition_before;
+    flags() |= outside;
     return putop(kw_right_paren);
 }
 
@@ -143,11 +150,8 @@ static int get_not(std::uint32_t mode) {
 
 // The members of the set behind IN, with the comparison of each.
 static int get_set(std::uint32_t mode) {
-    if (wordid != kw_left_brace && wordid != kw_left_paren) {
-        err_msg("Sets must be enclosed in {} or ()", word);
-        nextclause();
-        return 1;
-    }
+    if (wordid != kw_left_brace && wordid != kw_left_paren)
+        return clause_error("Sets must be enclosed in {} or ()");
     const word_id closing = wordid == kw_left_brace ? kw_right_brace : kw_right_paren;
     flags() |= ex_arithmetic;
     for (bool first = true;; first = false) {
@@ -159,17 +163,8 @@ static int get_set(std::uint32_t mode) {
         gwflag |= gw_again;
         if (get_operand(mode)) return 1;
     }
-    if (wordid != closing) {
-        err_msg(closing == kw_right_brace ? "} missing" : ") missing", word);
-        nextclause();
-        return 1;
-    }
-    if (flags() & ex_set_next) {
-        flags() &= ~ex_set_next;
-        err_msg("Invalid set of values", word);
-        nextclause();
-        return 1;
-    }
+    if (wordid != closing) return clause_error(closing == kw_right_brace ? "} missing" : ") missing");
+    if (flags() & ex_set_next) return clause_error("Invalid set of values");
     return 0;
 }
 
@@ -235,9 +230,14 @@ static step push(word_id operator_word) {
     return putop(operator_word) ? step::failed : step::more;
 }
 
+// A condition in brackets is no value: what would be compared or added with it is gone.
+static bool behind_condition(std::uint32_t mode) {
+    return (flags() & ex_condition) && !(flags() & ex_plain) && !(mode & em_compared);
+}
+
 static step arithmetic_operator(std::uint32_t mode, bool negated) {
     if (shape.alpha()) return refuse(ce_mixed_operands);
-    if (negated) return refuse(ce_operator_invalid);
+    if (negated || behind_condition(mode)) return refuse(ce_operator_invalid);
     if (mode & em_order_given) return refuse(ce_expression_invalid);
     if (wordid == kw_slash) shape.decs = std::max(shape.decs, 4);
     flags() |= ex_arithmetic;
@@ -246,7 +246,7 @@ static step arithmetic_operator(std::uint32_t mode, bool negated) {
 
 static step comparison_operator(std::uint32_t& mode) {
     if (wordid == kw_like && shape.numeric()) return refuse(ce_mixed_operands);
-    if (mode & (em_value | em_compared)) return refuse(ce_operator_invalid);
+    if ((mode & (em_value | em_compared)) || behind_condition(mode)) return refuse(ce_operator_invalid);
     if (wordid == kw_like && (mode & em_order_given)) return refuse(ce_expression_invalid);
     mode = (mode & ~em_order_given) | em_compared;
     flags() = (flags() & ~(ex_plain | ex_arithmetic)) | ex_condition;
@@ -256,7 +256,7 @@ static step comparison_operator(std::uint32_t& mode) {
 }
 
 static step set_operator(std::uint32_t& mode) {
-    if (mode & em_compared) return refuse(ce_operator_invalid);
+    if ((mode & em_compared) || behind_condition(mode)) return refuse(ce_operator_invalid);
     mode = (mode & ~em_order_given) | em_compared;
     flags() = (flags() & ~ex_plain) | ex_condition | ex_set_next;
     return step::more;

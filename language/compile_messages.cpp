@@ -57,6 +57,7 @@ int report(message_kind kind, std::string_view text, std::string_view argument) 
         argument = prev_word;
         line = prev_lineno;
     }
+    argument = argument.substr(0, argument.find('\0'));  // SPACE is a text of one NUL
     std::string shown = kinds[kind];
     shown.append(" ").append(text);
     if (one_line_error) {

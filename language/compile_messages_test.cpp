@@ -74,7 +74,7 @@ TEST_F(compile_messages, are_kept_in_the_error_file) {
     gw_err_file = path;
     getword();
     warn_msg("One", "x");
-    err_msg("Two", "");
+    err_msg("Two", std::string_view("\0", 1));  // as SPACE is
     close_err_file();
     EXPECT_EQ(contents(path), "prog.spl, line 1: WARNING  One - 'x'\nprog.spl, line 1: ERROR  Two\n");
     std::remove(path.c_str());
