@@ -115,8 +115,8 @@ static int put_tst() {
 
 static int get_brackets(std::uint32_t mode) {
     // A comparison leaves nothing of the values before it, so no condition can stand where a sum is worked
-    // out.
-    if ((flags() & ex_arithmetic) || (mode & em_numeric)) mode |= em_value;
+    // out or a value compared.
+    if ((flags() & ex_arithmetic) || (mode & (em_numeric | em_compared))) mode |= em_value;
     const std::uint32_t outside = flags() & (ex_condition | ex_between);
     flags() &= ~(ex_condition | ex_between);
     if (putop(kw_left_paren) || expr(mode)) return 1;
@@ -165,6 +165,7 @@ static int get_set(std::uint32_t mode) {
     }
     if (wordid != closing) return clause_error(closing == kw_right_brace ? "} missing" : ") missing");
     if (flags() & ex_set_next) return clause_error("Invalid set of values");
+    flags() |= ex_behind_set;
     return 0;
 }
 
@@ -230,9 +231,10 @@ static step push(word_id operator_word) {
     return putop(operator_word) ? step::failed : step::more;
 }
 
-// A condition in brackets is no value: what would be compared or added with it is gone.
+// A set or a condition in brackets is no value that could be added to or compared.
 static bool behind_condition(std::uint32_t mode) {
-    return (flags() & ex_condition) && !(flags() & ex_plain) && !(mode & em_compared);
+    if (mode & em_compared) return flags() & ex_behind_set;
+    return (flags() & ex_condition) && !(flags() & ex_plain);
 }
 
 static step arithmetic_operator(std::uint32_t mode, bool negated) {
@@ -263,8 +265,8 @@ static step set_operator(std::uint32_t& mode) {
 }
 
 static step connective(std::uint32_t& mode, bool negated) {
-    if (wordid == kw_and && (flags() & ex_between)) {
-        if (negated) return refuse(ce_operator_invalid);
+    if (flags() & ex_between) {
+        if (negated || wordid == kw_or) return refuse(ce_operator_invalid);
         flags() &= ~ex_between;
         return push(op_word_between_and);
     }
@@ -277,7 +279,7 @@ static step connective(std::uint32_t& mode, bool negated) {
     shape = {};
     // What comes next is a condition of its own, also behind one that began with a minus.
     mode &= ~(em_compared | em_numeric);
-    flags() = (flags() & ~(ex_arithmetic | 0x0100)) | ex_plain | ex_condition;
+    flags() = (flags() & ~(ex_arithmetic | ex_behind_set)) | ex_plain | ex_condition;
     return push(operator_word);
 }
 
