@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "compiler/clauses.h"
 #include "compiler/compiler.h"
 #include "compiler/expression_parts.h"
 #include "compiler/fields.h"
@@ -33,22 +34,9 @@ static std::uint32_t& flags() {
     return level().expr_flags;
 }
 
-static int clause_error(int number) {
-    outerr(number);
-    nextclause();
-    return 1;
-}
-
-static int clause_error(std::string_view text) {
+static int clause_fault(std::string_view text) {
     err_msg(text, word);
-    nextclause();
-    return 1;
-}
-
-static int statement_error(int number) {
-    outerr(number);
-    nextstat();
-    return 1;
+    return nextclause();
 }
 
 // --- literals ---
@@ -105,7 +93,7 @@ int putfield(std::string_view name) {
 
 // A plain value that stands as a condition is compared with zero.
 static int put_tst() {
-    if (shape.alpha()) return clause_error(ce_operator_invalid);
+    if (shape.alpha()) return clause_fault(ce_operator_invalid);
     if (putop(kw_not_equal)) return 1;
     push_number_literal(0, small_number_desc);
     flags() = (flags() | ex_condition) & ~ex_plain;
@@ -120,8 +108,8 @@ static int get_brackets(std::uint32_t mode) {
     const std::uint32_t outside = flags() & (ex_condition | ex_between);
     flags() &= ~(ex_condition | ex_between);
     if (putop(kw_left_paren) || expr(mode)) return 1;
-    if (getword() != kw_right_paren) return clause_error(ce_operator_invalid);
-    if (flags() & ex_between) return clause_error("AND missing from BETWEEN test");
+    if (getword() != kw_right_paren) return clause_fault(ce_operator_invalid);
+    if (flags() & ex_between) return clause_fault("AND missing from BETWEEN test");
     if ((flags() & ex_plain) && (flags() & ex_condition)) {
         if (put_tst()) return 1;
     }
@@ -141,7 +129,7 @@ static int get_negated(std::uint32_t mode) {
 // NOT stands before conditions. It would be lost in a value or behind an operator that takes one.
 static int get_not(std::uint32_t mode) {
     if ((mode & (em_value | em_compared | em_numeric | em_order_given)) || (flags() & ex_arithmetic))
-        return clause_error(ce_operator_invalid);
+        return clause_fault(ce_operator_invalid);
     flags() |= ex_plain | ex_condition;
     if (putop(kw_not)) return 1;
     flip_level_flag(ex_not);
@@ -151,7 +139,7 @@ static int get_not(std::uint32_t mode) {
 // The members of the set behind IN, with the comparison of each.
 static int get_set(std::uint32_t mode) {
     if (wordid != kw_left_brace && wordid != kw_left_paren)
-        return clause_error("Sets must be enclosed in {} or ()");
+        return clause_fault("Sets must be enclosed in {} or ()");
     const word_id closing = wordid == kw_left_brace ? kw_right_brace : kw_right_paren;
     flags() |= ex_arithmetic;
     for (bool first = true;; first = false) {
@@ -163,15 +151,15 @@ static int get_set(std::uint32_t mode) {
         gwflag |= gw_again;
         if (get_operand(mode)) return 1;
     }
-    if (wordid != closing) return clause_error(closing == kw_right_brace ? "} missing" : ") missing");
-    if (flags() & ex_set_next) return clause_error("Invalid set of values");
+    if (wordid != closing) return clause_fault(closing == kw_right_brace ? "} missing" : ") missing");
+    if (flags() & ex_set_next) return clause_fault("Invalid set of values");
     flags() |= ex_behind_set;
     return 0;
 }
 
 static int put_name_or_function(std::uint32_t mode) {
     switch (wordid) {
-        case w_end: return statement_error(ce_field_name_expected);
+        case w_end: return statement_fault(ce_field_name_expected);
         case kw_left_paren: return get_brackets(mode);
         case kw_minus: return get_negated(mode);
         case kw_not: return get_not(mode);
@@ -185,7 +173,7 @@ static int put_name_or_function(std::uint32_t mode) {
     }
     if (wordid == w_name) return putfield(word);
     if (wordid & special) return getfunction(wordid);
-    return statement_error(ce_field_name_expected);
+    return statement_fault(ce_field_name_expected);
 }
 
 // "-x" is one word, because names may hold hyphens: unless a field is called so, x with its sign changed.
@@ -216,14 +204,14 @@ int get_operand(std::uint32_t mode) {
     getword();
     if ((wordid & special) && wordid != w_end) getspecial(wordid);
     if (put_operand(mode)) return 1;
-    if (((mode & em_numeric) && shape.alpha()) || shape.mixed()) return clause_error(ce_mixed_operands);
+    if (((mode & em_numeric) && shape.alpha()) || shape.mixed()) return clause_fault(ce_mixed_operands);
     return 0;
 }
 
 // --- operators ---
 
 static step refuse(int error) {
-    clause_error(error);
+    clause_fault(error);
     return step::failed;
 }
 
