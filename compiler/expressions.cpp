@@ -123,7 +123,7 @@ static int get_negated(std::uint32_t mode) {
         return 0;
     }
     gwflag |= gw_again;
-    return putop(op_word_negate) || expr(mode | em_numeric);
+    return putop(op_word_negate) || get_operand(mode | em_numeric);
 }
 
 // NOT stands before conditions. It would be lost in a value or behind an operator that takes one.
@@ -185,7 +185,7 @@ static int get_negated_name(std::uint32_t mode) {
     word.erase(0, 1);
     wordid = getverb(word);
     gwflag = wordid | gw_again;
-    return putop(op_word_negate) || expr(mode | em_numeric);
+    return putop(op_word_negate) || get_operand(mode | em_numeric);
 }
 
 static int put_operand(std::uint32_t mode) {
@@ -265,8 +265,7 @@ static step connective(std::uint32_t& mode, bool negated) {
     const word_id operator_word = wordid;
     if (((flags() & ex_plain) || !(flags() & ex_condition)) && put_tst()) return step::failed;
     shape = {};
-    // What comes next is a condition of its own, also behind one that began with a minus.
-    mode &= ~(em_compared | em_numeric);
+    mode &= ~em_compared;
     flags() = (flags() & ~(ex_arithmetic | ex_behind_set)) | ex_plain | ex_condition;
     return push(operator_word);
 }
