@@ -58,6 +58,18 @@ TEST_F(compile_messages, name_the_word_and_line_that_caused_them) {
     EXPECT_EQ(error_cnt, 1);
 }
 
+TEST_F(compile_messages, name_the_source_as_the_user_finds_it) {
+    const struct {
+        const char *source, *shown;
+    } cases[] = {{"\"src/../prog.spl\"", "\"prog.spl\""}, {"\"../a/./prog.spl\"", "\"../a/prog.spl\""}};
+    for (const auto& c : cases) {
+        shown.clear();
+        gw_source = c.source;
+        warn_msg("Free text");
+        EXPECT_EQ(shown, std::string("\n") + c.shown + ", WARNING  Free text");
+    }
+}
+
 TEST_F(compile_messages, stop_after_forty_errors) {
     getword();
     for (int i = 0; i < 40; ++i) outerr(ce_syntax);
