@@ -32,6 +32,7 @@ void measure(const char* program, std::size_t (&bytes)[step_count]) {
     for (int i = 0; i < step_count; i++) {
         std::size_t before = line.bytes().size();
         line.type(steps[i].keys);
+        if (steps[i].name) line.wait_until([&] { return line.bytes().size() > before; }, steps[i].name);
         line.wait_for_silence();
         bytes[i] = line.bytes().size() - before;
     }

@@ -54,6 +54,11 @@ inline int statement_fault(int error) {
     outerr(error);
     return nextstat();
 }
+// The same for a word that skip_word left because it should have been another.
+inline int unexpected_word(int error) {
+    getword();
+    return statement_fault(error);
+}
 
 // While it lives, reports name this line.
 struct reports_at {

@@ -16,7 +16,7 @@ static bool read_second_corner(std::uint8_t* corner) {
         get_coords(corner, true);
         return true;
     }
-    statement_fault(ce_syntax);
+    unexpected_word(ce_syntax);
     return false;
 }
 
@@ -138,7 +138,7 @@ void do_box_char() {
         return;
     }
     if (!skip_word(kw_at_sign)) {
-        statement_fault(ce_coordinates_expected);
+        unexpected_word(ce_coordinates_expected);
         return;
     }
     std::array<std::uint8_t, coord_rec::size> place{};

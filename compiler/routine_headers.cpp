@@ -134,7 +134,7 @@ void window_clause(routine_header& header) {
     }
     if (!coordinates(code_at(routine, screen_rec::s_window))) return;
     if (getword() != kw_to) {
-        missing_fault(ce_syntax);
+        wordid == kw_at_sign ? clause_fault(ce_syntax) : missing_fault(ce_syntax);
         return;
     }
     if (!coordinates(code_at(routine, screen_rec::s_window_bottom))) return;

@@ -84,6 +84,8 @@ int wdeleteln(WINDOW* window);
 void set_ch(WINDOW* window, int row, int col, cell character);  // marks the cell changed when it will differ
 
 // --- Bringing the terminal up to date ---
+//
+// A refresh sends what differs; the cursor follows when the next key is read.
 
 extern WINDOW* _win;                  // the window being refreshed
 extern bool _endwin;                  // screen mode has been left; the next refresh enters it again

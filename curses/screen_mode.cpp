@@ -11,6 +11,9 @@ bool _endmove = true;
 bool _are_wide = false;
 
 void enter_screen_mode() {
+    // On the screen a refresh leaves in one write, in the shell's mode every line by itself.
+    static char buffer[32768];
+    std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
     for (const char* capability : {cur_term->str("is1"), cur_term->str("cvvis"), cur_term->str("smcup"),
                                    cur_term->str("smkx"), _are_wide ? cur_term->str("swide") : nullptr})
         put_string(capability);
@@ -38,6 +41,7 @@ void tmp_endwin() {
          {cur_term->str("rs1"), cur_term->str("cnorm"), cur_term->str("rmcup"), cur_term->str("rmkx")})
         put_string(capability);
     std::fflush(stdout);
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
     _no_output = suppressed;
     resetty();
 }

@@ -175,9 +175,7 @@ void setupterm(const char* name, int descriptor, int* result) {
 }
 
 WINDOW* initscr() {
-    // A refresh leaves in one write.
-    static char output_buffer[32768];
-    if (!cur_term && !_batched) std::setvbuf(stdout, output_buffer, _IOFBF, sizeof output_buffer);
+    _are_wide = false;
     for (_tty_ch = 0; _tty_ch < 10 && !isatty(_tty_ch);) _tty_ch++;
     gettmode();
     def_shell_mode();

@@ -96,7 +96,7 @@ struct audit_file {
     audit_file() {
         std::string path = prg->audit_file;
         int server;
-        if (path.starts_with(':') || path.starts_with('!')) {
+        if (path.starts_with(':')) {
             path.erase(0, 1);
             mode = mode_local;
         } else if (const auto remote = net_file_name(path, server)) {
@@ -160,7 +160,9 @@ void set_file_name(op_link file) {
     } else if (!prg->audit_file.empty()) {
         return;
     }
-    if (!name.empty()) prg->audit_file = swap_environ(name);
+    if (name.empty()) return;
+    // Either mark keeps the file on this computer; ':' also keeps the data directory out of the name.
+    prg->audit_file = swap_environ(name[0] == '!' ? ":" + std::string(name.substr(1)) : std::string(name));
 }
 
 }  // namespace

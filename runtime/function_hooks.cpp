@@ -1,13 +1,21 @@
 #include "runtime/function_hooks.h"
 
+#include "lib/program_hooks.h"
 #include "runtime/field_addressing.h"
 #include "runtime/functions/functions.h"
 #include "runtime/procedures.h"
+#include "runtime/selection_engine.h"
 #include "runtime/statement_operations.h"
 #include "runtime/working_directory.h"
 
-static field_argument describe_field(std::uint32_t field, bool) {
-    return {.address = field_addr(nullptr, field, 0, 0),
+// In a SELECT, a function is given an item of the selection instead of a field.
+static field_argument get_fld_info(std::uint32_t reference, bool of_row) {
+    constexpr std::uint32_t is_item = 0x800000;
+    const op_link item = reference & is_item ? reference & ~is_item : 0;
+    const op_link field = item ? table_get(item, sel_item_rec::field) : reference;
+    const bool in_row = item && of_row && !(table_get(item, sel_item_rec::flags) & sel_item_rec::host_field);
+    if (in_row && !sel_engine) miscerror("Internal error 1 in get_fld_info");
+    return {.address = in_row ? sel_engine->item_value(item) : field_addr(nullptr, field, 0, 0),
             .occurs = static_cast<std::uint16_t>(element_count(field)),
             .size = static_cast<std::uint16_t>(element_size(field)),
             .desc = descriptor(field),
@@ -29,7 +37,7 @@ static op_link find_field_of_program(std::string_view name) {
 }
 
 void install_function_hooks() {
-    fn_hooks.get_fld_info = describe_field;
+    fn_hooks.get_fld_info = get_fld_info;
     fn_hooks.find_field = find_field_of_program;
     fn_hooks.arguments = [] { return std::span<const std::string>(prg_main->arguments); };
     fn_hooks.escape = [] { return static_cast<int>(static_cast<std::uint16_t>(escape)); };

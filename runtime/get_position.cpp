@@ -48,7 +48,8 @@ struct reading {
         const int result = nextprev(object, direction() | lock(), altrec.data(), spec.fields);
         if (result != 0 || spec.fields == 0) return result;
         auto selected = std::move(object.selected);
-        const int whole = get_rec_buf(object, altrec.data());
+        const int whole =
+            object.state == 'I' ? get_rec_buf(object, altrec.data()) : reread(object, lock(), altrec.data());
         object.selected = std::move(selected);
         return whole;
     }
@@ -130,7 +131,9 @@ int get_full_last(const reading& r) {
         const object_field& part = field_of(object, key.parts[i]);
         const std::uint8_t* const wanted = field_addr(nullptr, part.field, 0, r.spec.object);
         const std::size_t length = i == last ? significant : part.size;
-        if (std::memcmp(wanted, altrec.data() + part.offset, length) != 0) return r.give_up(not_found);
+        if (std::memcmp(wanted, altrec.data() + part.offset, length) == 0) continue;
+        object.o_flags |= ob_no_record;
+        return r.give_up(not_found);
     }
     return r.finish();
 }

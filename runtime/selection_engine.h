@@ -15,5 +15,7 @@ struct selection_engine {
     void (*sel_flag_nocurr)(screen_selection* selection);
     void (*sel_flag_curr)(screen_selection* selection);
     void (*sel_finish)(screen_selection* selection);
+    // Where an item's value stands in the row of the selection that is being evaluated.
+    const std::uint8_t* (*item_value)(op_link item);
 };
 extern const selection_engine* sel_engine;

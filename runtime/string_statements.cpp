@@ -22,7 +22,7 @@ struct edited_text {
     void fill_before(int start) {
         for (int i = start; i > 0 && text[i - 1] == 0; --i) text[i - 1] = ' ';
     }
-    void write(int at, std::string_view value) { std::memcpy(text + at, value.data(), value.size()); }
+    void write(int at, std::string_view value) { std::copy(value.begin(), value.end(), text + at); }
 
     void insert(int at, std::string_view value) {
         const int added = static_cast<int>(value.size());
@@ -59,7 +59,7 @@ std::string_view clause_text(op_link chain, int length) {
     std::string_view value = chain_text(chain);
     value = value.substr(0, static_cast<std::size_t>(length));
     value = value.substr(0, value.find('\0'));
-    std::memmove(copy, value.data(), value.size());
+    std::copy(value.begin(), value.end(), copy);
     return {copy, value.size()};
 }
 

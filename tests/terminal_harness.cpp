@@ -122,7 +122,7 @@ void terminal::wait_until_gone(const std::string& text) {
 }
 
 void terminal::wait_for_silence() {
-    while (read_some(std::chrono::milliseconds(100))) {
+    while (read_some(std::chrono::milliseconds(250))) {
     }
 }
 

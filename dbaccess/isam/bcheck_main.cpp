@@ -49,6 +49,7 @@ static outcome check_open(isam_file& file, bool always_yes) {
         if (!verify_indexes(file, print, &duplicates)) return wrong;
         found = mended;
     }
+    vouch_for_indexes(file);
     if (duplicates > 0) return wrong;
     std::printf("    %s\n", found == good ? "good" : "mended");
     return found;

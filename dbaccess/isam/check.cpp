@@ -88,8 +88,10 @@ std::string check_free_pages(const page_view& view, std::uint32_t page, std::vec
 
 std::uint32_t count_records(isam_file& file, std::uint32_t slots) {
     std::uint32_t records = 0;
-    for (std::uint32_t number = 1; number <= slots; number++)
+    for (std::uint32_t number = 1; number <= slots; number++) {
+        if (number % 65536 == 0) control_show_progress(file.control);
         records += file.data.bytes[slot_at(file, number) + slot_size(file) - 1] == record_exists;
+    }
     return records;
 }
 

@@ -15,7 +15,7 @@ double control_patience = 5;
 
 static constexpr char control_mark[8] = "keys lk";
 static constexpr std::uint32_t generations = 1U << 19;
-static constexpr std::uint32_t first_slots = 8, first_table_bits = 9;
+static constexpr std::uint32_t first_table_bits = 9;
 
 using clock_type = std::chrono::steady_clock;
 
@@ -81,26 +81,41 @@ bool control_is_of_this_boot(const shared_control& control) {
            std::memcmp(control.block->boot, boot, sizeof boot) == 0;
 }
 
-std::uint32_t control_first_size(int record_length) {
-    std::uint32_t image = static_cast<std::uint32_t>(record_length) / page_size + 1;
-    return data_block + 2 * image + 2 * first_slots + 1;
+static constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
+
+void control_plan(shared_control& control, int record_length, std::size_t keys) {
+    control.data_blocks = static_cast<std::uint32_t>(record_length) / page_size + 1;
+    control.first_slots = least_slots + slots_for_key * static_cast<std::uint32_t>(keys);
 }
 
-void control_format(shared_control& control, std::uint64_t next_state) {
+static std::size_t size_with(const shared_control& control, std::uint32_t slots) {
+    return (data_block + 2 * control.data_blocks + slots + 1) * page_size;
+}
+
+std::size_t control_first_size(const shared_control& control) {
+    return size_with(control, control.first_slots);
+}
+
+std::size_t control_least_size(const shared_control& control) {
+    return size_with(control, least_slots);
+}
+
+void control_format(shared_control& control) {
     control_block& block = *control.block;
     std::memset(block.mark, 0, sizeof block.mark);  // not valid until all is in place
     read_boot(block.boot);
     block.owner = 0;
-    block.number = block.index_reserved = block.data_reserved = 0;
+    block.number = 0;  // no index file has it
+    block.index_reserved = block.data_reserved = 0;
     block.locks = 0;
     std::uint32_t next = data_block + 2 * control.data_blocks;
-    for (std::uint32_t slot = 0; slot < first_slots; slot++, next += 2) control.slots()[slot] = next;
-    block.journal_slots = first_slots;
+    for (std::uint32_t slot = 0; slot < control.first_slots; slot++) control.slots()[slot] = next++;
+    block.journal_slots = control.first_slots;
     block.lock_table = std::uint64_t{next} << 8 | first_table_bits;
     std::memset(control.at(next), 0, page_size);
     block.blocks = next + 1;
     block.control_reserved = block.blocks * page_size;
-    block.state = (next_state | 3) + 1;
+    block.state = (block.state | 3) + 1;
     std::memcpy(block.mark, control_mark, sizeof control_mark);
 }
 
@@ -118,9 +133,9 @@ int control_add_journal_slots(shared_control& control) {
     control_block& block = *control.block;
     std::uint32_t more = std::min(block.journal_slots, journal_pages - block.journal_slots), first = 0;
     if (more == 0) return ENOMEM;
-    if (int error = control_add_blocks(control, 2 * more, first)) return error;
+    if (int error = control_add_blocks(control, more, first)) return error;
     for (std::uint32_t slot = 0; slot < more; slot++)
-        control.slots()[block.journal_slots + slot] = first + 2 * slot;
+        control.slots()[block.journal_slots + slot] = first + slot;
     block.journal_slots += more;
     return 0;
 }

@@ -2,24 +2,19 @@
 // of them. It belongs to one boot of one machine and is made anew whenever nobody can vouch for it.
 //
 // Rules, on which everything else rests:
-//  1. A process is known by its row: a number whose byte of the control file it keeps locked as long as it
-//     lives, and the row's generation. The lock belongs to its own open file description, so nothing that
-//     other code does with the files' descriptors can drop it, and the system drops it whenever the process
-//     ends.
-//  2. `owner` holds the identity of the one process that may change files, journal and lock table. Whoever
-//  finds
-//     the identity of a dead process there takes its place.
+//  1. A process is known by its row, a number whose byte of the control file it keeps locked as long as it
+//     lives, and by the row's generation. The lock belongs to its own open file description: nothing that
+//     other code does with the files can drop it, and the system drops it whenever the process ends.
+//  2. `owner` holds the identity of the one process that may change files, journals and lock table. Whoever
+//     finds the identity of a dead process there takes its place.
 //  3. A change is prepared as whole new pages in journal 1, where nobody looks. One store into `state` makes
-//  it
-//     valid; from then on readers take these pages from the journal, and the change is finished by whoever
-//     owns the files next, as often as needed. A second store ends that once all stands in the files.
-//     Index pages are written through a map where the file system allows that; a process that dies halfway
-//     leaves half a page, which rule 3 mends. Records are always written with pwrite, which can report an
-//     error.
-//  4. A change that cannot be written is taken back the same way: journal 2, filled with the old pages,
-//  becomes
-//     valid in place of journal 1.
-//  5. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
+//     it valid. From then on readers take these pages from the journal, and whoever owns the files finishes
+//     the change, as often as needed. A second store ends that, once all stands in the files.
+//  4. Index pages are written through a map where the file system allows that: a process that dies halfway
+//     leaves half a page, which rule 3 mends. Records are written with pwrite, which can report an error.
+//  5. A change that cannot be written is taken back in the same way: journal 2, filled with the old pages,
+//     becomes valid in place of journal 1.
+//  6. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
 #pragma once
 
 #include <atomic>
@@ -28,7 +23,7 @@
 #include "dbaccess/isam/format.h"
 #include "dbaccess/isam/storage.h"
 
-inline constexpr std::uint32_t journal_pages = 1000;  // in one change
+inline constexpr std::uint32_t journal_pages = 1000;  // both journals together
 inline constexpr std::uint32_t max_rows = 4096;
 
 struct journal_data {
@@ -64,6 +59,7 @@ struct shared_control {
     control_block* block = nullptr;
     std::uint32_t me = 0;                     // this process: row * 2^19 + generation
     std::uint32_t data_blocks = 0;            // size of one data image
+    std::uint32_t first_slots = 0;            // enough for nearly every change
     std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
 
     std::uint8_t* at(std::uint32_t number) const { return file.bytes + number * page_size; }
@@ -72,8 +68,9 @@ struct shared_control {
         return reinterpret_cast<journal_data*>(at(journal_block + static_cast<std::uint32_t>(which) - 1));
     }
     std::uint32_t* slots() const { return reinterpret_cast<std::uint32_t*>(at(slots_block)); }
+    // Journal 1 uses the slots from the first on, journal 2 from the last on down.
     std::uint8_t* page_image(int which, std::uint32_t slot) const {
-        return at(slots()[slot] + static_cast<std::uint32_t>(which) - 1);
+        return at(slots()[which == 1 ? slot : block->journal_slots - 1 - slot]);
     }
     std::uint8_t* data_image(int which) const {
         return at(data_block + (static_cast<std::uint32_t>(which) - 1) * data_blocks);
@@ -96,8 +93,10 @@ bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row
 // Waits for the byte `setup`, as long as its holder makes progress.
 bool wait_for_setup(shared_control& control, byte_mode mode);
 
-void control_format(shared_control& control, std::uint64_t next_state);
-std::uint32_t control_first_size(int record_length);  // in blocks
+void control_format(shared_control& control);
+void control_plan(shared_control& control, int record_length, std::size_t keys);
+std::size_t control_first_size(const shared_control& control);  // in bytes, as planned
+std::size_t control_least_size(const shared_control& control);  // one that is smaller was never in use
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first);
 int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);

@@ -167,6 +167,26 @@ TEST_P(every_write, failure_is_reported_and_changes_nothing) {
 INSTANTIATE_TEST_SUITE_P(of, every_write, testing::ValuesIn(calls),
                          [](const auto& call) { return std::string(call.param.name); });
 
+TEST(full_disk, refuses_inserts_but_neither_deletes_nor_what_fits_after_them) {
+    scratch_directory directory;
+    std::string path = directory.file("full");
+    build(path, 100);
+    int handle = isopen(path, ISINOUT + ISMANULOCK), number = 1;
+    storage_test.disk_full = true;
+    while (iswrcurr(handle, make_record(number).data()) == 0) number += 2;
+    EXPECT_EQ(iserrno, ISERR_NO_SPACE);
+    for (int record = 20; record < 46; record++) {
+        int deleted = record % 9 == 1 ? 0 : isdelrec(handle, record);
+        ASSERT_EQ(deleted, 0) << iserrno;
+    }
+    EXPECT_EQ(iswrcurr(handle, make_record(number).data()), 0) << iserrno;
+    isclose(handle);
+    handle = isopen(path, ISINOUT + ISMANULOCK);
+    storage_test = {};
+    ASSERT_GE(handle, 0) << iserrno;
+    EXPECT_EQ(faults_of(path), "");
+}
+
 TEST(build_and_erase, can_be_repeated_after_a_death_at_any_write) {
     scratch_directory directory;
     std::string path = directory.file("new");
@@ -247,6 +267,26 @@ TEST(damaged_files, are_refused_or_work) {
         damage(path + extensions[random() % 3], random);
         int status = wait_for(start_child([&] { return use_damaged(path); }));
         ASSERT_EQ(status, 0) << "turn " << turn;
+    }
+}
+
+TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
+    scratch_directory directory;
+    std::string broken = directory.file("broken"), path = directory.file("mended");
+    build(broken, 60);
+    wait_for(start_child([&] {
+        int handle = isopen(broken, ISINOUT + ISMANULOCK);
+        storage_test.die_at = storage_test.steps + 7;
+        return iswrcurr(handle, make_record(205).data());
+    }));
+    for (int write = 1;; write++) {
+        copy_files(broken, path, {".idx", ".dat"});
+        int status = wait_for(start_child([&] {
+            storage_test.die_at = write;
+            return isopen(path, ISINOUT + ISMANULOCK) < 0;
+        }));
+        ASSERT_EQ(faults_of(path), "") << "died at write " << write;
+        if (WIFEXITED(status)) break;
     }
 }
 

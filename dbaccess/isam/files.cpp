@@ -10,6 +10,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <thread>
 
 #include "dbaccess/isam/check.h"
@@ -33,6 +34,13 @@ isam_file& remember_file(std::unique_ptr<isam_file> file) {
     return *open_files.emplace_back(std::move(file));
 }
 
+std::string control_name(const std::string& path) {
+    std::error_code error;
+    std::filesystem::path index = path + ".idx";
+    if (std::filesystem::is_symlink(index, error)) index = std::filesystem::canonical(index, error);
+    return (error || index.extension() != ".idx" ? path : index.replace_extension().string()) + ".lok";
+}
+
 static bool no_rights(int error) {
     return error == EACCES || error == EROFS || error == EPERM;
 }
@@ -50,6 +58,7 @@ static void share_rights(isam_file& file) {
     struct stat index, control;
     int descriptor = file.control.file.descriptor;
     if (fstat(storage_descriptor(file.index), &index) != 0 || fstat(descriptor, &control) != 0) return;
+    if (control.st_nlink != 1) return;  // a link that someone laid to a file of another
     bool given = (index.st_uid == control.st_uid && index.st_gid == control.st_gid) ||
                  fchown(descriptor, index.st_uid, index.st_gid) == 0 ||
                  fchown(descriptor, static_cast<uid_t>(-1), index.st_gid) == 0;
@@ -57,16 +66,16 @@ static void share_rights(isam_file& file) {
 }
 
 static int open_control(isam_file& file, bool for_changes) {
-    std::string name = file.path + ".lok";
+    std::string name = control_name(file.path);
     if (!file.only_readable) {
-        int error = storage_open(file.control.file, name, O_RDWR);
+        int error = storage_open(file.control.file, name, O_RDWR | O_NOFOLLOW);
         // The maker of the file may be about to give it its rights.
         for (int turn = 0; error == EACCES && turn < 20; turn++) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            error = storage_open(file.control.file, name, O_RDWR);
+            error = storage_open(file.control.file, name, O_RDWR | O_NOFOLLOW);
         }
         if (error == ENOENT) {
-            error = storage_open(file.control.file, name, O_RDWR | O_CREAT, 0600);
+            error = storage_open(file.control.file, name, O_RDWR | O_CREAT | O_NOFOLLOW, 0600);
             if (error == 0) share_rights(file);
         }
         if (!no_rights(error) || for_changes) return error;
@@ -83,7 +92,7 @@ static bool leads_to(const std::string& name, const mapped_file& part) {
 
 static bool names_lead_here(const isam_file& file) {
     return leads_to(file.path + ".idx", file.index) && leads_to(file.path + ".dat", file.data) &&
-           (file.control.file.descriptor < 0 || leads_to(file.path + ".lok", file.control.file));
+           (file.control.file.descriptor < 0 || leads_to(file.control.file.path, file.control.file));
 }
 
 // Who only reads gets a map that a stray pointer cannot harm.
@@ -97,7 +106,7 @@ static int read_head(isam_file& file, file_use use) {
     if (int error = storage_map(file.data, file.data.size, false)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
     if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
-    file.control.data_blocks = static_cast<std::uint32_t>(file.record_length) / page_size + 1;
+    control_plan(file.control, file.record_length, file.keys.size());
     return 0;
 }
 
@@ -113,17 +122,17 @@ static bool journal_is_sound(const isam_file& file) {
     const shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     std::uint64_t in_file = get_be64(file.index.bytes + page_size + meta_page::number);
-    if (which == 0) return in_file == control.block->number;
+    if (which == 0) return in_file == control.block->number && in_file != 0;
     const journal_data& journal = *control.journal(which == 3 ? 1 : which);
-    std::size_t blocks = control.file.size / page_size;
-    if (which == 3 || journal.pages > journal_pages || journal.data_length > slot_size(file) ||
-        journal.data_at > file.data.size + slot_size(file))
+    std::uint32_t slots = control.block->journal_slots;
+    if (which == 3 || slots > journal_pages || journal.pages > slots ||
+        journal.data_length > slot_size(file) || journal.data_at > file.data.size + slot_size(file))
         return false;
+    for (std::uint32_t slot = 0; slot < slots; slot++)
+        if (control.slots()[slot] >= control.file.size / page_size) return false;
     std::uint64_t number = control.block->number;
     for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
-        if (std::size_t{control.slots()[slot]} + 2 > blocks || journal.page[slot] == 0 ||
-            journal.page[slot] > file.index.size / page_size)
-            return false;
+        if (journal.page[slot] == 0 || journal.page[slot] > file.index.size / page_size) return false;
         if (journal.page[slot] == 1) number = get_be64(control.page_image(which, slot) + meta_page::number);
     }
     return in_file == number || in_file == (which == 1 ? number - 1 : number + 1);
@@ -139,30 +148,37 @@ static bool sizes_are_sound(isam_file& file) {
            covers(file.data, get_be32(meta + meta_page::slots) * slot_size(file));
 }
 
-void start_control(isam_file& file, std::uint64_t last_state) {
-    control_format(file.control, last_state);
-    control_block& block = *file.control.block;
-    block.number = get_be64(file.index.bytes + page_size + meta_page::number);
-    block.index_reserved = file.index.size;
-    block.data_reserved = file.data.size;
+void start_control(isam_file& file) {
+    control_format(file.control);
+    file.control.block->index_reserved = file.index.size;
+    file.control.block->data_reserved = file.data.size;
+}
+
+void vouch_for_indexes(isam_file& file) {
+    file.control.block->number = get_be64(file.index.bytes + page_size + meta_page::number);
 }
 
 // Maps the control file, which must have all its blocks: on a full disk, touching a hole kills the process.
 // Tells whether its word can be taken for the state of the indexes.
 static int adopt_control(isam_file& file, bool& trusted) {
     shared_control& control = file.control;
-    std::size_t needed = control_first_size(file.record_length) * page_size;
-    trusted = control.file.size >= needed;
+    trusted = control.file.size >= control_least_size(control);
     share_rights(file);
     std::uint64_t reserved = 0;
-    if (int error = storage_reserve(control.file, reserved, needed, true))
-        return error == ENOSPC ? ISERR_NO_SPACE : error;
+    int error = storage_reserve(control.file, reserved, control_first_size(control), true);
+    if (error == ENOSPC) {  // the file must open on a full disk, if only to delete from it
+        control_plan(control, file.record_length, 0);
+        error = storage_reserve(control.file, reserved, control_first_size(control), true);
+    }
+    if (error != 0) return error == ENOSPC ? ISERR_NO_SPACE : error;
     covers(control.file, reserved);
-    if (int error = map_control(file)) return error;
+    error = map_control(file);
+    if (error != 0) return error;
     trusted = trusted && control_is_of_this_boot(control) && journal_is_sound(file);
-    if (trusted)
-        if (int error = finish_journal(file)) return error;
-    start_control(file, control.block->state);
+    if (trusted) error = finish_journal(file);
+    if (error != 0) return error;
+    start_control(file);
+    if (trusted) vouch_for_indexes(file);
     return read_keys(file) ? 0 : ISERR_FORMAT;
 }
 
@@ -175,7 +191,7 @@ static int put_in_order(isam_file& file, file_use use) {
     if (!rebuild_was_interrupted(file)) {
         bool sizes = sizes_are_sound(file);
         if (trusted) return sizes ? 0 : ISERR_FORMAT;
-        if (sizes && verify_indexes(file, {})) return 0;
+        if (sizes && verify_indexes(file, {})) return vouch_for_indexes(file), 0;
     }
     return rebuild_indexes(file);
 }
@@ -184,11 +200,10 @@ static int put_in_order(isam_file& file, file_use use) {
 static int watch(isam_file& file, bool exclusive) {
     shared_control& control = file.control;
     bool trusted = false;
-    if (control.file.descriptor >= 0 &&
-        covers(control.file, control_first_size(file.record_length) * page_size)) {
+    if (control.file.descriptor >= 0 && covers(control.file, control_least_size(control))) {
         if (int error = map_control(file)) return error;
-        bool in_use = !lock_byte(control, control_byte::readers, byte_mode::shared) || exclusive;
-        if (in_use) return ISERR_LOCKED;
+        if (exclusive) return EACCES;
+        if (!lock_byte(control, control_byte::readers, byte_mode::shared)) return ISERR_LOCKED;
         trusted = control_is_of_this_boot(control) &&
                   (byte_is_taken(control, control_byte::writers) || journal_is_sound(file));
         if (!trusted) control.stale = control.block->state;
@@ -242,7 +257,7 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
     file = find_open(path);
     if (file != nullptr) {
         if (use != file_use::read && file->only_readable) return EACCES;
-        if (use == file_use::change && !file->index.map_writable)
+        if (use == file_use::change && !file->index.map_writable && storage_keeps_promises(file->index))
             if (int error = map_index(*file, use)) return error;
         if (exclusive)
             if (int error = exclude_others(*file)) return error;
@@ -266,7 +281,7 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
 }
 
 int exclude_others(isam_file& file) {
-    if (file.only_readable) return ISERR_LOCKED;
+    if (file.only_readable) return EACCES;
     if (file.exclusive_handles == 0) {
         if (!wait_for_setup(file.control, byte_mode::alone)) return ISERR_LOCKED;
         bool alone = lock_byte(file.control, control_byte::writers, byte_mode::alone);

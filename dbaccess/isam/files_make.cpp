@@ -14,6 +14,7 @@ std::vector<std::uint8_t> first_pages(const isam_file& file) {
     put_be16(pages.data() + head_page::node_length, page_size - 1);
     pages[head_page::version] = 2;
     put_be16(pages.data() + head_page::record_length, static_cast<std::uint16_t>(file.record_length));
+    put_be64(pages.data() + page_size + meta_page::number, 1);
     put_be32(pages.data() + page_size + meta_page::pages, 4);
     for (std::size_t copy : {2, 3}) write_keys(file, pages.data() + copy * page_size);
     return pages;
@@ -31,9 +32,9 @@ bool head_is_sound(const isam_file& file, std::size_t page) {
 
 // Takes the control file for the only process that has anything to do with the three files.
 static int lock_names(shared_control& control, const std::string& path, int flags) {
-    std::string name = path + ".lok";
+    std::string name = control_name(path);
     for (int turn = 0; turn < 100; turn++) {
-        if (int error = storage_open(control.file, name, O_RDWR | flags, 0666)) return error;
+        if (int error = storage_open(control.file, name, O_RDWR | O_NOFOLLOW | flags, 0666)) return error;
         bool mine = wait_for_setup(control, byte_mode::alone) &&
                     lock_byte(control, control_byte::writers, byte_mode::alone) &&
                     lock_byte(control, control_byte::readers, byte_mode::alone);
@@ -56,7 +57,7 @@ static int create_files(isam_file& file) {
     }
     error = storage_write(file.index, 0, first_pages(file));
     std::uint64_t reserved = 0;
-    std::size_t needed = control_first_size(file.record_length) * page_size;
+    std::size_t needed = control_first_size(file.control);
     if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
     if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
     if (error == 0) error = storage_map(file.index, 0, storage_keeps_promises(file.index));
@@ -76,18 +77,19 @@ int build_file(const std::string& path, int record_length, const index_key& prim
     made->keys = {primary};
     made->unsynced_keys = true;
     shared_control& control = made->control;
-    control.data_blocks = static_cast<std::uint32_t>(record_length) / page_size + 1;
-    bool had_control = access((path + ".lok").c_str(), F_OK) == 0;
+    control_plan(control, record_length, made->keys.size());
+    bool had_control = access(control_name(path).c_str(), F_OK) == 0;
     int error = lock_names(control, path, O_CREAT);
     if (error != 0) return error;
     error = create_files(*made);
     if (error != 0) {
-        if (!had_control) unlink((path + ".lok").c_str());
+        if (!had_control) unlink(control.file.path.c_str());
         close_parts(*made);
         return error;
     }
     control.block = reinterpret_cast<control_block*>(control.file.bytes);
-    start_control(*made, control.block->state);
+    start_control(*made);
+    vouch_for_indexes(*made);
     control_claim_row(control);
     lock_byte(control, control_byte::setup, byte_mode::free);
     made->handles = made->exclusive_handles = 1;
@@ -97,8 +99,8 @@ int build_file(const std::string& path, int record_length, const index_key& prim
 
 static int remove_names(const std::string& path) {
     int removed = 0, first_error = 0;
-    for (const char* extension : {".idx", ".dat", ".lok"}) {
-        if (unlink((path + extension).c_str()) == 0)
+    for (const std::string& name : {control_name(path), path + ".idx", path + ".dat"}) {
+        if (unlink(name.c_str()) == 0)
             removed++;
         else if (errno != ENOENT && first_error == 0)
             first_error = errno;
@@ -114,7 +116,8 @@ int erase_file(const std::string& path) {
         return error;
     }
     shared_control control;
-    int error = lock_names(control, path, 0);
+    bool exists = access((path + ".idx").c_str(), F_OK) == 0;
+    int error = lock_names(control, path, exists ? O_CREAT : 0);
     if (error != 0 && error != ENOENT) return error;
     error = remove_names(path);
     storage_close(control.file);

@@ -36,6 +36,7 @@ static int add_index(isam_file& file, const index_key& key) {
     built_tree built;
     file_change change;
     if (int error = begin_change(file, change)) return error;
+    change.can_fail = true;  // it waits for the disk
     std::uint32_t pages = get_be32(alter_meta(change) + meta_page::pages);
     int error = build_key_tree(file, key, pages, built);
     std::vector<tree> trees;
@@ -63,7 +64,7 @@ static void collect_pages(const page_view& view, const tree& tree, std::uint32_t
         collect_pages(view, tree, get_be32(child), level - 1, pages);
 }
 
-constexpr std::size_t pages_at_once = journal_pages - 8;
+constexpr std::size_t pages_at_once = journal_pages / 2 - 8;
 
 // The pages of a large index are freed after it is gone. Should the process die meanwhile, bcheck finds the
 // rest.
@@ -91,6 +92,7 @@ static int remove_index(isam_file& file, int number) {
     std::vector<index_key> keys = file.keys;
     keys.erase(keys.begin() + number - 1);
     trees.erase(trees.begin() + number - 1);
+    change.can_fail = true;  // it waits for the disk
     if (pages.size() <= pages_at_once) {
         for (std::uint32_t page : pages) free_page(change, page);
         pages.clear();

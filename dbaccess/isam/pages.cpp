@@ -20,7 +20,7 @@ bool still_valid(const page_view& view) {
     return block == nullptr || block->state.load(std::memory_order_relaxed) == view.state;
 }
 
-const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
+static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
     const shared_control& control = view.file->control;
     const journal_data& journal = *control.journal(view.valid_journal);
     std::uint32_t pages = std::min(__atomic_load_n(&journal.pages, __ATOMIC_RELAXED), journal_pages);
@@ -65,6 +65,7 @@ int begin_change(isam_file& file, file_change& change) {
     for (int which : {1, 2})
         file.control.journal(which)->pages = file.control.journal(which)->data_length = 0;
     change = {&file, {&file, file.control.block->state, 1}};
+    change.can_fail = !file.index.map_writable || storage_test.no_maps;
     return 0;
 }
 
@@ -80,7 +81,8 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) 
         if (journal.page[slot] == number) return control.page_image(1, slot);
     const std::uint8_t* old = fresh ? nullptr : find_page(change.view, number);
     if (!fresh && old == nullptr && change.error == 0) change.error = ISERR_FORMAT;
-    if (journal.pages == control.block->journal_slots && change.error == 0)
+    while ((journal.pages + 1) * (change.can_fail ? 2 : 1) > control.block->journal_slots &&
+           change.error == 0)
         change.error = no_space(control_add_journal_slots(control));
     if (change.error != 0) {
         std::memset(nowhere, 0, page_size);
@@ -154,7 +156,7 @@ static void keep_old_page(isam_file& file, std::uint32_t number) {
 }
 
 // Writes the pages and the record of a valid journal into the files.
-static int write_journal(isam_file& file, int which, bool keep_old) {
+static int write_journal(isam_file& file, int which, bool keep_old = false) {
     shared_control& control = file.control;
     const journal_data& journal = *control.journal(which);
     if (journal.data_length != 0) {
@@ -163,11 +165,10 @@ static int write_journal(isam_file& file, int which, bool keep_old) {
             return error;
     }
     bool synced = !file.unsynced_keys && std::count(journal.page, journal.page + journal.pages, 2U) > 0;
-    bool can_fail = synced || !file.index.map_writable || storage_test.no_maps;
     for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
         std::uint32_t number = journal.page[slot];
         const std::uint8_t* page = control.page_image(which, slot);
-        if (keep_old && can_fail) keep_old_page(file, number);
+        if (keep_old) keep_old_page(file, number);
         if (int error =
                 storage_put(file.index, std::size_t{number} * page_size, {page, page_used(number, page)}))
             return error;
@@ -182,6 +183,7 @@ static void set_state(shared_control& control, int valid_journal) {
     std::uint64_t state = control.block->state;
     storage_step();
     control.block->state = (state | 3) + 1 + static_cast<std::uint64_t>(valid_journal);
+    std::atomic_thread_fence(std::memory_order_release);  // what is written next must not be seen before it
     storage_step();
 }
 
@@ -193,18 +195,25 @@ int finish_journal(isam_file& file) {
     shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     if (which == 0) return 0;
-    if (int error = write_journal(file, which, false)) return no_space(error);
+    if (int error = write_journal(file, which)) return no_space(error);
     control.block->number = number_in_file(file);
     set_state(control, 0);
     return 0;
 }
 
+// Deletes need pages for the free record numbers, and must still work when an insert has filled the disk.
+static constexpr std::uint32_t spare_pages = 4;
+
+// All that can be refused is refused here, before anything changes.
 static int reserve_room(file_change& change) {
     isam_file& file = *change.file;
+    if (storage_descriptor(file.data) < 0 || storage_descriptor(file.index) < 0) return errno;
     control_block& block = *file.control.block;
-    if (change.meta != nullptr) {
-        std::uint64_t end = std::uint64_t{get_be32(change.meta + meta_page::pages)} * page_size;
-        if (int error = storage_reserve(file.index, block.index_reserved, end, true)) return error;
+    std::uint64_t pages = change.meta != nullptr ? get_be32(change.meta + meta_page::pages) : 0;
+    if (pages > get_be32(file.index.bytes + page_size + meta_page::pages)) {
+        if (!change.makes_room) pages += spare_pages;
+        if (int error = storage_reserve(file.index, block.index_reserved, pages * page_size, true))
+            return error;
     }
     const journal_data& journal = *file.control.journal(1);
     if (journal.data_length == 0) return 0;
@@ -222,7 +231,7 @@ int commit_change(file_change& change) {
     if (change.meta != nullptr)
         put_be64(change.meta + meta_page::number, get_be64(change.meta + meta_page::number) + 1);
     set_state(control, 1);
-    if (int error = write_journal(file, 1, true)) {
+    if (int error = write_journal(file, 1, change.can_fail)) {
         change.error = no_space(error);
         set_state(control, 2);  // from here on the old pages are valid, also if they cannot be written now
         finish_journal(file);

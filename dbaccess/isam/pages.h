@@ -41,7 +41,6 @@ bool still_valid(const page_view& view);
 
 // nullptr: there is no such page.
 const std::uint8_t* find_page(const page_view& view, std::uint32_t number);
-const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number);
 
 // The record's bytes, which may stand in `room` (slot_size bytes); nullptr: no such slot.
 const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::uint8_t* room);
@@ -51,6 +50,8 @@ struct file_change {
     isam_file* file;
     page_view view;                // shows the change's own pages
     std::uint8_t* meta = nullptr;  // page 1, once wanted
+    bool can_fail = false;         // index pages are not just copied into a map: the old ones must be kept
+    bool makes_room = false;       // may use the room that is kept for this on a full disk
     int error = 0;                 // the first thing that went wrong; the change can then only be dropped
 };
 

@@ -13,8 +13,9 @@ bool find_tree(const page_view& view, int number, int key_length, tree& tree) {
     return tree.levels >= 0 && tree.levels <= max_levels && load32(meta + meta_page::rebuilding) == 0;
 }
 
-// Most leaves are not in the processor's caches, where asking for several places at once takes as long as
-// asking for one: first every 512 bytes of the leaf, then all of the part that remains.
+// Most leaves are not in the processor's caches, and asking for several places at once takes as long as
+// asking for one. So a leaf is searched in two steps: in entries 512 bytes apart, then in the part between
+// two.
 constexpr int part_of_leaf = 512;
 
 static void fetch_leaf(const std::uint8_t* node) {
@@ -37,8 +38,7 @@ static std::uint64_t head_of(const std::uint8_t* entry, int length) {
     return length < 8 ? head >> (64 - 8 * length) : head;
 }
 
-// Compares entries with a wanted one. Most comparisons are decided by the first 8 bytes, without a call and
-// without a branch to guess.
+// Compares entries with a wanted one. The first 8 bytes decide most comparisons, without a call.
 struct entry_order {
     const std::uint8_t* wanted;
     std::uint64_t head;

@@ -53,8 +53,8 @@ void put_entry(node& node, int at, const std::uint8_t* entry) {
 
 // Splits a full node and inserts the entry. Records often come in the order of a key: a split at either end
 // of a node leaves the full part full.
-std::uint32_t split(file_change& change, node& left, int at, const std::uint8_t* entry, int key_length,
-                    tree_entry& above) {
+void split(file_change& change, node& left, int at, const std::uint8_t* entry, int key_length,
+           tree_entry& above) {
     std::uint8_t* bytes;
     std::uint32_t page = new_page(change, bytes);
     node right = start_node(bytes, left.level, key_length);
@@ -68,7 +68,6 @@ std::uint32_t split(file_change& change, node& left, int at, const std::uint8_t*
         put_entry(left, at, entry);
     std::memcpy(above.data(), right.entry(0), static_cast<std::size_t>(key_length) + 4);
     put_be32(above.data() + key_length + 4, page);
-    return page;
 }
 
 void grow_root(file_change& change, const tree& tree, const tree_entry& above) {
@@ -153,7 +152,7 @@ void settle_root(file_change& change, tree tree) {
     }
 }
 
-// Where the entry belongs. Tells on the way whether another record has its value in a unique key.
+// Where the entry belongs. In a unique key, another record with its value is an error.
 bool find_place(file_change& change, const tree& tree, bool unique, const std::uint8_t* entry,
                 tree_path& path) {
     if (!unique) return tree_find(change.view, tree, entry, path, true);
@@ -170,14 +169,14 @@ bool find_place(file_change& change, const tree& tree, bool unique, const std::u
     }
     if (path.levels > 0 && std::memcmp(path_entry(tree, path), entry, length) == 0)
         change.error = ISERR_DUPLICATE;
-    // Between two leaves may stand the value of a deleted record, which decides where this entry will be
-    // looked for.
+    // The value of a deleted record may still part two leaves, and decides in which this entry is looked for.
     return !at_end || tree_find(change.view, tree, entry, path, true);
 }
 
 }  // namespace
 
 void tree_insert(file_change& change, int number, const index_key& key, const std::uint8_t* entry) {
+    if (change.error != 0) return;
     int key_length = key.length;
     tree tree;
     tree_path path;
@@ -208,6 +207,7 @@ void tree_insert(file_change& change, int number, const index_key& key, const st
 }
 
 void tree_remove(file_change& change, int number, int key_length, const std::uint8_t* entry) {
+    if (change.error != 0) return;
     tree tree;
     tree_path path;
     std::size_t length = static_cast<std::size_t>(key_length) + 4;
