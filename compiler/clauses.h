@@ -54,6 +54,15 @@ inline int statement_fault(int error) {
     outerr(error);
     return nextstat();
 }
+// The same for a word that skip_word left because it should have been another.
+inline int unexpected_word(int error) {
+    getword();
+    return statement_fault(error);
+}
+
+inline void add_bits(code_link record, be16_at place, int bits) {
+    put_code(record, place, get_code(record, place) | bits);
+}
 
 // While it lives, reports name this line.
 struct reports_at {

@@ -16,7 +16,7 @@ static bool read_second_corner(std::uint8_t* corner) {
         get_coords(corner, true);
         return true;
     }
-    statement_fault(ce_syntax);
+    unexpected_word(ce_syntax);
     return false;
 }
 
@@ -24,10 +24,6 @@ static void read_corners(std::uint8_t* first, std::uint8_t* second) {
     if (get_be24(first) != 0) outerr(ce_clause_duplicate);
     get_coords(first, true);
     read_second_corner(second);
-}
-
-static void add_bits(code_link operation, be16_at place, int bits) {
-    put_code(operation, place, get_code(operation, place) | bits);
 }
 
 static void add_absolute(code_link operation, be16_at place) {
@@ -138,7 +134,7 @@ void do_box_char() {
         return;
     }
     if (!skip_word(kw_at_sign)) {
-        statement_fault(ce_coordinates_expected);
+        unexpected_word(ce_coordinates_expected);
         return;
     }
     std::array<std::uint8_t, coord_rec::size> place{};

@@ -53,7 +53,7 @@ void do_restore() {
 
 static bool read_work(bool with_work) {
     if (!with_work || skip_word(kw_work)) return true;
-    statement_fault(ce_syntax);
+    unexpected_word(ce_syntax);
     return false;
 }
 
@@ -114,7 +114,7 @@ void do_transaction() {
     else if (skip_word(kw_roll_back))
         do_rollback(false);
     else
-        statement_fault(ce_syntax);
+        unexpected_word(ce_syntax);
 }
 
 // --- LOCK-METHOD, AUDIT ---
@@ -131,7 +131,7 @@ void do_lock_method() {
     else if (skip_word(kw_no_wait))
         method = no_wait;
     else if (!skip_word(kw_wait_with_timeout))
-        statement_fault(ce_syntax);
+        unexpected_word(ce_syntax);
     put_code(operation, op_locking_method_operands::method, method);
 }
 

@@ -21,9 +21,6 @@ int review(code_link routine) {
 int flags(code_link routine) {
     return get_code(routine, screen_rec::s_flags);
 }
-void add_bits(code_link routine, be16_at place, int bits) {
-    put_code(routine, place, get_code(routine, place) | bits);
-}
 
 // --- clauses that only set bits ---
 
@@ -134,7 +131,7 @@ void window_clause(routine_header& header) {
     }
     if (!coordinates(code_at(routine, screen_rec::s_window))) return;
     if (getword() != kw_to) {
-        missing_fault(ce_syntax);
+        wordid == kw_at_sign ? clause_fault(ce_syntax) : missing_fault(ce_syntax);
         return;
     }
     if (!coordinates(code_at(routine, screen_rec::s_window_bottom))) return;

@@ -95,12 +95,20 @@ static void settle_data() {
     if (!_fatal_io && !_fatal_error) close_all(true);
 }
 
-static void begin_report(const char* title) {
+static void drop_window() {
+    if (window) destroy_window(window);
+    window = nullptr;
+}
+
+static void begin_report(const char* title, bool on_screen = true) {
     if (_in_error) tidy_up(-1);
     _in_error = 1;
     settle_data();
     ackmsg();
-    need_window();
+    if (on_screen)
+        need_window();
+    else
+        drop_window();
     open_log();
     start_error_mail(report_header());
     error_line(0, title);
@@ -155,7 +163,10 @@ static void await_acknowledgement() {
 }
 
 [[noreturn]] static void end_report() {
-    if (window) disp_text(window, 0, window_row += 1, 0, "USER: " + user_name), ++window_row;
+    if (window) {
+        ++window_row;
+        disp_text(window, 0, window_row++, 0, "USER: " + user_name);
+    }
     if (prg_main && !prg_main->directory.empty())
         error_line(0, "CURRENT WORKING DIRECTORY: " + prg_main->directory);
     ++window_row;
@@ -165,8 +176,7 @@ static void await_acknowledgement() {
     log_stream.close();
     end_error_mail();
     await_acknowledgement();
-    if (window) destroy_window(window);
-    window = nullptr;
+    drop_window();
     rolled_back = false;
     tidy_up(-1);
 }
@@ -223,11 +233,7 @@ void suberror(op_link field, long subscript) {
 }
 
 void log_abort(std::string_view text) {
-    begin_report("***  APPLICATION ABORT  ***");
-    if (window && !_batched) {  // the user has read the message
-        destroy_window(window);
-        window = nullptr;
-    }
+    begin_report("***  APPLICATION ABORT  ***", false);  // the user has read the message
     error_line(0, "MESSAGE: " + std::string(text));
     end_report();
 }

@@ -24,6 +24,7 @@ static constexpr int ending_signals[] = {SIGTERM, SIGHUP, SIGPIPE, SIGTSTP};
 static void install(int signal_number, void (*handler)(int)) {
     struct sigaction action {};
     action.sa_handler = handler;  // blocking calls are interrupted, so that the request is noticed
+    action.sa_flags = SA_ONSTACK;
     sigaction(signal_number, &action, nullptr);
 }
 
@@ -93,6 +94,15 @@ static void fatal_signal(int signal_number) {
     raise(signal_number);
 }
 
+// Routines that call each other without end use up the stack: the handler needs one of its own.
+static void prepare_handler_stack() {
+    static char memory[64 * 1024];
+    stack_t handler_stack{};
+    handler_stack.ss_sp = memory;
+    handler_stack.ss_size = sizeof memory;
+    sigaltstack(&handler_stack, nullptr);
+}
+
 static void prepare_crash_report() {
     crash_log = nettalvenlib + "error.log";
     std::snprintf(crash_text, sizeof crash_text,
@@ -104,6 +114,7 @@ static void prepare_crash_report() {
 
 void trap_sigs() {
     prepare_crash_report();
+    prepare_handler_stack();
     for (const int signal_number : fatal_signals) {
         struct sigaction current {};
         sigaction(signal_number, nullptr, &current);

@@ -58,6 +58,18 @@ check 'an unknown option' "$status $(grep -c '^Usage:' <<< "$output")" '255 1'
 run -b nowhere
 check 'a missing program' "$status $(grep -c "Can't find 'nowhere.op6'" <<< "$output")" '255 1'
 
+program aborting <<'END'
+FIELD n PIC 99
+PROCEDURE main DO worker END-PROCEDURE
+PROCEDURE worker SET n = 7 ABORT "number" n " is bad" END-PROCEDURE
+END
+run -b aborting
+check 'ABORT tells the user once' "$status $output" '255 number 7 is bad'
+check 'and the log where it was' "$(tail -n 5 "$TALVEN/lib/error.log" | tr -d '\t' | tr '\n' ' ' | sed 's/CURRENT.*PROGRAM/PROGRAM/')" \
+    'MESSAGE: number 7 is bad PROGRAM TRACE BACK OF aborting.op6: worker main '
+ZORRUNSTATS="$work/statistics" ZORRUNSTATSLEVEL=2 run -b aborting
+check 'statistics' "$(cut -d'|' -f 2,3 statistics | tr '\n' ' ')" "S|$(id -un) 2|main 2|worker E|$(id -un) "
+
 program caller <<'END'
 FIELD a OCCURS 2 PIC S999.99  FIELD b PIC X(8)  FIELD d TYPE DATE  FIELD mine PIC 99
 PROCEDURE main

@@ -19,7 +19,8 @@ using record = std::array<std::uint8_t, record_length>;
 record make_record(int number) {
     record bytes;
     bytes.fill(static_cast<std::uint8_t>('a' + number % 26));
-    std::snprintf(reinterpret_cast<char*>(bytes.data()), 9, "%08d", number);
+    std::string digits = std::to_string(100'000'000 + number);
+    std::copy(digits.begin() + 1, digits.end(), bytes.begin());
     stlong(number % 7, &bytes[300]);
     return bytes;
 }
@@ -166,6 +167,26 @@ TEST_P(every_write, failure_is_reported_and_changes_nothing) {
 
 INSTANTIATE_TEST_SUITE_P(of, every_write, testing::ValuesIn(calls),
                          [](const auto& call) { return std::string(call.param.name); });
+
+TEST(full_disk, refuses_inserts_but_neither_deletes_nor_what_fits_after_them) {
+    scratch_directory directory;
+    std::string path = directory.file("full");
+    build(path, 100);
+    int handle = isopen(path, ISINOUT + ISMANULOCK), number = 1;
+    storage_test.disk_full = true;
+    while (iswrcurr(handle, make_record(number).data()) == 0) number += 2;
+    EXPECT_EQ(iserrno, ISERR_NO_SPACE);
+    for (int record = 20; record < 46; record++) {
+        int deleted = record % 9 == 1 ? 0 : isdelrec(handle, record);
+        ASSERT_EQ(deleted, 0) << iserrno;
+    }
+    EXPECT_EQ(iswrcurr(handle, make_record(number).data()), 0) << iserrno;
+    isclose(handle);
+    handle = isopen(path, ISINOUT + ISMANULOCK);
+    storage_test = {};
+    ASSERT_GE(handle, 0) << iserrno;
+    EXPECT_EQ(faults_of(path), "");
+}
 
 TEST(build_and_erase, can_be_repeated_after_a_death_at_any_write) {
     scratch_directory directory;

@@ -75,20 +75,28 @@ static std::string absolute(const std::string& path) {
     return std::filesystem::absolute(path, error).string();
 }
 
-int isopen(const std::string& path, int mode) {
-    bool for_changes = mode & ISINOUT, exclusive = mode & ISEXCLLOCK;
-    if (path.empty() || (mode & ~(ISINPUT | ISINOUT | ISMANULOCK | ISEXCLLOCK)) != 0 ||
-        for_changes == !!(mode & ISINPUT))
-        return result(ISERR_ARGUMENT);
-    isam_file* file = nullptr;
-    int error = open_file(absolute(path), for_changes ? file_use::change : file_use::read, exclusive, file);
-    if (error == EMFILE && release_descriptors() > 0)
-        error = open_file(absolute(path), for_changes ? file_use::change : file_use::read, exclusive, file);
-    if (error != 0) return result(error);
-    int handle = new_handle(*file, for_changes, exclusive);
-    if (handle < 0) close_file(*file, exclusive);
+// Tries once more when idle descriptors can be closed.
+template <class opener>
+static int with_descriptors(opener open) {
+    int error = open();
+    return error == EMFILE && release_descriptors() > 0 ? open() : error;
+}
+
+static int open_handle(isam_file& file, bool for_changes, bool exclusive) {
+    int handle = new_handle(file, for_changes, exclusive);
+    if (handle < 0) close_file(file, exclusive);
     result(handle < 0 ? ISERR_TOO_MANY_FILES : 0);
     return handle;
+}
+
+int isopen(const std::string& path, int mode) {
+    bool reads = mode & ISINPUT, changes = mode & ISINOUT, exclusive = mode & ISEXCLLOCK;
+    if (path.empty() || reads == changes || (mode & ~(ISINPUT | ISINOUT | ISMANULOCK | ISEXCLLOCK)) != 0)
+        return result(ISERR_ARGUMENT);
+    isam_file* file = nullptr;
+    file_use use = changes ? file_use::change : file_use::read;
+    int error = with_descriptors([&] { return open_file(absolute(path), use, exclusive, file); });
+    return error != 0 ? result(error) : open_handle(*file, changes, exclusive);
 }
 
 int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode) {
@@ -98,14 +106,8 @@ int isbuild(const std::string& path, int record_length, const is_key_desc* prima
     index_key key = {*primary, key_length(*primary, record_length)};
     if (key.length < 0) return result(ISERR_KEY);
     isam_file* file = nullptr;
-    int error = build_file(absolute(path), record_length, key, file);
-    if (error == EMFILE && release_descriptors() > 0)
-        error = build_file(absolute(path), record_length, key, file);
-    if (error != 0) return result(error);
-    int handle = new_handle(*file, true, true);
-    if (handle < 0) close_file(*file, true);
-    result(handle < 0 ? ISERR_TOO_MANY_FILES : 0);
-    return handle;
+    int error = with_descriptors([&] { return build_file(absolute(path), record_length, key, file); });
+    return error != 0 ? result(error) : open_handle(*file, true, true);
 }
 
 int isclose(int handle) {
@@ -125,9 +127,7 @@ int iscleanup() {
 
 int iserase(const std::string& path) {
     if (path.empty()) return result(ISERR_ARGUMENT);
-    int error = erase_file(absolute(path));
-    if (error == EMFILE && release_descriptors() > 0) error = erase_file(absolute(path));
-    return result(error);
+    return result(with_descriptors([&] { return erase_file(absolute(path)); }));
 }
 
 int isrelease(int handle) {

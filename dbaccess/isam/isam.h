@@ -3,7 +3,9 @@
 //
 // Calls return 0 (isopen and isbuild: a handle) or -1, and always set `iserrno`: 0 after success, else a
 // system error below 100 or one of the ISAM numbers below. A failed call changes neither the file, nor the
-// caller's record, nor the place of the handle. No call waits for a record lock: the caller does.
+// caller's record, nor the place of the handle. No call waits for a record lock: the caller does. Unlocked
+// reads ignore locks and never wait. A process never blocks itself, whatever handles it has; after a fork the
+// handles stay with the parent. Only one thread may use these calls.
 #pragma once
 
 #include <cstdint>
@@ -48,9 +50,9 @@ inline constexpr int DCOMPRESS = 0x2;  // accepted for old descriptions, without
 inline constexpr int LCOMPRESS = 0x4;
 inline constexpr int TCOMPRESS = 0x8;
 
-inline constexpr int CHARTYPE = 0;  // key part types; numbers stand big-endian in the record
-inline constexpr int INTTYPE = 1;   // 16 bits, signed
-inline constexpr int LONGTYPE = 2;  // 32 bits, signed
+inline constexpr int CHARTYPE = 0;  // key part types; numbers are signed and stand big-endian in the record
+inline constexpr int INTTYPE = 1;
+inline constexpr int LONGTYPE = 2;
 inline constexpr int DOUBLETYPE = 3;
 inline constexpr int FLOATTYPE = 4;
 inline constexpr int ISDESC = 0x80;  // added to a type: descending
@@ -60,8 +62,8 @@ inline constexpr int is_max_keys = 16;
 inline constexpr int is_max_record = 32'000;  // bytes
 
 struct is_key_part {
-    std::int16_t start;   // offset in the record
-    std::int16_t length;  // of numbers: a multiple of the type's size, several values in a row
+    std::int16_t start;  // offset in the record
+    std::int16_t length;
     std::int16_t type;
 };
 
@@ -79,23 +81,23 @@ struct is_file_info {
 };
 
 extern int iserrno;
-extern std::int32_t
-    isrecnum;  // number of the record last read or written; the wanted one for reads by number
+extern std::int32_t isrecnum;           // the record last found or written; the one wanted by number
 extern const char* const is_errlist[];  // text of error n: is_errlist[n - 100]
 extern const int is_nerr;               // the highest error number with a text
 extern const char isversnumber[];
 
-// Paths are given without extension; a trailing ".dat" or ".idx" belongs to the name.
+// Paths are given without extension. isbuild makes the files and opens them exclusively.
 int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode);
 int isopen(const std::string& path, int mode);
 int isclose(int handle);
 int iscleanup();  // closes every file
 int iserase(const std::string& path);
 
+// Both need the file for this process alone, as isbuild, iserase and an exclusive open do.
 int isaddindex(int handle, const is_key_desc* key);
 int isdelindex(int handle, const is_key_desc* key);
 int isindexinfo(int handle, is_file_info* info, int number = 0);
-int isindexinfo(int handle, is_key_desc* key, int number);  // from 1, in the order of the keys' creation
+int isindexinfo(int handle, is_key_desc* key, int number);  // from 1, in the order in which they were added
 
 // Chooses the index `key` (compared as a whole; without parts: record-number order, where ISEQUAL and its
 // kind compare isrecnum) and places the handle just before the record found: ISNEXT and ISCURR read it,
@@ -114,8 +116,7 @@ int isdelcurr(int handle);
 int isdelrec(int handle, std::int32_t number);
 int isrelease(int handle);  // all record locks of the handle
 
-// Closes the descriptors of files that are not in use just now; they come back by themselves. Returns how
-// many became free.
+// Closes descriptors that can be opened again when they are needed. Returns how many became free.
 int vclose();
 
 std::int32_t ldlong(const void* from);

@@ -145,3 +145,11 @@ int fetch(isam_handle& handle, const page_view& view, std::uint32_t number) {
     if (slot != handle.record.data()) std::memcpy(handle.record.data(), slot, handle.record.size());
     return handle.record.back() == record_exists ? 0 : ISERR_NOT_FOUND;
 }
+
+int find_record(isam_handle& handle, int key, const page_view& view, const search& search,
+                std::uint32_t& number) {
+    if (int error = locate(handle, key, view, search, number)) return error;
+    int error = fetch(handle, view, number);
+    return error == ISERR_NOT_FOUND && search.how != ISCURR ? ISERR_FORMAT
+                                                            : error;  // an index names no deleted record
+}

@@ -20,6 +20,10 @@ int locate(isam_handle& handle, int key, const page_view& view, const search& se
 // Copies the record into the handle's room.
 int fetch(isam_handle& handle, const page_view& view, std::uint32_t number);
 
+// Both.
+int find_record(isam_handle& handle, int key, const page_view& view, const search& search,
+                std::uint32_t& number);
+
 // Calls `look` with views until one was valid from beginning to end. Waits for nobody: while a change is
 // being written, its pages are read from the journal.
 template <class looker>

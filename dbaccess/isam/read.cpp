@@ -34,8 +34,7 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
     search search = make_search(values, how, record);
     std::uint32_t found = 0;
     int error = how == ISLAST ? ISERR_END : look_consistently(*handle, [&](const page_view& view) {
-        int failed = locate(*handle, order, view, search, found);
-        return failed != 0 ? failed : fetch(*handle, view, found);
+        return find_record(*handle, order, view, search, found);
     });
     if (error != 0) handle->path_state = ~std::uint64_t{0};
     if (error != 0 && error != ISERR_END) return result(error);
@@ -55,8 +54,7 @@ static int read_locked(isam_handle& handle, const search& search, std::uint32_t&
     if (!control_own(file.control)) return ISERR_LOCKED;
     int error = finish_journal(file);
     page_view view = begin_view(file);
-    if (error == 0) error = locate(handle, handle.key, view, search, number);
-    if (error == 0) error = fetch(handle, view, number);
+    if (error == 0) error = find_record(handle, handle.key, view, search, number);
     if (error == 0) error = lock_record(file.control, number);
     control_disown(file.control);
     if (error == 0) handle.locks.insert(number);
@@ -71,11 +69,8 @@ int isread(int number, void* record, int how) {
     if (record == nullptr || how < ISFIRST || how > ISGTEQ) return result(ISERR_ARGUMENT);
     search search = make_search(current_key(*handle), how, record);
     std::uint32_t found = 0;
-    int error =
-        lock ? read_locked(*handle, search, found) : look_consistently(*handle, [&](const page_view& view) {
-            int failed = locate(*handle, handle->key, view, search, found);
-            return failed != 0 ? failed : fetch(*handle, view, found);
-        });
+    auto look = [&](const page_view& view) { return find_record(*handle, handle->key, view, search, found); };
+    int error = lock ? read_locked(*handle, search, found) : look_consistently(*handle, look);
     if (error != 0) {
         handle->path_state = ~std::uint64_t{0};
         return result(error);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <new>
 
 #include "dbaccess/isam/check.h"
 #include "dbaccess/isam/files.h"
@@ -22,8 +23,8 @@ bool exists(const isam_file& file, std::uint32_t number) {
     return record_of(file, number)[file.record_length] == record_exists;
 }
 
-std::vector<sorted_record> sort_records(isam_file& file, const index_key* key, std::uint32_t slots) {
-    std::vector<sorted_record> records;
+void sort_records(isam_file& file, const index_key* key, std::uint32_t slots,
+                  std::vector<sorted_record>& records) {
     tree_entry a = {}, b = {};
     for (std::uint32_t number = 1; number <= slots; number++) {
         if (number % 65536 == 0) control_show_progress(file.control);
@@ -31,7 +32,7 @@ std::vector<sorted_record> sort_records(isam_file& file, const index_key* key, s
         if (key != nullptr) key_value(key->desc, record_of(file, number), a.data());
         records.push_back({get_be64(a.data()), number});
     }
-    if (key == nullptr) return records;
+    if (key == nullptr) return;
     std::size_t length = static_cast<std::size_t>(key->length), comparisons = 0;
     std::sort(records.begin(), records.end(), [&](const sorted_record& x, const sorted_record& y) {
         if (++comparisons % (1 << 20) == 0) control_show_progress(file.control);
@@ -44,7 +45,6 @@ std::vector<sorted_record> sort_records(isam_file& file, const index_key* key, s
         }
         return order != 0 ? order < 0 : x.number < y.number;
     });
-    return records;
 }
 
 // Fills the nodes of all levels at once; a full one is written and named in the level above.
@@ -102,7 +102,13 @@ int build_tree(isam_file& file, const index_key* key, std::uint32_t slots, std::
     tree_writer writer = {file, static_cast<int>(length), first_page};
     tree_entry entry = {}, last = {};
     bool first = true;
-    for (const sorted_record& record : sort_records(file, key, slots)) {
+    std::vector<sorted_record> records;
+    try {
+        sort_records(file, key, slots, records);
+    } catch (const std::bad_alloc&) {  // the caller has the files to itself, and must give them up
+        return ENOMEM;
+    }
+    for (const sorted_record& record : records) {
         if (key != nullptr) key_value(key->desc, record_of(file, record.number), entry.data());
         if (key != nullptr && !(key->desc.flags & ISDUPS) && !first &&
             std::memcmp(entry.data(), last.data(), length) == 0)

@@ -164,6 +164,7 @@ int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t en
     if (end <= reserved) return 0;
     int descriptor = storage_descriptor(file);
     if (descriptor < 0 || write_fails()) return errno;
+    if (storage_test.disk_full && end > file.size) return ENOSPC;
     std::uint64_t extra = reserved == 0 ? 0 : std::clamp<std::uint64_t>(reserved / 16, 0x4000, 0x400000);
     for (std::uint64_t to : {(end + extra + 0xFFF) & ~std::uint64_t{0xFFF}, end}) {
         int done;

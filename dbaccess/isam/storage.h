@@ -55,12 +55,13 @@ int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t en
 void storage_step();
 
 struct storage_fault {
-    long steps = 0;        // counted since the start
-    long stop_at = 0;      // stops the process there, as Ctrl-Z would
-    long die_at = 0;       // ends the process at this step, halfway through its write
-    long fail_at = 0;      // makes this write or reservation fail...
-    int error = 0;         // ...with this error
-    bool no_maps = false;  // writes that could go through a map can fail, too
-    long fail_for = 1;     // and so many after it
+    long steps = 0;          // counted since the start
+    long stop_at = 0;        // stops the process there, as Ctrl-Z would
+    long die_at = 0;         // ends the process at this step, halfway through its write
+    long fail_at = 0;        // makes this write or reservation fail...
+    int error = 0;           // ...with this error
+    bool disk_full = false;  // no file gets more room
+    bool no_maps = false;    // writes that could go through a map can fail, too
+    long fail_for = 1;       // and so many after it
 };
 extern storage_fault storage_test;

@@ -69,9 +69,10 @@ inline std::string faults_of(const std::string& path) {
     return faults;
 }
 
+// The same in every run, unless the environment gives another.
 inline std::uint32_t random_seed() {
-    std::uint32_t seed = std::random_device()();
-    if (const char* given = getenv("ISAM_SEED")) seed = static_cast<std::uint32_t>(std::stoul(given));
+    const char* given = getenv("ISAM_SEED");
+    std::uint32_t seed = given != nullptr ? static_cast<std::uint32_t>(std::stoul(given)) : 20061;
     std::printf("ISAM_SEED=%u\n", seed);
     return seed;
 }

@@ -26,7 +26,7 @@ static std::uint32_t take_number(file_change& change, bool& appended) {
     tree_entry wanted = {};
     if (find_tree(change.view, 0, 0, tree) && tree.levels > 0 &&
         tree_find(change.view, tree, wanted.data(), path)) {
-        while (path.levels > 0) {
+        for (int tries = 0; path.levels > 0 && tries < 16; tries++) {  // others may have locked very many
             tree_entry entry = {};
             std::memcpy(entry.data(), path_entry(tree, path), 4);
             std::uint32_t number = get_be32(entry.data());
@@ -112,13 +112,10 @@ static int remove(isam_handle& handle, std::uint32_t number) {
     return commit_change(change);
 }
 
-static isam_handle* find_changer(int number, const void* record) {
+static isam_handle* find_changer(int number) {
     isam_handle* handle = find_handle(number);
     if (handle == nullptr) return nullptr;
-    if (!handle->for_changes || record == nullptr) {
-        iserrno = record == nullptr ? ISERR_ARGUMENT : ISERR_NOT_OPEN;
-        return nullptr;
-    }
+    if (!handle->for_changes) return result(ISERR_NOT_OPEN), nullptr;
     // From the first record on, the key descriptions must outlive a power cut.
     if (handle->file->unsynced_keys && storage_sync(handle->file->index) == 0)
         handle->file->unsynced_keys = false;
@@ -130,8 +127,9 @@ static bool has_current(const isam_handle& handle) {
 }
 
 int iswrcurr(int handle, const void* record) {
-    isam_handle* writer = find_changer(handle, record);
+    isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
+    if (record == nullptr) return result(ISERR_ARGUMENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
     std::uint32_t number = 0;
     if (int error = insert(*writer->file, bytes, writer->record, number)) return result(error);
@@ -141,8 +139,9 @@ int iswrcurr(int handle, const void* record) {
 }
 
 int isrewcurr(int handle, const void* record) {
-    isam_handle* writer = find_changer(handle, record);
+    isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
+    if (record == nullptr) return result(ISERR_ARGUMENT);
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
     if (int error = rewrite(*writer, writer->number, bytes)) return result(error);
@@ -152,8 +151,9 @@ int isrewcurr(int handle, const void* record) {
 }
 
 int isrewrec(int handle, std::int32_t number, const void* record) {
-    isam_handle* writer = find_changer(handle, record);
+    isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
+    if (record == nullptr) return result(ISERR_ARGUMENT);
     if (int error =
             rewrite(*writer, static_cast<std::uint32_t>(number), static_cast<const std::uint8_t*>(record)))
         return result(error);
@@ -162,7 +162,7 @@ int isrewrec(int handle, std::int32_t number, const void* record) {
 }
 
 int isdelcurr(int handle) {
-    isam_handle* writer = find_changer(handle, "");
+    isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
     if (int error = remove(*writer, writer->number)) return result(error);
@@ -172,7 +172,7 @@ int isdelcurr(int handle) {
 }
 
 int isdelrec(int handle, std::int32_t number) {
-    isam_handle* writer = find_changer(handle, "");
+    isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (int error = remove(*writer, static_cast<std::uint32_t>(number))) return result(error);
     isrecnum = number;

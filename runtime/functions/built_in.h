@@ -24,12 +24,26 @@ inline std::int32_t whole_number(int entry) {
     return double2long(stack[entry].number);
 }
 inline bool is_text_entry(int entry) {
-    // Long texts have lengths that look like a numeric type word.
-    return !is_numeric(st_desc[entry]) || st_type[entry] == 'A' || st_type[entry] == 'S';
+    return !is_numeric(st_desc[entry]);
+}
+
+// No field holds more text than its type word can say, and the rest of the system sees no more of a result.
+// Functions hand each other all of it.
+inline constexpr std::size_t longest_field_text = 2047;
+struct long_text {
+    const std::uint8_t* text;
+    std::size_t length;
+};
+extern long_text long_texts[stack_size];  // of the stack's entries
+
+inline std::string_view text_at(int entry) {
+    const bool is_long = st_desc[entry] == longest_field_text && long_texts[entry].text == stack[entry].text;
+    return is_long ? text_view(long_texts[entry].text, static_cast<int>(long_texts[entry].length))
+                   : stack_text(entry);
 }
 // A text up to its first NUL byte, at most so long.
 inline std::string_view text_to_nul(int entry, std::size_t longest = longest_expr_text) {
-    const std::string_view text = stack_text(entry).substr(0, longest);
+    const std::string_view text = text_at(entry).substr(0, longest);
     return text.substr(0, text.find('\0'));
 }
 // A path or name: also without the blanks behind it, which fields add.
@@ -46,7 +60,8 @@ inline void give_number(int at, double value, field_desc desc = fd_float, char t
 // Refers to bytes that outlive the expression.
 inline void give_text(int at, std::string_view text, char type = 'A') {
     stack[at].text = reinterpret_cast<const std::uint8_t*>(text.data());
-    st_desc[at] = static_cast<field_desc>(std::min<std::size_t>(text.size(), longest_expr_text));
+    st_desc[at] = static_cast<field_desc>(std::min(text.size(), longest_field_text));
+    long_texts[at] = text.size() > longest_field_text ? long_text{stack[at].text, text.size()} : long_text{};
     st_type[at] = type;
 }
 // Copies the bytes into the expression buffer first.

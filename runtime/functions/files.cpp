@@ -19,7 +19,7 @@ std::string path_text(int entry) {
 }
 
 void change_directory(int at, bool close_files, bool own) {
-    std::string_view text = stack_text(at);
+    std::string_view text = text_at(at);
     const auto end =
         std::find_if(text.begin(), text.end(), [](char c) { return static_cast<std::uint8_t>(c) < ' '; });
     text = text.substr(0, static_cast<std::size_t>(end - text.begin()));

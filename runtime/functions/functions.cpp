@@ -25,6 +25,8 @@ function_hooks fn_hooks = {
     .environment_changed = [](std::string_view) {},
 };
 
+long_text long_texts[stack_size];
+
 namespace {
 
 // Two dozen of the longest texts.

@@ -24,6 +24,10 @@ std::ostream& operator<<(std::ostream& out, const value& v) {
     return out << '"' << std::get<std::string>(v) << '"';
 }
 
+void push_string(const std::string& text) {
+    push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
+}
+
 // Calls a function as a compiled program does.
 value call(int code, const std::vector<value>& arguments) {
     sp = -1;
@@ -31,8 +35,7 @@ value call(int code, const std::vector<value>& arguments) {
         if (argument.index() == 0)
             push_number(std::get<double>(argument));
         else
-            push_text(reinterpret_cast<const std::uint8_t*>(std::get<std::string>(argument).data()),
-                      static_cast<field_desc>(std::get<std::string>(argument).size()));
+            push_string(std::get<std::string>(argument));
     }
     pushfunction(static_cast<std::uint16_t>(code), static_cast<int>(arguments.size()));
     EXPECT_EQ(sp, 0);
@@ -125,19 +128,22 @@ TEST_F(functions, join_cut_and_search_texts) {
     });
 }
 
-TEST_F(functions, long_texts_keep_their_first_8000_bytes) {
-    const std::string five(5000, '5'), six(6000, '6');
-    const std::string joined = std::get<std::string>(call(fn_concat, {five, six}));
-    EXPECT_EQ(joined, five + six.substr(0, 3000));
-
-    // both results of one statement stay
+TEST_F(functions, long_texts_stay_whole_between_functions) {
     sp = -1;
-    for (const std::string* text : {&five, &six}) {
-        push_text(reinterpret_cast<const std::uint8_t*>(text->data()), static_cast<field_desc>(text->size()));
-        pushfunction(fn_upper_case, 1);
-    }
-    EXPECT_EQ(stack_text(0), five);
-    EXPECT_EQ(stack_text(1), six);
+    const std::string five(2000, '5'), six(1500, '6');
+    for (const std::string* text : {&five, &five, &five, &six, &six}) push_string(*text);
+    pushfunction(fn_concat, 5);
+    for (const std::string* text : {&six, &six}) push_string(*text);
+    pushfunction(fn_concat, 2);
+    ASSERT_EQ(sp, 1);
+    EXPECT_EQ(text_at(0), five + five + five + six + six.substr(0, 500));  // 8000 bytes
+    EXPECT_EQ(text_at(1), six + six);
+    EXPECT_EQ(stack_text(1), (six + six).substr(0, 2047));  // as much as a field holds
+
+    push_number(2040);
+    push_number(2050);
+    pushfunction(fn_sub_string, 3);
+    EXPECT_EQ(text_at(1), std::string(11, '6'));
 }
 
 TEST_F(functions, write_and_read_numbers) {

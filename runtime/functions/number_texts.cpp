@@ -116,7 +116,7 @@ void format_picture(int at, int) {
     const compiled_picture& picture = compile_picture(strip_trail(text_to_nul(at + 1, longest_picture)));
     const bool is_text = is_text_entry(at), for_text = !is_numeric(picture.form.desc);
     if (!picture.valid || is_text != for_text) return give_text(at, "?");
-    if (is_text) return give_text(at, stack_text(at).substr(0, picture.form.desc));
+    if (is_text) return give_text(at, text_at(at).substr(0, picture.form.desc));
     give_copy(at, fmt_numed_ex(stack[at].number, picture.form.desc, picture.form.edit_mask, st_type[at]));
 }
 

@@ -86,6 +86,7 @@ void idx(int at, int count) {
     stack[at] = stack[from];
     st_desc[at] = st_desc[from];
     st_type[at] = st_type[from];
+    long_texts[at] = long_texts[from];
 }
 
 constexpr built_in list[] = {

@@ -9,7 +9,7 @@
 namespace {
 
 void first_code(int at, int) {
-    const std::string_view text = stack_text(at);
+    const std::string_view text = text_at(at);
     give_number(at, text.empty() ? 0 : static_cast<std::uint8_t>(text[0]), 0x4020);
 }
 void character_of(int at, int) {
@@ -38,7 +38,7 @@ void str_concat(int at, int count) {
 
 // The arguments are the first and the last position, from 1.
 void sub_string(int at, int) {
-    const std::string_view text = stack_text(at);
+    const std::string_view text = text_at(at);
     const double length = static_cast<double>(text.size());
     const double from = stack[at + 1].number, to = stack[at + 2].number;
     const auto start = from < 1        ? 0
@@ -49,12 +49,12 @@ void sub_string(int at, int) {
 }
 
 void left_justify(int at, int) {
-    std::string_view text = stack_text(at);
+    std::string_view text = text_at(at);
     while (!text.empty() && static_cast<std::uint8_t>(text[0]) <= ' ') text.remove_prefix(1);
     give_text(at, text, 'S');
 }
 void justify(int at, int) {
-    std::string_view text = strip_trail(stack_text(at));
+    std::string_view text = strip_trail(text_at(at));
     const double asked = stack[at + 1].number;
     const int width = asked < 0 ? 0 : asked > longest_expr_text ? longest_expr_text : whole_number(at + 1);
     const auto room = static_cast<std::size_t>(width);
@@ -67,9 +67,10 @@ void justify(int at, int) {
 
 void change_case(int at, char first, char last, int distance) {
     const char type = st_type[at];
-    give_copy(at, stack_text(at), type);
+    give_copy(at, text_at(at), type);
     auto* text = const_cast<std::uint8_t*>(stack[at].text);
-    for (int i = 0; i < st_desc[at]; ++i)
+    const std::size_t length = text_at(at).size();
+    for (std::size_t i = 0; i < length; ++i)
         if (text[i] >= first && text[i] <= last) text[i] = static_cast<std::uint8_t>(text[i] + distance);
 }
 void lower_case(int at, int) {
@@ -80,7 +81,7 @@ void upper_case(int at, int) {
 }
 
 void string_length(int at, int) {
-    give_number(at, static_cast<double>(strip_trail(stack_text(at)).size()), 0x4080);
+    give_number(at, static_cast<double>(strip_trail(text_at(at)).size()), 0x4080);
 }
 
 // Patterns may ask for the end of a line, so the text gets one.
