@@ -16,9 +16,8 @@ namespace {
 
 constexpr double two_to_64 = 18446744073709551616.0;
 constexpr double most_exact = 2e15;  // up to here the error of a decimal amount is less than a half
-constexpr std::int64_t exact_doubles = std::int64_t{1} << 53;
 constexpr std::uint8_t zero_exponent = 0xC0;
-constexpr int enough_pairs = 9;  // doubles don't tell more than 17 decimal digits apart
+constexpr int enough_pairs = 9;  // that a 64-bit integer holds, more than a double tells apart
 constexpr int most_pairs = 19;   // that a 128-bit integer holds
 constexpr auto exact_powers = [] {
     std::array<exact_integer, 2 * most_pairs + 1> table{};
@@ -83,40 +82,47 @@ double get_digits(const std::uint8_t* field, field_desc desc) {
     return negative && value != 0 ? -value : value;
 }
 
-double get_packed(const std::uint8_t* field, field_desc desc) {
-    const bool positive = field[0] & 0x80;
-    const int pairs = digit_pairs(desc);
-    const int exponent = std::min(positive ? (field[0] & 0x7F) - 64 : 63 - (field[0] & 0x7F), pairs);
+// So many pairs as an integer. Those of a negative number are stored as what they lack to 99.
+inline std::int64_t pairs_from(const std::uint8_t* first, int count, bool positive) {
     const int zero = positive ? 0 : 99;
-    int first = 1, last = pairs;
-    if (pairs > enough_pairs) {
-        while (first < pairs && field[first] == zero) ++first;
-        last = std::min(pairs, first + enough_pairs - 1);
-    }
-    std::int64_t digits = 0;  // with the value's sign
-    for (int i = first; i <= last; ++i) digits = digits * 100 + (field[i] - zero);
+    std::int64_t digits = 0;
+    for (int i = 0; i < count; ++i) digits = digits * 100 + (first[i] - zero);
+    return digits;
+}
 
-    int places = 2 * (last - exponent);
-    while (std::abs(digits) > exact_doubles && digits % 10 == 0) {  // the amount itself is exact
-        digits /= 10;
-        --places;
-    }
+// More digits than a double holds: without the zeros behind it, an amount is exact all the same.
+[[gnu::noinline]] double get_long_packed(const std::uint8_t* field, int pairs, int exponent, bool positive) {
+    int first = 1;
+    while (first < pairs && field[first] == (positive ? 0 : 99)) ++first;
+    const int count = std::min(pairs + 1 - first, enough_pairs);
+    std::int64_t digits = pairs_from(field + first, count, positive);
+    int places = 2 * (first - 1 + count - exponent);
+    for (; digits != 0 && digits % 10 == 0; --places) digits /= 10;
     auto value = static_cast<double>(digits);
-    if (places >= 0 && places <= 38) return value / powers_of_ten[places];
     scale(value, -places);
     return value;
 }
 
+double get_packed(const std::uint8_t* field, field_desc desc) {
+    const bool positive = field[0] & 0x80;
+    const int pairs = digit_pairs(desc);
+    const int exponent = std::min(positive ? (field[0] & 0x7F) - 64 : 63 - (field[0] & 0x7F), pairs);
+    const int places = 2 * (pairs - exponent);
+    if (pairs > 8 || places > 38) return get_long_packed(field, pairs, exponent, positive);
+    return static_cast<double>(pairs_from(field + 1, pairs, positive)) / powers_of_ten[places];
+}
+
 // To the nearest integer; 0 from 2^64.
-[[gnu::noinline]] std::uint64_t rounded_large(double value) {
-    if (!(value < two_to_64 / 2)) return value < two_to_64 ? static_cast<std::uint64_t>(value) : 0;
+inline std::uint64_t nearest(double value) {
     const auto whole = static_cast<std::int64_t>(value);
     return static_cast<std::uint64_t>(whole + rounds_up(value, static_cast<double>(whole)));
 }
+[[gnu::noinline]] std::uint64_t nearest_to_large(double value) {
+    if (value < two_to_64 / 2) return nearest(value);
+    return value < two_to_64 ? static_cast<std::uint64_t>(value) : 0;
+}
 inline std::uint64_t rounded(double value) {
-    if (!(value < coarse_from)) return rounded_large(value);
-    const auto whole = static_cast<std::int64_t>(value);
-    return static_cast<std::uint64_t>(whole + rounds_up(value, static_cast<double>(whole)));
+    return value < coarse_from ? nearest(value) : nearest_to_large(value);
 }
 
 void put_binary(double value, field_desc desc, std::uint8_t* field) {
@@ -167,9 +173,12 @@ void put_digits(double value, field_desc desc, std::uint8_t* field) {
 template <class integer>
 void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
     while (count > 0) {
-        const auto pair = static_cast<std::uint8_t>(value % 100);
-        pairs[--count] = negative ? 99 - pair : pair;
-        value /= 100;
+        auto part = static_cast<std::uint32_t>(value % 100000000);  // short divisions are quick
+        value /= 100000000;
+        for (int i = 0; i < 4 && count > 0; ++i, part /= 100) {
+            const auto pair = static_cast<std::uint8_t>(part % 100);
+            pairs[--count] = negative ? 99 - pair : pair;
+        }
     }
 }
 
