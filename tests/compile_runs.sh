@@ -66,7 +66,15 @@ done
 
 ln hello.op6 running.op6 # a program that runs keeps the table it started with
 echo 'PROCEDURE other  PAUSE  END-PROCEDURE' > hello.spl
+echo half > hello.tmp # of somebody else, who is compiling the same program
 compile -ln hello
 check 'the table in use stays as it is' "$(grep -c other running.op6)$(grep -c other hello.op6)" 01
-check 'files left behind' "$(ls ./*.tmp 2> /dev/null)" ''
+check 'files left behind' "$(ls ./*.tmp)" ./hello.tmp
+
+mkdir languages
+for i in 1 2 3 4 5 6; do
+    ZORLANGDIR=$PWD/languages ZORLANGUAGE=fr "$zorcmp" -ln hello < /dev/null > "messages$i" 2>&1 &
+done
+wait
+check 'compilers that create the language files together' "$(grep -c "Can't open/create" messages? | grep -vc ':0')" 0
 exit $failed
