@@ -34,8 +34,9 @@ struct locked_table {
         if (talvendir.empty()) get_talven();
         open_file();
         if (fd < 0 && (errno == EMFILE || errno == ENFILE) && close_a_file() == 0) open_file();
-        while (fd >= 0 && flock(fd, LOCK_EX) != 0 && errno == EINTR) {
-        }
+        // A stopped program that holds the lock may delay others, but not keep them out.
+        for (int tries = 0; fd >= 0 && tries < 2000 && flock(fd, LOCK_EX | LOCK_NB) != 0; ++tries)
+            usleep(1000);
     }
     ~locked_table() {
         if (fd >= 0) close(fd);
