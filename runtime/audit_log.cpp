@@ -146,9 +146,9 @@ struct audit_file {
 // The record as the file has it now: a change may have left fields out.
 const std::uint8_t* written_record(object_info& object, const std::uint8_t* record) {
     static std::uint8_t written[io_max_record];
-    auto selected = std::move(object.selected);
+    const field_choice* const selected = object.selected;
     const bool known = object.state == 'I' && get_rec_buf(object, written) == 0;
-    object.selected = std::move(selected);
+    object.selected = selected;
     return known ? written : record;
 }
 
