@@ -153,14 +153,15 @@ const std::uint8_t* written_record(object_info& object, const std::uint8_t* reco
 }
 
 void set_file_name(op_link file) {
-    std::string_view name = "audit.log";
+    std::string_view name;
     if (file != 0) {
         name = chain_text(file);
         name = strip_trail(name.substr(0, name.find('\0')));
-    } else if (!prg->audit_file.empty()) {
-        return;
     }
-    if (name.empty()) return;
+    if (name.empty()) {
+        if (!prg->audit_file.empty()) return;
+        name = "audit.log";
+    }
     // Either mark keeps the file on this computer; ':' also keeps the data directory out of the name.
     prg->audit_file = swap_environ(name[0] == '!' ? ":" + std::string(name.substr(1)) : std::string(name));
 }

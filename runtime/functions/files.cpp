@@ -35,7 +35,7 @@ void local_cd_without_close_all(int at, int) {
 }
 
 void data_directory(int at, int) {
-    give_text(at, fn_hooks.directory());
+    give_copy(at, fn_hooks.directory());  // the same expression may change it
 }
 void local_dir(int at, int) {
     give_copy(at, current_directory());
