@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "dbaccess/drivers.h"
@@ -60,12 +61,16 @@ struct object_layout {
 };
 object_layout read_layout(const table_view& table, std::uint32_t link);
 
-// An element of a field list: a statement's choice of fields.
+// A statement's choice of fields.
 struct listed_field {
     std::uint32_t field;
     std::uint16_t flags;  // 0x2: may be updated
 };
 inline constexpr std::uint16_t listed_for_update = 0x2;
+struct field_choice {
+    std::vector<listed_field> fields;
+    std::vector<io_range> ranges;  // of the record
+};
 
 struct io_counters {
     std::int32_t reads = 0, inserts = 0, updates = 0, deletes = 0, positions = 0, gets = 0;
@@ -112,21 +117,28 @@ struct object_info {
     std::int16_t lookup_index = 0;
     int o_fd = -1;
     int lookup_fd = -1;
-    std::int16_t audit = 0;              // reads and changes are told to the audit trail
-    std::vector<listed_field> selected;  // the list given at the last position or keyed read
-    std::int32_t selection = 0;          // the SELECT that last moved the object; 0 after any other move
-    std::optional<std::string> name;     // set at run time; else the layout's
+    std::int16_t audit = 0;                                   // reads and changes are told to the audit trail
+    const field_choice* selected = nullptr;                   // given at the last position or keyed read
+    std::unordered_map<std::uint32_t, field_choice> choices;  // by their lists' links, once they were used
+    std::int32_t selection = 0;       // the SELECT that last moved the object; 0 after any other move
+    std::optional<std::string> name;  // set at run time; else the layout's
     scroll_log* scroll = nullptr;
     std::uint32_t stamp = 0;  // io_sequence at the last use
     std::uint32_t o_flags = ob_no_record;
     io_counters count;
     std::vector<is_key_desc> keys;  // of an indexed file, once it was opened
     row_id rowid{};                 // of the current record, or of the one beside the place of a closed file
-    enum place_t { at_record, before_record, behind_record } place = at_record;
+    enum place_t {
+        at_record,
+        moved_record,  // it got another key while the file was closed: reading goes on from the old one
+        before_record,
+        behind_record
+    } place = at_record;
     // That record as the program has it, when the driver's copy is another one or gone.
     std::vector<std::uint8_t> known;
     char state = 0;  // driver letter in use; 0 until the first access
     std::int16_t lock_state = 0;
+    bool busy = false;  // in a call: not to be closed in favour of another file
 
     // The interpreter's own, for one object. The first is freed when the file is closed.
     std::vector<std::uint8_t> quick_links_key;

@@ -77,4 +77,17 @@ for i in 1 2 3 4 5 6; do
 done
 wait
 check 'compilers that create the language files together' "$(grep -c "Can't open/create" messages? | grep -vc ':0')" 0
+
+echo 'FIELD a PIC 99  OBJECT one TYPE ISAM FILE "one" RECORD a END-RECORD KEY IS a
+PROCEDURE main  GET one KEY IS 1 LOCK  UPDATE one  END-PROCEDURE' > user.spl
+compile -ln user
+"$TALVEN/bin/zordict" create dict
+"$TALVEN/bin/zordict" load dict user.op6 > /dev/null
+echo 'PROCEDURE main  GET one KEY IS 1 LOCK  UPDATE one  END-PROCEDURE' > user.spl
+for _ in first again; do
+    compile -lpg SALES dict user
+    check 'status of a registration' $status 0
+    check 'the registered program' "$(bytes dictPR4.dat 0 27)" 7573657200000000000053414c45530000000000000000007ffe0a
+    check 'what it does to its object' "$(bytes dictPO4.dat 0 7)" 7ffe0001000a0a
+done
 exit $failed
