@@ -142,7 +142,7 @@ static bool run_child(main_program& child, bool quiet, bool other_directory) {
         ackmsg();
     } catch (const program_ended&) {
         ran = false;
-    } catch (const bad_table_link&) {
+    } catch (const std::exception&) {  // a damaged table
         ran = false;
         message("Internal error in operations table - aborting");
     }

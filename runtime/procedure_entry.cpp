@@ -71,6 +71,19 @@ static void back_to_caller(const scr_frame& frame) {
     if (need_ref_all) disp_flush();
 }
 
+// Leaves the frame when a damaged table ends the routine by an exception. The end of a run has left it
+// before.
+struct abandoned_frame {
+    const scr_frame& frame;
+    routine_window window;
+
+    ~abandoned_frame() {
+        if (prg_main->frame != &frame) return;
+        make_current(frame.caller);
+        if (window == routine_window::own) destroy_window(frame.window);
+    }
+};
+
 void do_procedure(op_link routine, int call_flags, op_link modes, op_link initial_mode, op_link arguments,
                   op_link targets, prg_rec* caller) {
     if (leads_to_library(routine, call_flags))
@@ -87,6 +100,7 @@ void do_procedure(op_link routine, int call_flags, op_link modes, op_link initia
     prg->db.screen = count_run(routine);
 
     const routine_window window = open_routine_window(frame);
+    const abandoned_frame guard{frame, window};
     make_current(&frame);
     exit_status = 0;
     run_routine(routine, call_flags, modes, initial_mode);

@@ -1,7 +1,6 @@
 #include "runtime/runtime_hooks.h"
 
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/server_link.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "runtime/dispatch.h"
@@ -13,12 +12,11 @@
 
 void install_runtime_hooks() {
     di_install_hooks();
+    db_install_hooks();
     install_error_reports();
     install_function_hooks();
     hooks.texts = runtime_texts;
     hooks.tidy_up = end_run;
-    hooks.close_a_file = [] { return close_one(1, false) ? 0 : -1; };
-    hooks.use_network = [] { return int{use_network}; };
     hooks.proc = [](std::uint32_t operation) { proc(operation); };
     hooks.set_prg_ptrs = set_prg_ptrs;
     hooks.audit_get = audit_get;

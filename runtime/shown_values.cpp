@@ -42,7 +42,7 @@ shown_value show_value(const value_item& item) {
     if (!is_numeric(own)) {
         const field_desc wanted = form.size != 0 && !is_numeric(form.desc) ? form.desc : item.desc;
         const field_desc most = std::min(item.longest, wanted != 0 && !is_numeric(wanted) ? wanted : own);
-        return {.text = std::string(stack_text(0).substr(0, most)), .desc = own};
+        return {.text = fmt_alpha(stack_text(0), std::min(own, most)), .desc = own};
     }
     const double value = stack[0].number;
     if (form.size != 0 && is_numeric(form.desc)) {

@@ -243,7 +243,7 @@ int loadop(const std::string& program, bool quiet, bool is_main) {
     try {
         check_storage(prg->table);
         make_run_areas();
-    } catch (const bad_table_link&) {
+    } catch (const std::exception&) {  // a link or a number that leads out of the table
         forget_image();
         return refuse(quiet, "Error reading op.table - '" + prg->path + "'");
     }

@@ -134,7 +134,7 @@ int main(int argc, char** argv) {
     main.directory = start_directory();
     try {
         run(main);
-    } catch (const bad_table_link&) {
+    } catch (const std::exception&) {  // a damaged table
         message("Internal error in operations table - aborting");
         tidy_up(-1);
     }
