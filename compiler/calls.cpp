@@ -208,8 +208,7 @@ static void pass_on_access(code_link routine) {
     if (obj_modes == 0) return;
     const code_link primary = get_code(routine, screen_rec::s_primary);
     if (!(get_code(routine, screen_rec::s_flags) & screen_rec::kind))
-        put_code(routine, screen_rec::s_review,
-                 get_code(routine, screen_rec::s_review) | screen_rec::called_with_modes);
+        add_bits(routine, screen_rec::s_review, screen_rec::called_with_modes);
     else if (primary != 0)
         add_object_flags(primary, obj_modes);
 }

@@ -60,6 +60,10 @@ inline int unexpected_word(int error) {
     return statement_fault(error);
 }
 
+inline void add_bits(code_link record, be16_at place, int bits) {
+    put_code(record, place, get_code(record, place) | bits);
+}
+
 // While it lives, reports name this line.
 struct reports_at {
     const int saved_line = lineno;

@@ -15,10 +15,6 @@ code_link emit_statement(int code) {
     return genop(code);
 }
 
-void add_bits(code_link record, be16_at place, int bits) {
-    put_code(record, place, get_code(record, place) | bits);
-}
-
 // The end of most statements: nothing but ON ERROR.
 void read_on_error(code_link operation) {
     for (getword(); !ends_statement(); getword()) {

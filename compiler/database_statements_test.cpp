@@ -121,6 +121,8 @@ TEST(database_statements, refuse_clauses_that_contradict_each_other) {
         {"GET cust ON INDEX town code DESC KEY \"x\" 5 \"y\"",
          "ERROR  Key values not compatible with key format required - 'y'"},
         {"GET cust LAST KEY 5", "ERROR  Cannot specify full key unless last field is alpha - '5'"},
+        {"GET cust ON INDEX town code DESC LAST KEY \"x\" 5",
+         "ERROR  Cannot specify full key unless last field is alpha - '5'"},
         {"GET cust ON INDEX 2 NEXT SAME code",
          "ERROR  Only leading key fields allowed for SAME/DIFF - 'code'"},
         {"GET town FROM log1", "ERROR  Field not defined in object - 'town'"},

@@ -1,47 +1,4 @@
 // Places of values in the records of the dictionary files.
 #pragma once
 
-#include <string_view>
-
-#include "lib/records.h"
-#include "lib/text.h"
-
-struct text_at {
-    std::uint16_t at, length;
-};
-inline std::string_view get(const std::uint8_t* record, text_at field) {
-    return strip_trail(get_text({record + field.at, field.length}));
-}
-inline void put(std::uint8_t* record, text_at field, std::string_view text) {
-    put_text({record + field.at, field.length}, text);
-}
-
-struct dict_object {
-    static constexpr text_at obj_name{0, 30}, obj_file{78, 40};
-    static constexpr be16_at obj_id{30}, obj_recsize{74};
-    static constexpr byte_at obj_version{126}, obj_type{127}, obj_sep{128}, obj_filler1{129};
-};
-
-struct dict_field {
-    static constexpr text_at fld_name{0, 30}, fld_col_name{86, 16};
-    static constexpr be16_at fld_id{30}, fld_size{36}, fld_desc{38}, fld_occurs{44}, fld_flags{102};
-    static constexpr byte_at fld_type{40};
-};
-
-struct dict_record {
-    static constexpr be16_at obj_id{0}, fld_id{2}, rec_offset{4};
-};
-
-struct dict_key {
-    static constexpr be16_at obj_id{0}, index_no{2}, key_flags{4}, num_fields{6};
-    static constexpr int most_parts = 8;
-    static constexpr be16_at k_fld_id(int part) { return {static_cast<std::uint16_t>(8 + 2 * part)}; }
-    static constexpr byte_at k_desc_flag(int part) { return {static_cast<std::uint16_t>(24 + part)}; }
-    static constexpr int duplicates = 0x0001, database_only = 0x0002, compressed = 0x0004;
-};
-
-struct dict_documentation {
-    static constexpr be16_at doc_type{0}, doc_id{2}, doc_line_no{4};
-    static constexpr text_at doc_line{6, 80};
-    static constexpr int validations = 3, column_title = 4, drill_back = 5;
-};
+#include "dbaccess/dictionary_records.h"

@@ -26,10 +26,6 @@ static void read_corners(std::uint8_t* first, std::uint8_t* second) {
     read_second_corner(second);
 }
 
-static void add_bits(code_link operation, be16_at place, int bits) {
-    put_code(operation, place, get_code(operation, place) | bits);
-}
-
 static void add_absolute(code_link operation, be16_at place) {
     constexpr int absolute = 0x0004;  // of all these statements
     max_opt_ver(7);

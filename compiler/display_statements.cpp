@@ -73,9 +73,7 @@ static void print_items() {
         row_given = item.get(display_item_rec::row) != 0;
     }
     if (records.empty()) return;
-    if (statement.newline)
-        put_code(records.back(), display_item_rec::flags,
-                 get_code(records.back(), display_item_rec::flags) | display_item_rec::new_line);
+    if (statement.newline) add_bits(records.back(), display_item_rec::flags, display_item_rec::new_line);
     for (code_link operation : operations) put_code(operation, op_display_operands::report, statement.report);
     for (code_link record : records) put_code(record, display_item_rec::section, statement.section);
     check_report(statement, row_given);

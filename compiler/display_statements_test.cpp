@@ -95,6 +95,7 @@ TEST(display_statements, store_what_areas_and_messages_say) {
         const std::uint32_t operation = find_operation(source, test.code);
         ASSERT_NE(operation, 0u) << test.statement;
         EXPECT_EQ(source.table.get(operation, test.place), test.flags) << test.statement;
+        EXPECT_EQ(find_operation(source, op_pause), 0u) << test.statement;  // the user is stopped once
     }
 }
 

@@ -221,8 +221,8 @@ code_link fld_definition(std::string_view given_name, bool local) {
         errword = short_name(name);
         put(dict.fld.data(), dict_field::fld_name, errword);
         if (get_field(-1, 1) >= 0) warning(ce_field_in_object);
-        if (is_mode(name) != 0) warn_msg("Potential conflict between field and mode of same name", name);
     }
+    if (is_mode(name) != 0) warn_msg("Potential conflict between field and mode of same name", name);
     for (getword(); !ends_statement() && (wordid & (endclause | special)); getword())
         if (!field_clause(field, local)) break;
     put_back();

@@ -69,19 +69,6 @@ void note_field_format(code_link field) {
     shape.add(get_code(field, field_rec::f_desc));
 }
 
-int dispsize(field_desc desc, char type) {
-    switch (type) {
-        case 'D': return 11;
-        case 'J':
-        case 'L': return 20;
-        case 'T': return 8;
-        default: break;
-    }
-    if (!is_numeric(desc)) return desc;
-    return ::integer_digits(desc) + decimals(desc) + (decimals(desc) != 0) + (type == '1') +
-           ((desc & fd_signed) != 0);
-}
-
 // --- storage ---
 
 static int storage_size(code_link field) {

@@ -36,5 +36,3 @@ void enter_field(code_link field);  // adds it to the program's list and to thos
 inline int dictionary_of_field(code_link field) {
     return static_cast<std::int16_t>(get_code(field, field_rec::f_dictno));
 }
-
-int dispsize(field_desc desc, char type);  // columns that a value takes on the screen

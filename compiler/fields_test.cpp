@@ -54,6 +54,8 @@ TEST(fields, faulty_definitions_are_reported) {
          "ERROR  PICTURE/TYPE missing - ')'"},
         {"FIELD 5 PIC 9", "ERROR  Name invalid or reserved word - '5'"},
         {"FIELD a PIC 9 WINDOW", "ERROR  Invalid clause - 'window'"},
+        {"MODE m1 ENTRY PROCEDURE q LOCAL m1 PIC 9 SET m1 = 1 END",
+         "WARNING  Potential conflict between field and mode of same name - 'm1'"},
         {"MODE x ENTRY REMOVE", "ERROR  Duplicate or incompatible clause - 'remove'"},
         {"MODE x SECURITY 10", "ERROR  Numeric value invalid or out of range - '10'"},
         {"MODE x PROMPT 5", "ERROR  Alphanumeric expression required - '5'"},

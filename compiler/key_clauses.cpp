@@ -170,7 +170,9 @@ code_link last_key_field(const std::uint8_t* spec) {
     const code_link key = chosen_key(spec);
     if (key == 0) return 0;
     const std::vector<code_link> parts = parts_of(key);
-    return parts.empty() ? 0 : get_code(parts.back(), key_part_rec::field);
+    const std::size_t count = get(spec, index_spec::key_fields);
+    if (parts.empty() || count > parts.size()) return 0;
+    return get_code(count == 0 ? parts.back() : parts[count - 1], key_part_rec::field);
 }
 
 // --- NEXT, PREV, SAME, DIFFERENT ---

@@ -15,7 +15,7 @@ int get_direct(std::uint8_t* spec, std::vector<code_link>& fields);
 void get_same_fields(std::uint8_t* spec, std::vector<code_link>& fields);  // from SAME or DIFFERENT on
 int fin_index(std::uint8_t* spec, const std::vector<code_link>& fields);
 
-// The last field of the key that the clauses have chosen.
+// The last field that the clauses have chosen of their key, which may be less than all of it.
 code_link last_key_field(const std::uint8_t* spec);
 
 // ON ERROR [codes] statements [ELSE statements] END-ON behind an operation; the current word is ON.

@@ -56,8 +56,10 @@ void domessage() {
         if (!read_item(items)) break;
     }
     if (aborts) compiling.no_path = true;
-    // A PAUSE behind it waits for the message, so that has to stand where messages are acknowledged.
-    const int quiet = wordid == kw_pause ? message_item_rec::no_bell_pause : message_item_rec::no_bell;
+    // A message waits for the user anyway, unless it is quiet. So a PAUSE behind it is no second wait.
+    const bool pause = wordid == kw_pause;
+    if (pause) consume();
+    const int quiet = pause ? message_item_rec::no_bell_pause : message_item_rec::no_bell;
     put_code(operation, op_message_operands::flags, items.no_bell ? quiet : 0);
 }
 

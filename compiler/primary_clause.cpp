@@ -8,7 +8,7 @@
 #include "compiler/selects.h"
 
 static void add_flags(int flags) {
-    put_code(compiling.scr, screen_rec::s_flags, get_code(compiling.scr, screen_rec::s_flags) | flags);
+    add_bits(compiling.scr, screen_rec::s_flags, flags);
 }
 
 // [ON INDEX ...] [SAME or DIFFERENT fields]

@@ -10,6 +10,7 @@
 #include "compiler/fields.h"
 #include "compiler/inputs.h"
 #include "compiler/report_statements.h"
+#include "lib/value_format.h"
 
 bool have_pic;
 

@@ -1,16 +1,11 @@
-#include "compiler/compiler.h"
+#include "compiler/clauses.h"
 #include "compiler/report_statements.h"
-#include "language/compile_messages.h"
-
-static constexpr std::size_t compared_name = 30;
 
 code_link get_report(std::string_view name) {
     const code_link newest = get_code(0, op_header::h_reports);
     if (!name.empty())
         for (code_link report = newest; report != 0; report = get_code(report, report_rec::next))
-            if (code_text(get_code(report, report_rec::name)).substr(0, compared_name) ==
-                name.substr(0, compared_name))
-                return report;
+            if (same_name(code_text(get_code(report, report_rec::name)), name)) return report;
     code_link report = getbss(report_rec::size);
     put_code(report, report_rec::next, newest);
     put_code(0, op_header::h_reports, report);

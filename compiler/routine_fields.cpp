@@ -18,7 +18,7 @@ static code_link define_local(code_link routine) {
     return field;
 }
 
-static bool is_listed(code_link first, code_link end, code_link field) {
+bool is_listed(code_link first, code_link end, code_link field) {
     for (code_link entry = first; entry != end; entry = get_code(entry, param_rec::next))
         if (get_code(entry, param_rec::field) == field) return true;
     return false;

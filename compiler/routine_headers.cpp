@@ -21,9 +21,6 @@ int review(code_link routine) {
 int flags(code_link routine) {
     return get_code(routine, screen_rec::s_flags);
 }
-void add_bits(code_link routine, be16_at place, int bits) {
-    put_code(routine, place, get_code(routine, place) | bits);
-}
 
 // --- clauses that only set bits ---
 

@@ -20,3 +20,4 @@ void check_routine_header(const routine_header& header);  // its last step
 // The names behind PARAMETERS, RETURNING and LOCAL; the keyword is read.
 enum class field_list { locals, parameters, returned };
 void read_field_list(routine_header& header, field_list kind);
+bool is_listed(code_link first, code_link end, code_link field);  // in param_rec entries before `end`

@@ -54,8 +54,7 @@ code_link getscreen(std::string_view name, bool defining) {
     if (const auto known = routines.find(short_name(name)); known != routines.end()) {
         const code_link routine = known->second;
         if (!defining)
-            put_code(routine, screen_rec::s_review,
-                     get_code(routine, screen_rec::s_review) | screen_rec::referenced);
+            add_bits(routine, screen_rec::s_review, screen_rec::referenced);
         else if (!cmp_options.debug)
             move_to_definitions(routine);
         return routine;

@@ -87,12 +87,6 @@ void sections(code_link routine, int kind, word_id end) {
 
 // --- after the last section ---
 
-bool is_listed(code_link list, code_link field) {
-    for (; list != 0; list = get_code(list, param_rec::next))
-        if (get_code(list, param_rec::field) == field) return true;
-    return false;
-}
-
 // Parameters that nothing uses get storage all the same, so that the positions in the list stay right.
 void check_locals(code_link routine) {
     for (code_link field = get_code(routine, screen_rec::s_locals); field != 0;
@@ -100,8 +94,8 @@ void check_locals(code_link routine) {
         if (get_code(field, field_rec::f_addr) != 0) continue;
         errword = code_text(get_code(field, field_rec::f_name));
         inform(ce_field_not_referenced);
-        if (is_listed(get_code(routine, screen_rec::s_params), field) ||
-            is_listed(get_code(routine, screen_rec::s_returns), field))
+        if (is_listed(get_code(routine, screen_rec::s_params), 0, field) ||
+            is_listed(get_code(routine, screen_rec::s_returns), 0, field))
             give_storage(field);
     }
 }
@@ -156,7 +150,7 @@ void trim_modes(code_link routine) {
         get_code(routine, screen_rec::s_primary) != 0 || get_code(routine, screen_rec::s_select) != 0;
     if (!has_records || accepts_search_field(routine)) return;
     remove_modes(routine, [](std::string_view name) { return name == "find"; });
-    put_code(routine, screen_rec::s_flags, get_code(routine, screen_rec::s_flags) | screen_rec::find_removed);
+    add_bits(routine, screen_rec::s_flags, screen_rec::find_removed);
 }
 
 void check_menu(code_link routine) {

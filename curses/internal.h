@@ -15,7 +15,14 @@ bool has_multibyte_text(const cell* line);  // only where the data is UTF-8
 void update_multibyte_line(int row, const cell* wanted, bool redraw);
 int column_of_cell(int row, int cell_index);  // the terminal's column; they differ only in such lines
 void leave_last_column();                     // after writing: the terminal wraps there
-int makech(WINDOW* window, int row);  // updates one line; 0 when the screen's last cell had to be left out
+
+// The cells of a window's line that have changed and that the screen has room for, in window columns.
+struct cell_range {
+    int first = 0, last = -1;
+};
+cell_range changed_cells(const WINDOW* window, int row);
+int screen_col(const WINDOW* window);  // of the window's first column
+int makech(WINDOW* window, int row);   // updates one line; 0 when the screen's last cell had to be left out
 void scroll_moved_lines(const WINDOW* window, int lines);
 
 // The terminal no longer shows what curscr says: it was given away or has just been started.

@@ -25,8 +25,8 @@ using clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr milliseconds for_ever{-1};
-constexpr milliseconds sequence_wait{
-    3000};  // Escape alone is a key once nothing has followed it for this long
+constexpr milliseconds sequence_wait{3000};  // Escape is a key once nothing has followed it for this long
+constexpr milliseconds burst_wait{50};       // between the bytes that a terminal sends for one key
 
 // clang-format off
 // In the order in which they are tried: it decides when one sequence is the start of another.
@@ -122,21 +122,48 @@ int mouse_map(int code) {
     return x_mouse_allowed ? code : 0;
 }
 
-// One key: a byte, or the code of a sequence. When no sequence matches, its first byte is the key.
+// Whether these bytes are the start of a key that the description doesn't know, such as End or Ctrl-Right;
+// the rest of it is taken then. They come at once, nobody types like that.
+bool take_unknown_key(std::string& bytes) {
+    auto at = [&bytes](std::size_t i) {
+        while (bytes.size() <= i) {
+            int byte = next_byte(burst_wait);
+            if (byte < 0) return '\0';
+            bytes += static_cast<char>(byte);
+        }
+        return bytes[i];
+    };
+    if (at(0) != '\033') return false;
+    if (at(1) == 'O') return at(2) >= 'A' && at(2) <= 'Z';
+    if (at(1) != '[') return false;
+    std::size_t end = at(2) == '[' ? 3 : 2;  // function keys of consoles
+    while (at(end) >= ' ' && at(end) < '@') end++;
+    return at(end) >= '@' && at(end) <= '~';
+}
+
+// One key: a byte, or the code of a sequence; 0 for a key that the description lacks. Of any other sequence
+// that doesn't match, the first byte is the key.
 int key_map() {
     int first = next_byte(for_ever);
     if (first < 0) return NO_KEY;
     std::string bytes(1, static_cast<char>(first));
+    bool typed = false;  // by hand, one by one
     for (auto& key : _keys) {
         while (key.sequence.starts_with(bytes)) {
             if (key.sequence.size() == bytes.size()) return mouse_map(key.code);
+            auto start = clock::now();
             int byte = next_byte(sequence_wait);
+            typed = typed || clock::now() - start > burst_wait;
             if (byte < 0) {
                 held.insert(0, bytes, 1);
                 return first;
             }
             bytes += static_cast<char>(byte);
         }
+    }
+    if (!typed && take_unknown_key(bytes)) {
+        beep();
+        return 0;
     }
     held.insert(0, bytes, 1);
     return first;
@@ -148,6 +175,7 @@ int latin1_character(int lead) {
     int code = lead & 0x1F;
     for (int i = 0; i < following; i++) {
         int byte = next_byte(sequence_wait);
+        if (byte >= 0 && (byte & 0xC0) != 0x80) held.insert(held.begin(), static_cast<char>(byte));
         if (byte < 0 || (byte & 0xC0) != 0x80) return 0;
         code = code << 6 | (byte & 0x3F);
     }

@@ -81,6 +81,23 @@ void move_shown_lines(const line_move& move) {
     for (auto line = first_new; line != first_new + count; ++line) std::fill_n(*line, curscr->cols, BLANK);
 }
 
+using owned_window = std::unique_ptr<WINDOW, void (*)(WINDOW*)>;
+
+// The whole lines as they are to be, for the terminal moves whole lines. Of the window only what has changed
+// counts: others may lie over the rest.
+owned_window wanted_screen(const WINDOW* window, int lines) {
+    owned_window wanted(newwin(curscr->lines, curscr->cols, 0, 0), delwin);
+    if (!wanted) return wanted;
+    overwrite(curscr, wanted.get());
+    for (int row = 0; row < lines; row++) {
+        auto [first, last] = changed_cells(window, row);
+        if (first > last) continue;
+        std::copy(window->line[row] + first, window->line[row] + last + 1,
+                  wanted->line[window->beg_row + row] + screen_col(window) + first);
+    }
+    return wanted;
+}
+
 bool can_move_lines() {
     return cur_term->str("csr") && cur_term->str("ri") && cur_term->str("cup") && cur_term->str("home");
 }
@@ -91,11 +108,8 @@ void scroll_moved_lines(const WINDOW* window, int lines) {
     auto changed = std::count_if(window->first_changed, window->first_changed + lines,
                                  [](std::int16_t first) { return first != -1; });
     if (changed < 3 || window == curscr || !can_move_lines()) return;
-    // The whole lines as they are to be, for the terminal moves whole lines.
-    std::unique_ptr<WINDOW, void (*)(WINDOW*)> wanted(newwin(curscr->lines, curscr->cols, 0, 0), delwin);
+    owned_window wanted = wanted_screen(window, lines);
     if (!wanted) return;
-    overwrite(curscr, wanted.get());
-    overwrite(window, wanted.get());
     line_move move = find_move(wanted.get());
     if (!move.distance) return;
     send_move(move);

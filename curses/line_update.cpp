@@ -25,13 +25,14 @@ int last_not_blank(const cell* line, int last) {
     return last;
 }
 
-// Clears to the end of the line when that spares more characters than it costs.
+// Clears to the end of the line when that spares more characters than it costs. What other windows show
+// behind the changed range stays.
 bool clear_to_end(line_update& line, int col) {
     const char* el = cur_term->str("el");
     int old_text = last_not_blank(curscr->line[line.row], screen_cols() - 1) - line.start;
     int spared = old_text - std::max(line.last_text, col - 1);
     line.last_text = -1;
-    if (spared < static_cast<int>(std::strlen(el)) || old_text >= line.window->cols) return false;
+    if (spared < static_cast<int>(std::strlen(el)) || old_text > line.last) return false;
     if (!looks_same(BLANK)) _attroff();
     put_string(el);
     std::fill(line.shown + col, line.shown + old_text + 1, BLANK);
@@ -92,13 +93,25 @@ void leave_last_column() {
     _putchar('\r');
 }
 
+int screen_col(const WINDOW* window) {
+    return window->beg_col - (window == curscr ? 0 : _curscr_offset);
+}
+
+cell_range changed_cells(const WINDOW* window, int row) {
+    int screen_row = window->beg_row + row, start = screen_col(window);
+    if (window->first_changed[row] == -1 || screen_row < 0 || screen_row >= curscr->lines) return {};
+    return {std::max({window->first_changed[row] - window->col_offset, 0, -start}),
+            std::min({window->last_changed[row] - window->col_offset, window->cols - 1,
+                      screen_cols() - 1 - start})};
+}
+
 int makech(WINDOW* window, int row) {
     line_update line{.window = window, .redraw = window == curscr, .row = window->beg_row + row};
-    line.start = window->beg_col - (line.redraw ? 0 : _curscr_offset);
-    line.first = std::max({window->first_changed[row] - window->col_offset, 0, -line.start});
-    line.last = std::min(
-        {window->last_changed[row] - window->col_offset, window->cols - 1, screen_cols() - 1 - line.start});
-    if (line.first > line.last || line.row < 0 || line.row >= curscr->lines) return 1;
+    line.start = screen_col(window);
+    auto [first, last] = changed_cells(window, row);
+    if (first > last) return 1;
+    line.first = first;
+    line.last = last;
     line.from = window->line[row];
     line.shown = curscr->line[line.row] + line.start;
     if (_character_output == character_output::data_is_utf8) {

@@ -87,6 +87,7 @@ class parser {
     std::string_view source;
     std::vector<std::string>& complaints;
     std::vector<terminfo_file> entries;
+    std::vector<std::string> cancelled;  // NAME@: what the entry doesn't take from others
 
     // Takes the text up to the next ',' that isn't escaped.
     std::string_view field() {
@@ -119,6 +120,7 @@ class parser {
         terminfo_file result{.names = std::string(field()), .entry = {}};
         if (result.names.find('\n') != std::string::npos) complain(result, "names without a comma");
         std::vector<std::string> bases;
+        cancelled.clear();
         while (goes_on()) capability_field(field(), result, bases);
         for (auto& base : bases) inherit(result, base);
         entries.push_back(std::move(result));
@@ -136,6 +138,7 @@ class parser {
         char kind = name_end < text.size() ? text[name_end] : '\0';
         terminfo_entry& entry = result.entry;
         if (name == "use" && kind == '=') return bases.emplace_back(value), void();
+        if (kind == '@') return cancelled.emplace_back(name), void();
         if (int at = index_of(boolean_names, name); at >= 0 && kind == '\0') {
             entry.booleans[at] = 1;
         } else if (at = index_of(number_names, name); at >= 0 && kind == '#') {
@@ -151,16 +154,21 @@ class parser {
         }
     }
 
+    bool wants(std::string_view name) const {
+        return std::find(cancelled.begin(), cancelled.end(), name) == cancelled.end();
+    }
+
     void inherit(terminfo_file& result, const std::string& name) {
         for (auto& other : entries) {
             auto names = terminal_names(other);
             if (std::find(names.begin(), names.end(), name) == names.end()) continue;
             terminfo_entry& to = result.entry;
-            for (std::size_t i = 0; i < to.booleans.size(); i++) to.booleans[i] |= other.entry.booleans[i];
+            for (std::size_t i = 0; i < to.booleans.size(); i++)
+                if (wants(boolean_names[i])) to.booleans[i] |= other.entry.booleans[i];
             for (std::size_t i = 0; i < to.numbers.size(); i++)
-                if (to.numbers[i] < 0) to.numbers[i] = other.entry.numbers[i];
+                if (to.numbers[i] < 0 && wants(number_names[i])) to.numbers[i] = other.entry.numbers[i];
             for (std::size_t i = 0; i < to.strings.size(); i++)
-                if (!to.strings[i]) to.strings[i] = other.entry.strings[i];
+                if (!to.strings[i] && wants(string_names[i])) to.strings[i] = other.entry.strings[i];
             return;
         }
         complain(result, "no earlier entry " + name);

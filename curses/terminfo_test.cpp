@@ -37,11 +37,13 @@ TEST(terminfo, survives_compiling_and_dumping) {
 
 TEST(terminfo, takes_from_earlier_entries_and_names_what_it_does_not_know) {
     std::vector<std::string> complaints;
-    auto entries = parse_terminfo("old|x,\n\tam, cols#80, el=1,\nnew|y,\n\tcols#90, use=old,\n", complaints);
+    auto entries =
+        parse_terminfo("old|x,\n\tam, cols#80, el=1, cr=2,\nnew|y,\n\tcols#90, cr@, use=old,\n", complaints);
     EXPECT_TRUE(complaints.empty());
     EXPECT_TRUE(entries.at(1).entry.flag("am"));
     EXPECT_EQ(entries.at(1).entry.number("cols"), 90);
     EXPECT_STREQ(entries.at(1).entry.str("el"), "1");
+    EXPECT_EQ(entries.at(1).entry.str("cr"), nullptr);
     parse_terminfo("bad|x,\n\tnonsense=1, cols#x, use=none,\n", complaints);
     EXPECT_EQ(complaints.size(), 3u);
 }

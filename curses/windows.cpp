@@ -30,7 +30,10 @@ void batch_newline() {
 void batch_move(const WINDOW* window) {
     if (window->cur_col < batch.col || window->cur_row != batch.row) batch_newline();
     batch.row = window->cur_row;
-    for (; batch.col < window->cur_col; batch.col++) std::putchar(' ');
+    for (; batch.col < window->cur_col; batch.col++) {
+        std::putchar(' ');
+        batch.after_newline = false;
+    }
 }
 
 void batch_put(cell character) {

@@ -9,6 +9,7 @@
 //    is, or without value when it is another record.
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "dbaccess/cisam_node.h"
 #include "dbaccess/server_link.h"
@@ -30,6 +31,7 @@ cisam_node* cisam_find_node(int handle) {
 void set_current(cisam_node& node, const std::uint8_t* record, bool with_lock) {
     if (node.lock != whole_file) node.lock = with_lock ? locked : unlocked;
     node.number = isrecnum;
+    node.locked_out = 0;
     std::memcpy(node.saved.data(), record, node.saved.size());
     node.copy_valid = true;
 }
@@ -39,6 +41,7 @@ void set_no_current(cisam_node& node) {
     if (node.lock != whole_file) node.lock = unlocked;
     node.number = -1;
     node.copy_valid = false;
+    node.locked_out = 0;
 }
 
 int log_file_lock(const cisam_node& node) {
@@ -121,9 +124,19 @@ void park(const io_call& call, int place, int error) {
         isstart(call.handle, key, 0, call.record, ISFIRST);
 }
 
+// The locked record that reading on came to is the current one. While its lock was waited for, it may have
+// been deleted or got another key: the same step is made once more, from the neighbour.
+void step_back(const io_call& call, int place) {
+    const bool forwards = place == ISNEXT;
+    if (isread(call.handle, tmprec.data(), forwards ? ISPREV : ISNEXT) != 0)
+        isstart(call.handle, io_key(call), 0, nullptr, forwards ? ISFIRST : ISLAST);
+}
+
 int cisam_read(cisam_node& node, const io_call& call) {
-    const int place = read_place(call.mode);
+    int place = read_place(call.mode);
     const bool with_lock = (call.mode & mode_lock) != 0;
+    const int locked_out = std::exchange(node.locked_out, 0);
+    if (place == ISCURR && with_lock && locked_out != 0) step_back(call, place = locked_out);
     const int result = isread(call.handle, call.record, place + (with_lock ? ISLOCK : 0));
     if (result == 0) {
         set_current(node, call.record, with_lock);
@@ -132,12 +145,15 @@ int cisam_read(cisam_node& node, const io_call& call) {
     const int error = iserrno;
     if (error != ISERR_LOCKED)
         park(call, place, error);
-    else if (place != ISCURR) {
+    else if (place == ISCURR)
+        return io_fail(error);  // it stays the current one, and the program knows what it knew
+    else {
         // The locked record becomes the current one all the same: it is tried again, not skipped.
         if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
         isread(call.handle, tmprec.data(), place);
     }
     set_no_current(node);
+    if (error == ISERR_LOCKED && (place == ISNEXT || place == ISPREV)) node.locked_out = place;
     return io_fail(error);
 }
 

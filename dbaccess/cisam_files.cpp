@@ -87,11 +87,13 @@ int cisam_open(const io_call& call) {
     return handle;
 }
 
-// Ends a failed creation: nothing of the file stays.
-static int drop_new_file(int handle, const std::string& path) {
+// Ends a failed creation: nothing of the file stays, neither here nor, when the log still works, where that
+// is followed.
+static int drop_new_file(int handle, const std::string& path, bool log_works) {
     const int error = iserrno;
     isclose(handle);
     iserase(path);
+    if (log_works && tr_permanent() && tr_fclose(handle, 'I') == 0) tr_erase(path);
     return io_fail(error);
 }
 
@@ -107,11 +109,14 @@ int cisam_build(const io_call& call) {
     const int handle = isbuild(path, call.length, &keys[0], build_mode);
     umask(mask);
     if (handle < 0) return handle;
-    if (tr_build(handle, build_mode, call.length, keys[0], path) != 0) return drop_new_file(handle, path);
-    for (std::size_t i = 1; i < keys.size(); ++i)
-        if (isaddindex(handle, &keys[i]) != 0 || tr_cindex(handle, keys[i]) != 0)
-            return drop_new_file(handle, path);
-    if (isclose(handle) != 0 || (tr_permanent() && tr_fclose(handle, 'I') != 0)) return -1;
+    if (tr_build(handle, build_mode, call.length, keys[0], path) != 0)
+        return drop_new_file(handle, path, false);
+    for (std::size_t i = 1; i < keys.size(); ++i) {
+        if (isaddindex(handle, &keys[i]) != 0) return drop_new_file(handle, path, true);
+        if (tr_cindex(handle, keys[i]) != 0) return drop_new_file(handle, path, false);
+    }
+    if (tr_permanent() && tr_fclose(handle, 'I') != 0) return drop_new_file(handle, path, false);
+    if (isclose(handle) != 0) return -1;
     return cisam_open(call);
 }
 

@@ -15,6 +15,7 @@ struct cisam_node {
     std::int64_t log_lock_offset = 0;
     int length = 0;  // of the program's records, which may be shorter than the file's
     cisam_lock lock = unlocked;
+    int locked_out = 0;  // ISNEXT or ISPREV: reading on has come to a record that another process had locked
     bool copy_valid = false;
     bool changed = false;  // inside the open transaction
 };

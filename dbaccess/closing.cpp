@@ -12,12 +12,14 @@
 // Notes where the file is, so that its next open can go on there: at the current record, or beside the one
 // that would be read next.
 static void save_place(object_info& object) {
-    object.place = object_info::at_record;
+    if (object.place != object_info::at_record) return;  // nothing was read since the last open
     if (!has_no_record(object)) {
+        if (object.state == 'I') keep_known(object);
         if (object_io(object, io_op::get_rowid, 0, scratch_record()) == 0) object.rowid = isrowid;
         return;
     }
     object.rowid = {};
+    object.known.clear();
     if (object.state != 'I' &&
         object.state != 'M') {  // row identifiers of such files are places between records
         object_io(object, io_op::get_rowid, 0, scratch_record());
@@ -30,6 +32,7 @@ static void save_place(object_info& object) {
         if (object_io(object, io_op::read, forwards ? mode_next : mode_previous, scratch_record()) != 0)
             continue;
         object.rowid = isrowid;
+        object.known.assign(scratch_record(), scratch_record() + object.layout.record_size);
         object.place = forwards ? object_info::before_record : object_info::behind_record;
         return;
     }
@@ -49,6 +52,7 @@ int close_file(object_info& object, bool keep_position) {
             save_place(object);
         else {
             object.rowid = {};
+            forget_place(object);
             object.selection = 0;
         }
         if (rowid_is_null(object.rowid) || object.place != object_info::at_record)

@@ -35,6 +35,16 @@ std::unique_ptr<trans_def> new_trans_def(std::string_view path) {
     return log;
 }
 
+// Files may stay open while the log ends; the next one knows nothing of them.
+static void end_logged_files() {
+    for (db_program* program : db_programs)
+        for (object_info& object : program->objects) {
+            const bool logged = object.o_fd >= 0 && (object.o_flags & ob_open_logged);
+            object.o_flags &= ~ob_open_logged;
+            if (logged && object.state != 'M' && tr_permanent()) tr_fclose(object.o_fd, object.state);
+        }
+}
+
 int free_trans_def() {
     if (!_trans_def) return 0;
     const bool open = tr_is_open();
@@ -42,6 +52,7 @@ int free_trans_def() {
         format_message2("%s: ERROR, Transaction in progress!", zor_db_file);
         ackmsg();
     }
+    end_logged_files();
     tr_log_close();
     _trans_def.reset();
     return open ? -1 : 0;
@@ -151,7 +162,7 @@ int zor_db() {
         free_trans_def();
         return 0;
     }
-    if (!file && errno == EMFILE && zor_db_quiet) return -1;
+    if (!file) return errno == EMFILE && zor_db_quiet ? -1 : refuse_changes(errno);
     log_settings log;
     bool good = true;
     errno = 0;

@@ -6,6 +6,7 @@
 // 2. A read with lock locks the bytes of its record and fails at once when another process has them.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <limits>
@@ -38,7 +39,7 @@ static int fixed_position(const io_call& call) {
     else if (call.mode & (mode_previous | mode_after))
         return io_refuse();
     else
-        place = current_start(call) - call.length;
+        place = std::max<std::int64_t>(current_start(call) - call.length, 0);
     return io_seek(call.handle, place, SEEK_SET) < 0 ? -1 : 0;
 }
 
@@ -128,18 +129,14 @@ static int fixed_local(const io_call& call) {
                               call.op == io_op::write || call.op == io_op::rewrite;
     if (needs_length && call.length < 1) return io_refuse();
     switch (call.op) {
-        case io_op::open: {
-            const int handle = plain_file_open(call);
-            if (handle >= 0 && (call.mode & mode_create)) tr_tbuild(handle, call.path);
-            return handle;
-        }
+        case io_op::open: return logged_file_open(call);
         case io_op::close: close(call.handle); return 0;
         case io_op::position: return fixed_position(call);
         case io_op::read: return fixed_read(call);
         case io_op::write: return fixed_append(call);
         case io_op::rewrite: return fixed_rewrite(call);
         case io_op::release: return fixed_release(call);
-        case io_op::erase: return plain_file_erase(call) == 0 ? tr_terase(call.path) : -1;
+        case io_op::erase: return logged_file_erase(call);
         case io_op::info: return file_info(call, call.length);
         case io_op::get_rowid: return get_file_rowid(call.handle);
         case io_op::read_rowid:

@@ -28,7 +28,8 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     if (is_moment(field.type))
         push_number(read_moment(text, field.type), field.type);
     else if (!is_numeric(field.desc))
-        push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
+        push_text(reinterpret_cast<const std::uint8_t*>(text.data()),
+                  static_cast<field_desc>(std::min<std::size_t>(text.size(), field.size)));
     else
         push_number(get_num(text, number, desc) == 0 ? number : 0);
     store(to, field.desc, field.type);

@@ -19,12 +19,9 @@
 namespace {
 
 enum line_kind {
-    padded = 1,    // a record read is filled with blanks to its length
-    whole = 2,     // trailing blanks are written too
-    carriage = 4,  // lines end with CR LF
-    padded_text = padded,
-    fixed_text = padded | whole | carriage,
-    plain_lines = carriage,
+    trimmed = 0,   // trailing blanks are not written
+    whole = 1,     // they are
+    carriage = 2,  // lines end with CR LF
 };
 
 constexpr std::size_t longest_line = 32'000;  // what one call to a server can carry
@@ -145,15 +142,11 @@ int write_line(const io_call& call, std::string_view text, int kind) {
 // Everything but reading and writing, which depend on what the lines hold.
 int io_text_file(const io_call& call) {
     switch (call.op) {
-        case io_op::open: {
-            const int handle = plain_file_open(call, O_APPEND);
-            if (handle >= 0 && (call.mode & mode_create)) tr_tbuild(handle, call.path);
-            return handle;
-        }
+        case io_op::open: return logged_file_open(call, O_APPEND);
         case io_op::close: close(call.handle); return 0;
         case io_op::release: return 0;
         case io_op::position: return line_position(call);
-        case io_op::erase: return plain_file_erase(call) == 0 ? tr_terase(call.path) : -1;
+        case io_op::erase: return logged_file_erase(call);
         case io_op::info: return file_info(call, 0);
         case io_op::get_rowid: return get_line_rowid(call.handle);
         case io_op::read_rowid:
@@ -179,15 +172,15 @@ int text_records(const io_call& call, int kind) {
 }
 
 int padded_records(const io_call& call) {
-    return text_records(call, padded_text);
+    return text_records(call, trimmed);
 }
 int fixed_records(const io_call& call) {
-    return text_records(call, fixed_text);
+    return text_records(call, whole | carriage);
 }
 
 int raw_lines(const io_call& call) {
     if (call.op == io_op::write)
-        return write_line(call, record_text(call).substr(0, record_text(call).find('\0')), plain_lines);
+        return write_line(call, record_text(call).substr(0, record_text(call).find('\0')), carriage);
     if (call.op != io_op::read) return io_text_file(call);
     std::string line;
     if (call.length < 1 || text_read_line(call, call.length - 1, line) != 0) return -1;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <random>
 
+#include "dbaccess/memory_records.h"
 #include "dbaccess/test_program.h"
 
 namespace {
@@ -152,6 +153,19 @@ TEST_F(memory_file, an_update_that_a_unique_key_refuses_changes_nothing) {
     EXPECT_EQ(text, record(2, 2));
     EXPECT_EQ(call(handle, io_op::read, 0, text = record(0, 7), 2), -1);
     EXPECT_EQ(iserrno, ISERR_NOT_FOUND);
+}
+
+TEST(memory_records, go_on_in_temporary_files_when_they_take_much_room) {
+    constexpr int length = 4096, count = 20 * 256;  // 20 MB
+    mem_records records(length);
+    std::vector<std::uint8_t> record(length);
+    for (int i = 1; i <= count; ++i) {
+        put_be32(record.data(), static_cast<std::uint32_t>(i));
+        ASSERT_EQ(records.add(record.data()), i) << iserrno;
+    }
+    for (int i = 1; i <= count; ++i) ASSERT_EQ(get_be32(records.at(i)), static_cast<std::uint32_t>(i));
+    records.remove(7);
+    EXPECT_EQ(records.add(record.data()), 7);
 }
 
 TEST_F(memory_file, belongs_to_its_program_and_to_one_layout) {

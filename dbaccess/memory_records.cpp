@@ -27,7 +27,7 @@ mem_records::segment::~segment() {
 // A temporary file of which only its descriptor is left; -1 with `errno`.
 static int open_spill_file(std::size_t size) {
     std::string name;
-    if (get_tmp_name(name, 'M') != 0) return -1;
+    if (get_tmp_name(name) != 0) return -1;
     int fd;
     while ((fd = open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600)) < 0 &&
            (errno == EMFILE || errno == ENFILE) && close_one(0, false)) {

@@ -114,25 +114,50 @@ static int open_call(object_info& object, io_mode mode) {
     return object.o_fd;
 }
 
+// The record beside which the file was closed is gone, or its key is another now: finds the one that stood
+// behind it. Equal keys stand in the order of their record numbers.
+static void stand_behind_gone(object_info& object, const row_id& gone) {
+    const auto key = std::exchange(object.known, {});
+    std::uint8_t* const record = scratch_record();
+    std::copy(key.begin(), key.end(), record);
+    if (object_io(object, io_op::position, 0, record) != 0) return;
+    while (object_io(object, io_op::read, mode_next, record) == 0) {
+        if (same_key(object, object.o_index, key.data(), record) && isrowid <= gone) continue;
+        object.rowid = isrowid;
+        object.place = object_info::before_record;
+        object.known.assign(record, record + object.layout.record_size);
+        return;
+    }
+}
+
+// Makes the record current again beside which the file was closed. False when it is gone.
+static bool return_to_record(object_info& object, const row_id& rowid) {
+    isrowid = rowid;
+    if (rowid_is_null(rowid) || waiting_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return false;
+    if (object.known.empty()) return true;
+    return object_io(object, io_op::read, mode_current, scratch_record()) == 0 &&
+           same_key(object, object.o_index, object.known.data(), scratch_record());
+}
+
 // A file that was open before goes on where it was.
 static void restore_position(object_info& object) {
-    const bool had_place = !rowid_is_null(object.rowid);
-    isrowid = object.rowid;
-    object.rowid = {};
-    if (had_place && waiting_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
-        const auto place = std::exchange(object.place, object_info::at_record);
-        if (place != object_info::at_record) {
-            const io_mode side = place == object_info::before_record ? 0 : mode_previous;
+    const row_id before = std::exchange(object.rowid, {});
+    if (return_to_record(object, before)) {
+        object.rowid = before;
+        if (object.place != object_info::at_record) {
             const bool keyed = object.state == 'I' || object.state == 'M';
-            if (keyed) object_io(object, io_op::position, side, scratch_record());
+            if (!keyed) object.place = object_info::at_record;
             return;
         }
         object.o_flags &= ~ob_no_record;
-        object.rowid = isrowid;
         if (object.scroll && scroll_hooks.add) scroll_hooks.add(*object.scroll, object.rowid);
-    } else if (object.o_index > 1) {
-        pos_file(object, get_first, scratch_record());
+        return;
     }
+    object.place = object_info::at_record;
+    if (!object.known.empty())
+        stand_behind_gone(object, before);
+    else if (object.o_index > 1)
+        pos_file(object, get_first, scratch_record());
 }
 
 // Without a file on disk the program may have one of that name in memory.

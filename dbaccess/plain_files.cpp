@@ -8,6 +8,7 @@
 #include <string>
 
 #include "dbaccess/server_link.h"
+#include "dbaccess/trans_log.h"
 #include "display/notifications.h"
 #include "lib/paths.h"
 
@@ -37,6 +38,18 @@ int plain_file_exists(const io_call& call) {
 
 int plain_file_erase(const io_call& call) {
     return unlink(std::string(call.path).c_str());
+}
+
+int logged_file_open(const io_call& call, int flags) {
+    const int handle = plain_file_open(call, flags);
+    if (handle < 0 || !(call.mode & mode_create) || tr_tbuild(handle, call.path) == 0) return handle;
+    close(handle);
+    plain_file_erase(call);
+    return -1;
+}
+
+int logged_file_erase(const io_call& call) {
+    return plain_file_erase(call) == 0 ? tr_terase(call.path) : -1;
 }
 
 int plain_file_temp_name(const io_call& call, char kind) {

@@ -10,6 +10,9 @@ int plain_file_call(char letter, const io_call& call, int (*local)(const io_call
 int plain_file_open(const io_call& call, int flags = 0);
 int plain_file_exists(const io_call& call);
 int plain_file_erase(const io_call& call);
+// The same for files whose changes are logged.
+int logged_file_open(const io_call& call, int flags = 0);
+int logged_file_erase(const io_call& call);
 int plain_file_temp_name(const io_call& call, char kind);
 
 // Takes back what was just appended. Nothing happens when somebody has appended behind it.

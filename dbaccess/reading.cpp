@@ -3,6 +3,7 @@
 // remembered: reading on and updating must keep to it.
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "dbaccess/record_layer.h"
 #include "lib/program_hooks.h"
@@ -24,6 +25,14 @@ io_mode io_lock_mode(std::uint32_t options) {
 
 bool rowid_is_null(const row_id& rowid) {
     return rowid == row_id{};
+}
+
+bool same_key(const object_info& object, int number, const std::uint8_t* a, const std::uint8_t* b) {
+    if (number < 1 || number > static_cast<int>(object.keys.size())) return true;
+    const is_key_desc& key = object.keys[number - 1];
+    return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
+        return std::memcmp(a + part.start, b + part.start, part.length) == 0;
+    });
 }
 
 // --- remembered field lists
@@ -79,6 +88,9 @@ static void start_call(const object_info& object) {
 static void finish_read(object_info& object, int result, io_mode mode, const read_target& target) {
     if (result >= 0) {
         object.rowid = isrowid;
+        forget_place(object);
+        // A transaction may keep the record before locked; what counts is whether this one is.
+        object.lock_state &= ~lock_record;
         if (mode & mode_lock) object.lock_state |= lock_record;
         if (object.audit != 0 && hooks.audit_get) hooks.audit_get(&object, target.buffer);
         io_merge(target.wanted, target.buffer, target.fields);
@@ -112,6 +124,7 @@ int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std:
     if (object.o_fd < 0) object.rowid = {};
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
+    forget_place(object);
     const int result = object_io(object, io_op::position, io_lock_mode(options), key ? key : object.record());
     const bool backwards = (options & (get_previous | get_last | get_before)) != 0;
     object.o_flags &= ~(ob_no_record | ob_backwards | ob_was_insert | ob_rewritten);
@@ -150,6 +163,26 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     return result;
 }
 
+// Reads on or back. A locked record that the read came to is the driver's current one: it is tried again,
+// and when it is gone meanwhile, reading goes on behind it. The same holds for a file that was opened again
+// beside its place.
+static int step(object_info& object, bool forwards, io_mode lock, const read_target& target) {
+    const io_mode direction = forwards ? mode_next : mode_previous;
+    const auto beside = forwards ? object_info::before_record : object_info::behind_record;
+    io_mode move = std::exchange(object.place, object_info::at_record) == beside ? mode_current : direction;
+    for (;;) {
+        const int result = object_io(object, io_op::read, move | lock, target.buffer, target.fields);
+        if (result >= 0) return result;
+        if (is_locked_error()) {
+            if (!lock_wait(object)) return result;
+            move = mode_current;
+        } else if (move == mode_current && (iserrno == ISERR_NOT_FOUND || iserrno == ISERR_NO_CURRENT))
+            move = direction;
+        else
+            return result;
+    }
+}
+
 int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
     if (need_open(object, list) != 0 || check_selected(object, list, false) != 0) return -1;
     const read_target target = target_for(object, record, list);
@@ -157,11 +190,7 @@ int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, s
     start_call(object);
     const bool forwards = (options & get_next) != 0;
     const io_mode lock = options & get_lock ? mode_lock : 0;
-    int result = object_io(object, io_op::read, (forwards ? mode_next : mode_previous) | lock, target.buffer,
-                           target.fields);
-    // The failed read has moved onto the locked record: it is the current one now.
-    while (result < 0 && is_locked_error() && lock_wait(object))
-        result = object_io(object, io_op::read, mode_current | lock, target.buffer, target.fields);
+    const int result = step(object, forwards, lock, target);
     end_lock_wait();
     object.selection = 0;
     object.o_flags &= ~(ob_no_current | ob_rewritten);
@@ -202,6 +231,14 @@ int get_rec_buf(object_info& object, std::uint8_t* record, std::uint32_t list) {
     return result;
 }
 
+bool keep_known(object_info& object) {
+    if (!object.known.empty()) return true;
+    object.known.resize(object.layout.record_size);
+    if (object_io(object, io_op::saved_copy, 0, object.known.data()) == 0) return true;
+    object.known.clear();
+    return false;
+}
+
 int get_rowid(object_info& object) {
     isrowid = {};
     if (need_open(object) != 0) return -1;
@@ -217,6 +254,7 @@ int set_rowid(object_info& object, std::uint32_t list, bool read) {
     if (object.o_fd < 0) object.rowid = {};
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
+    forget_place(object);
     isrowid = wanted;
     const int result = object_io(object, read ? io_op::read_rowid : io_op::set_rowid, 0, altrec.data());
     object.o_flags &= ~(ob_no_record | ob_rewritten);

@@ -62,6 +62,60 @@ TEST_F(reading, another_index_and_another_open_keep_the_place) {
     EXPECT_EQ(id_of(customers), "0001");
 }
 
+// Among equal keys, whoever deletes the record beside which the file was closed, before or after that.
+TEST_F(reading, a_closed_file_goes_on_where_its_record_was) {
+    test_program program({"cust"}), second({"cust"});
+    object_info &customers = program.objects[0], &other = second.objects[0];
+    create(customers);
+    for (const char* id : {"0001", "0002", "0003", "0004", "0005"}) {
+        set_customer(customers, id, "same");
+        ASSERT_EQ(insert(customers, 0), 0);
+    }
+    ASSERT_EQ(pos_index(customers, 2), 0);
+    const auto next = [&] { return nextprev(customers, get_next) == 0 ? id_of(customers) : "none"; };
+    EXPECT_EQ(next(), "0001");
+    EXPECT_EQ(next(), "0002");
+    ASSERT_EQ(delete_rec(customers), 0);
+    close_file(customers, true);
+    EXPECT_EQ(next(), "0003");
+    close_file(customers, true);
+    ASSERT_EQ(read_customer(other, "0003"), 0);
+    ASSERT_EQ(delete_rec(other), 0);
+    EXPECT_EQ(next(), "0004");
+    EXPECT_EQ(next(), "0005");
+    EXPECT_EQ(next(), "none");
+}
+
+// While one program waits for the lock of the next record, its holder deletes it or gives it another key.
+TEST_F(reading, a_record_that_goes_away_while_it_is_waited_for_is_not_the_end) {
+    for (const bool deleted : {true, false}) {
+        SCOPED_TRACE(deleted);
+        other_process other([&](other_process& self) {
+            test_program program({"cust"});
+            object_info& customers = program.objects[0];
+            EXPECT_EQ(read_customer(customers, "0002", get_lock), 0);
+            self.turn();
+            usleep(200'000);
+            set_text(customers, id_field, "0009");
+            EXPECT_EQ(deleted ? delete_rec(customers) : update(customers, 0), 0);
+            self.wait_turn();
+        });
+        test_program program({"cust"});
+        program.lock_wait = 2;
+        object_info& customers = program.objects[0];
+        create(customers);
+        fill(customers, {"0001", "0002", "0003"});
+        other.turn();
+        ASSERT_EQ(read_customer(customers, "0001"), 0);
+        other.give_turn();
+        ASSERT_EQ(nextprev(customers, get_next | get_lock), 0) << err_desc(-1);
+        EXPECT_EQ(id_of(customers), "0003");
+        EXPECT_EQ(nextprev(customers, get_next), deleted ? -1 : 0);
+        other.finish();
+        ASSERT_EQ(remove_file(customers), 0);
+    }
+}
+
 TEST_F(reading, a_field_list_limits_what_is_read_and_updated) {
     test_program program({"cust"});
     object_info& customers = program.objects[0];

@@ -41,6 +41,16 @@ void end_lock_wait();  // clears what lock_wait has shown
 std::vector<listed_field> read_field_list(const object_info& object, std::uint32_t list);
 std::vector<io_range> list_ranges(const object_info& object, std::uint32_t list);
 
+// The current record as the program last read it: from then on in `known`. False when it never read it.
+bool keep_known(object_info& object);
+inline void forget_place(object_info& object) {
+    object.place = object_info::at_record;
+    object.known.clear();
+}
+
+// Whether two records have the same value in key `number`.
+bool same_key(const object_info& object, int number, const std::uint8_t* a, const std::uint8_t* b);
+
 // Whether locks are given back now: not inside a transaction that keeps them.
 bool may_release(const object_info& object);
 void release_previous_lock(object_info& object);

@@ -4,6 +4,7 @@
 // 1. The walk goes on whatever one step answers: every change that can be undone is undone.
 // 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
 //    and are led to the new one.
+//    The log is told as well: whoever follows it goes through the same.
 // 3. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
 //    now.
 #include "dbaccess/rollback.h"
@@ -14,6 +15,7 @@
 #include <array>
 #include <cerrno>
 #include <set>
+#include <utility>
 
 static constexpr int locked_tries = 600;
 static constexpr int locked_pause = 100'000;  // microseconds: a minute in all
@@ -94,7 +96,12 @@ static int undo_record(const tr_change& change) {
     const std::int32_t number = tr_find_recno(change.handle, change.number);
     const std::int32_t after = tr_undo({change.type, change.handle, number, change.before});
     if (after < 0) return iserrno;
-    if (change.type == tr_rec_type::remove) tr_add_recno(change.handle, change.number, after);
+    if (change.type == tr_rec_type::remove) {
+        tr_add_recno(change.handle, change.number, after);
+        // Nobody may change it before the transaction's older changes of it are undone and the log knows it.
+        log_record again;
+        isread(change.handle, again.data(), ISCURR + ISLOCK);
+    }
     if (change.type == tr_rec_type::insert)
         std::erase_if(_trans_def->moved, [&](const auto& entry) {
             return entry.handle == change.handle && entry.logged == change.number;
@@ -158,6 +165,18 @@ static int walk_back() {
     return error;
 }
 
+// Tells the log under which numbers deleted records have come back: 0 or an error. One record's new number is
+// often another's old one, so all of them go to a negative number first, which no record has.
+static int log_moved_records() {
+    auto moved = std::exchange(_trans_def->moved, {});
+    std::erase_if(moved, [](const auto& record) { return record.logged == record.current; });
+    for (const auto& record : moved)
+        if (tr_maprecno(record.handle, record.logged, -record.logged) != 0) return iserrno;
+    for (const auto& record : moved)
+        if (tr_maprecno(record.handle, -record.logged, record.current) != 0) return iserrno;
+    return 0;
+}
+
 int tr_rollback() {
     if (!tr_is_open() || _trans_def->fd < 0) {
         iserrno = 122;
@@ -166,12 +185,14 @@ int tr_rollback() {
     _trans_def->rolling_back = true;
     _trans_def->moved.clear();
     int error = 0;
-    // Without this record the log says "not finished", which readers take as rolled back as well.
-    if (!_trans_def->temporary && wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0)
+    if (!_trans_def->temporary && wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0) {
         error = iserrno;
+        _trans_def->owed_offset = _trans_def->last_offset;
+        _trans_def->owed_length = _trans_def->last_length;
+    }
     if (const int failed = walk_back(); failed != 0) error = failed;
     _trans_def->last_length = 0;
-    _trans_def->moved.clear();
+    if (const int failed = log_moved_records(); failed != 0) error = failed;
     if (_trans_def->temporary) tr_log_close();
     _trans_def->rolling_back = false;
     if (error == 0) return 0;

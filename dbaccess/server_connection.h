@@ -16,8 +16,7 @@ struct server_slot {
     bool connected() const { return socket >= 0; }
 };
 extern std::array<server_slot, server_slots> net_slots;
-extern int net_slot;         // of the request in progress
-extern bool net_connecting;  // while a log-in is under way
+extern int net_slot;  // of the request in progress
 
 constexpr io_mode slot_mode(int slot) {
     return static_cast<io_mode>(slot + 1) << mode_server_shift;
@@ -27,8 +26,8 @@ constexpr io_mode slot_mode(int slot) {
 // for minutes, ends the program.
 void net_send(const_bytes bytes);
 void net_recv(byte_span bytes);
-void net_send_short(int value);
 // What a time-out reports of the request in progress: its operation, and 1 once a part of the reply is there.
 extern int net_operation, net_reply_part;
+void net_end_reply();  // nothing more may have come
 // For replies that can't be right.
 [[noreturn]] void net_broken_reply();

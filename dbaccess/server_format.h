@@ -15,7 +15,6 @@ inline constexpr char net_service[] = "zorserver";
 // The first word of a connection.
 inline constexpr int net_default_server = 6996;  // all data of the program is there
 inline constexpr int net_named_server = 6997;    // only files whose names begin with the host
-inline constexpr int net_many_sessions = 6998;
 
 struct net_request_head {
     static constexpr be16_at operation{0}, handle{2};

@@ -6,9 +6,9 @@
 #include "dbaccess/server_link.h"
 
 #include <grp.h>
-#include <poll.h>
 #include <pwd.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -29,70 +29,82 @@ std::int16_t server_is_rdbms = 0;
 std::string host_name;
 std::array<server_slot, server_slots> net_slots;
 int net_slot = 0;
-bool net_connecting = false;
 int net_operation = 0, net_reply_part = 0;
 
 static constexpr int no_server = 10008, no_slot = 10009;
 static constexpr int send_seconds = 300, receive_seconds = 180;
 
+static bool connecting = false;  // a log-in is under way
+
 // --- bytes
+
+// What has arrived of the one reply that is being waited for. Most replies arrive in one piece.
+static std::array<std::uint8_t, 0x10000> arrived_bytes;
+static byte_span arrived;
+
+// System errors from 100 on, which only connections have, would read like those of indexed files.
+static int connection_error(int error) {
+    if (error < ISERR_DUPLICATE || error >= no_server) return error;
+    if (error == ETIMEDOUT) return ETIME;
+    if (error == ECONNREFUSED) return ENXIO;
+    if (error != ECONNRESET) return ENONET;
+    return connecting ? no_server : ENOLINK;  // servers hang up on clients that they don't understand
+}
 
 [[noreturn]] static void lose_connection(const std::string& text, int error) {
     server_slot& slot = net_slots[net_slot];
+    arrived = {};
     if (slot.connected()) close(slot.socket);
     slot.socket = server_slot::broken;
-    iserrno = errno = net_connecting && error == ECONNRESET ? no_server : error;
+    iserrno = errno = connection_error(error);
+    connecting = false;
     safe();
     ioerror(text, nullptr, errno);
 }
 
-static void wait_for_server(short event, std::time_t deadline) {
-    const server_slot& slot = net_slots[net_slot];
-    pollfd ready{slot.socket, event, 0};
-    while (true) {
-        const std::time_t now = std::time(nullptr);
-        const int result = now < deadline ? poll(&ready, 1, static_cast<int>(deadline - now) * 1000) : 0;
-        if (result > 0 || (result < 0 && errno != EINTR)) return;  // the transfer then tells what is wrong
-        if (result == 0)
-            lose_connection(text_format("SERVER %s %s TIMEOUT (op=%d/%d)", slot.host.c_str(),
-                                        event == POLLIN ? "READ" : "WRITE", net_operation, net_reply_part),
-                            ETIMEDOUT);
-    }
+[[noreturn]] static void report_timeout(const char* direction) {
+    lose_connection(text_format("SERVER %s %s TIMEOUT (op=%d/%d)", net_slots[net_slot].host.c_str(),
+                                direction, net_operation, net_reply_part),
+                    ETIMEDOUT);
 }
 
 void net_send(const_bytes bytes) {
-    const std::time_t deadline = std::time(nullptr) + send_seconds;
     while (!bytes.empty()) {
-        const ssize_t sent =
-            send(net_slots[net_slot].socket, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+        const ssize_t sent = send(net_slots[net_slot].socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (sent > 0)
             bytes = bytes.subspan(static_cast<std::size_t>(sent));
         else if (errno == EAGAIN)
-            wait_for_server(POLLOUT, deadline);
+            report_timeout("WRITE");
         else if (errno != EINTR)
             lose_connection("SERVER WRITE", errno);
     }
 }
 
-void net_recv(byte_span bytes) {
-    const std::time_t deadline = std::time(nullptr) + receive_seconds;
-    while (!bytes.empty()) {
-        const ssize_t received = recv(net_slots[net_slot].socket, bytes.data(), bytes.size(), MSG_DONTWAIT);
-        if (received > 0)
-            bytes = bytes.subspan(static_cast<std::size_t>(received));
-        else if (received == 0)
-            lose_connection("SERVER READ", ECONNRESET);
-        else if (errno == EAGAIN)
-            wait_for_server(POLLIN, deadline);
-        else if (errno != EINTR)
-            lose_connection("SERVER READ", errno);
+static void receive_more() {
+    for (;;) {
+        const ssize_t count = recv(net_slots[net_slot].socket, arrived_bytes.data(), arrived_bytes.size(), 0);
+        if (count > 0) {
+            arrived = byte_span(arrived_bytes).first(static_cast<std::size_t>(count));
+            return;
+        }
+        if (count == 0) lose_connection("SERVER READ", ECONNRESET);
+        if (errno == EAGAIN) report_timeout("READ");
+        if (errno != EINTR) lose_connection("SERVER READ", errno);
     }
 }
 
-void net_send_short(int value) {
-    net_bytes bytes;
-    net_put_word(bytes, value);
-    net_send(bytes);
+void net_recv(byte_span bytes) {
+    while (!bytes.empty()) {
+        if (arrived.empty()) receive_more();
+        const std::size_t count = std::min(bytes.size(), arrived.size());
+        std::copy_n(arrived.begin(), count, bytes.begin());
+        arrived = arrived.subspan(count);
+        bytes = bytes.subspan(count);
+    }
+}
+
+void net_end_reply() {
+    if (!arrived.empty()) net_broken_reply();
 }
 
 void net_broken_reply() {
@@ -169,11 +181,21 @@ static bool change_directory(std::string_view directory) {
     return false;
 }
 
+static void set_timeouts(int socket) {
+    const timeval longest_send{send_seconds, 0}, longest_receive{receive_seconds, 0};
+    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &longest_send, sizeof longest_send);
+    setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &longest_receive, sizeof longest_receive);
+}
+
 // Why no connection came about, with `errno`; none when it is there.
 static const char* connect_slot(const std::string& host, std::string_view directory) {
     server_slot& slot = net_slots[net_slot];
     slot.socket = open_server(slot.host, net_port, net_service);
-    if (!slot.connected()) return "connect";
+    if (!slot.connected()) {
+        if (slot.socket == unknown_host) errno = ENONET;
+        return "connect";
+    }
+    set_timeouts(slot.socket);
     errno = net_login(host);
     if (errno != 0) return "user validation";
     if (!change_directory(directory)) return "CHDIR";
@@ -201,10 +223,10 @@ int conn_server(std::string_view server) {
     rhost(free->host);
     if (net_slot == 0) host_name = free->host;
 
-    net_connecting = true;
+    connecting = true;
     const char* failure = connect_slot(host, server);
     const int error = errno;
-    net_connecting = false;
+    connecting = false;
     if (!failure) {
         if (use_network < 0) use_network = 1;
         return net_slot;
@@ -212,7 +234,7 @@ int conn_server(std::string_view server) {
     if (free->connected()) close(free->socket);
     free->socket = server_slot::broken;
     use_network = 0;
-    ioerror("SERVER " + free->host + " CONNECTION (" + failure + ")", nullptr, error);
+    ioerror("SERVER " + free->host + " CONNECTION (" + failure + ")", nullptr, connection_error(error));
 }
 
 // --- file names
@@ -225,8 +247,8 @@ static int find_slot(std::string_view host) {
 
 std::optional<std::string> net_file_name(std::string_view name, int& slot) {
     if (use_network < 0) conn_server();
-    const std::size_t colon = name.find(':');
-    if (colon == name.npos || colon < 2) return std::nullopt;  // one letter: a drive
+    const std::size_t colon = name.find_first_of(":/\\");  // one in a folder's or file's name is none
+    if (colon == name.npos || name[colon] != ':' || colon < 2) return std::nullopt;  // one letter: a drive
     std::string host(name.substr(0, colon));
     int found = find_slot(host);
     if (found < 0) {

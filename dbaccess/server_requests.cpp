@@ -201,6 +201,7 @@ static int exchange(char letter, const io_call& call) {
     net_reply_part = 1;
     const int result = Get_S(&head[net_reply_head::result.at]);
     const net_bytes bytes = receive_payload(Get_S(&head[net_reply_head::length.at]));
+    net_end_reply();
     if (!bytes.empty()) {
         net_reader reply(bytes);
         take_reply(reply, call);

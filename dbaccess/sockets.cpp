@@ -53,7 +53,7 @@ static int connect_once(const sockaddr_in& address) {
 
 int open_server(const std::string& host, std::uint16_t port, const char* service) {
     const auto found = resolve(host, 0);
-    if (!found) return -2;
+    if (!found) return unknown_host;
     sockaddr_in address = *reinterpret_cast<const sockaddr_in*>(found->ai_addr);
     address.sin_port = service_port(port, service);
     // A server that is just being started is worth some patience.
@@ -116,11 +116,6 @@ std::int64_t rhost(std::string& name) {
     if (found->ai_canonname) name = found->ai_canonname;
     return ntohl(reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr.s_addr);
 }
-
-int start_sockets() {
-    return 0;
-}
-void terminate_sockets() {}
 
 bool get_socket_ends(int socket, socket_ends& ends) {
     socklen_t own = sizeof ends.own, peer = sizeof ends.peer;

@@ -6,8 +6,9 @@
 #include <cstdint>
 #include <string>
 
-// A connected socket; -1 when the host refuses for a while, -2 when it can't be found. The port is that of
-// the named service when the system knows one.
+inline constexpr int unknown_host = -2;
+// A connected socket; -1 when the host refuses for a while, or `unknown_host`. The port is that of the named
+// service when the system knows one.
 int open_server(const std::string& host, std::uint16_t port, const char* service);
 // The next client of this daemon, or -1. The first call starts to listen.
 int open_client(std::uint16_t port, const char* service);
@@ -16,8 +17,6 @@ int close_socket(int value = 0);  // stops listening; returns the value
 int get_node_name(std::string& name);  // this machine's full name: 0, or -1
 // Replaces a host's name by its full one; its first address, or none (-1).
 std::int64_t rhost(std::string& name);
-int start_sockets();
-void terminate_sockets();
 
 // Both ends of a connection as seen from here; false with `errno` when it has none.
 struct socket_ends {

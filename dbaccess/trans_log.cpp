@@ -80,7 +80,7 @@ std::uint32_t tr_own_pid() {
     return own_pid;
 }
 
-static void fill_head(tr_rec_type type, int length, bool chain) {
+static void fill_head(tr_rec_type type, int length, std::uint64_t previous, int previous_length) {
     const std::uint32_t pid = tr_own_pid();
     static const std::uint32_t uid = getuid();
     std::uint8_t* head = record.data();
@@ -91,21 +91,31 @@ static void fill_head(tr_rec_type type, int length, bool chain) {
     put(head, tr_rec_head::pid_high, pid >> 16);
     put(head, tr_rec_head::uid, uid & 0xFFFF);
     put(head, tr_rec_head::time, static_cast<std::uint32_t>(time(nullptr)));
-    if (!chain) return;
-    tr_put_offset(head, _trans_def->last_offset);
-    put(head, tr_rec_head::previous_length, _trans_def->last_length);
+    tr_put_offset(head, previous);
+    put(head, tr_rec_head::previous_length, previous_length);
+}
+
+// A transaction that has no end in the log would spoil it for every reader once the next one begins.
+static int pay_owed(trans_def& log) {
+    if (log.owed_length == 0) return 0;
+    fill_head(tr_rec_type::roll_back, tr_rec_head::size, log.owed_offset, log.owed_length);
+    if (append(log.fd, tr_rec_head::size) != 0) return -1;
+    log.owed_length = 0;
+    return 0;
 }
 
 int wr_tr_head(tr_rec_type type, int length, bool chain) {
     if (!_trans_def) return io_fail(122);
-    fill_head(type, length, chain);
-    if (_trans_def->fd < 0 && tr_log_open() != 0) return -1;
-    if (append(_trans_def->fd, length) != 0) return -1;
+    trans_def& log = *_trans_def;
+    if (log.fd < 0 && tr_log_open() != 0) return -1;
+    if (pay_owed(log) != 0) return -1;
+    fill_head(type, length, chain ? log.last_offset : 0, chain ? log.last_length : 0);
+    if (append(log.fd, length) != 0) return -1;
     if (!chain) return 0;
-    const off_t end = lseek(_trans_def->fd, 0, SEEK_CUR);
+    const off_t end = lseek(log.fd, 0, SEEK_CUR);
     if (end < 0) return io_fail(errno);
-    _trans_def->last_offset = end - length;
-    _trans_def->last_length = static_cast<std::int16_t>(length);
+    log.last_offset = end - length;
+    log.last_length = static_cast<std::int16_t>(length);
     return 0;
 }
 
@@ -310,6 +320,11 @@ static bool can_retry_open(trans_def& log) {
     return errno == EINTR;
 }
 
+// The program may have gone to another directory since the definition was made.
+static std::string full_path(const trans_def& log) {
+    return log.path.starts_with('/') ? log.path : log.directory + '/' + log.path;
+}
+
 int tr_log_open() {
     if (!_trans_def || _trans_def->fd >= 0 || tr_is_open()) {
         trans_errno = 0;
@@ -318,7 +333,7 @@ int tr_log_open() {
     trans_def& log = *_trans_def;
     const int flags = O_RDWR | O_APPEND | O_CLOEXEC | (log.temporary ? O_CREAT | O_EXCL : 0);
     for (int tries = 0; tries <= open_retries; ++tries) {
-        log.fd = open(log.path.c_str(), flags, 0600);
+        log.fd = open(full_path(log).c_str(), flags, 0600);
         if (log.fd >= 0) return 0;
         trans_errno = errno;
         if (!can_retry_open(log)) break;
@@ -331,7 +346,7 @@ int tr_log_close() {
     if (!_trans_def) return 0;
     if (_trans_def->fd >= 0) {
         close(_trans_def->fd);
-        if (_trans_def->temporary) unlink(_trans_def->path.c_str());
+        if (_trans_def->temporary) unlink(full_path(*_trans_def).c_str());
     }
     _trans_def->fd = -1;
     return 0;

@@ -135,6 +135,8 @@ struct trans_def {
     std::string directory;          // from which a relative path counts
     std::uint64_t last_offset = 0;  // of the open transaction's newest record
     std::int16_t last_length = 0;   // its length; 0: no transaction is open
+    std::uint64_t owed_offset = 0;  // the same of a transaction whose rollback the log could not take yet
+    std::int16_t owed_length = 0;
     int fd = -1;
     bool rolling_back = false;
     bool temporary = false;  // a private log that lives as long as its transaction

@@ -113,8 +113,12 @@ TEST_F(trans_log, a_rolled_back_transaction_leaves_every_file_as_it_was) {
             EXPECT_EQ(reread(program.objects[i], 0), -1);
             EXPECT_EQ(contents(program.objects[i]), before[i]);
         }
+        const auto records = permanent ? read_log("log") : std::vector<seen>{};
+        const auto last = std::find_if(records.rbegin(), records.rend(), [](const auto& record) {
+            return record.type != "MR";  // where deleted records are now
+        });
         if (permanent)
-            EXPECT_EQ(read_log("log").back().type, "RW");
+            EXPECT_EQ(last->type, "RW");
         else
             EXPECT_FALSE(std::filesystem::exists(_trans_def->path));
     }
@@ -158,6 +162,17 @@ TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
     EXPECT_EQ(insert(customers, 0), -1);  // not outside the transaction that the program believes in
     EXPECT_EQ(commit_trans(), -1);
     EXPECT_EQ(contents(customers).size(), 1u);
+
+    // The end of that transaction is told as soon as the log can take it.
+    ASSERT_EQ(begin_trans(), 0);
+    ASSERT_EQ(commit_trans(), 0);
+    std::ifstream log("log", std::ios::binary);
+    for (const std::string type : {"RW", "BW", "CW"}) {
+        char head[tr_rec_head::size] = {};
+        if (type == "RW") log.seekg(-3 * tr_rec_head::size, std::ios::end);
+        log.read(head, sizeof head);
+        EXPECT_EQ(std::string(head + 2, 2), type);
+    }
 }
 
 TEST_F(trans_log, records_of_two_processes_stay_whole_and_chained) {
@@ -210,18 +225,28 @@ TEST_F(trans_log, locks_are_kept_until_the_transaction_ends) {
         self.turn();
         EXPECT_TRUE(can_lock("0001"));
         EXPECT_TRUE(can_lock("0009"));
+        EXPECT_TRUE(can_lock("0004"));
     });
     test_program program({"cust"});
     object_info& customers = program.objects[0];
     create(customers);
-    fill(customers, {"0001", "0002"});
+    fill(customers, {"0001", "0002", "0003"});
     object_info* const members[] = {&customers};
     ASSERT_EQ(begin_trans({.objects = members, .listed = true}), 0);
     ASSERT_EQ(read_customer(customers, "0001", get_lock), 0);
     ASSERT_EQ(read_customer(customers, "0002", get_lock), 0);
     fill(customers, {"0009"});
     other.turn();
+    // Whether the current record is locked counts, not what the transaction keeps locked besides.
+    for (const auto& read : {read_customer(customers, "0003"), reread(customers, 0)}) {
+        ASSERT_EQ(read, 0);
+        set_amount(customers, amount_of(customers) + 1);
+        EXPECT_EQ(update(customers, 0), 0) << err_desc(-1);
+    }
     ASSERT_EQ(commit_trans(), 0);
+    ASSERT_EQ(read_customer(customers, "0002", get_lock), 0);
+    ASSERT_EQ(delete_rec(customers), 0);
+    fill(customers, {"0004"});  // in its place
     other.give_turn();
     other.finish();
 

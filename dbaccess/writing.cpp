@@ -6,6 +6,7 @@
 // values does the second fail.
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "dbaccess/record_layer.h"
 #include "dbaccess/trans_log.h"
@@ -15,22 +16,51 @@
 static constexpr int database_locked = 101;
 static constexpr int changed_by_another = 10011;
 
+// The log comes to know the file before its first change.
+static int log_open(object_info& object) {
+    if (!tr_permanent() || !is_local(object)) return 0;
+    if (_trans_def->fd < 0) {
+        if (tr_log_open() != 0) return tr_abort();
+        if (need_open(object) != 0) return -1;  // the log may have needed its descriptor
+    }
+    if (object.o_flags & ob_open_logged) return 0;
+    if (object.state != 'M' && tr_fopen(object.o_fd, vername_server(object), object.state) != 0) return -1;
+    object.o_flags |= ob_open_logged;
+    return 0;
+}
+
 // What every change needs before it is made.
 static int prepare_change(object_info& object) {
-    if (tr_permanent() && is_local(object) && !(object.o_flags & ob_open_logged)) {
-        if (object.state != 'M' && tr_fopen(object.o_fd, vername_server(object), object.state) != 0)
-            return -1;
-        object.o_flags |= ob_open_logged;
-    }
+    if (log_open(object) != 0) return -1;
     if (trans_flag == 1) object.o_flags |= ob_in_trans;
     if (object.o_index < 1) object.o_index = 1;
     errno = iserrno = 0;
     return 0;
 }
 
+// Changes of the current record need one, also when its file was closed to free a descriptor.
+static int prepare_change_of_record(object_info& object) {
+    const auto is_gone = [&] { return (object.o_flags & ob_no_current) != 0; };
+    if (is_gone()) return io_fail(ISERR_NO_CURRENT);
+    if (need_open(object) != 0 || prepare_change(object) != 0) return -1;
+    return is_gone() ? io_fail(ISERR_NO_CURRENT) : 0;
+}
+
 static int refuse_locked() {
     errno = database_locked;
     return io_fail(database_locked);
+}
+
+// Whether others can have changed the current record since it was read.
+static bool is_open_to_others(const object_info& object) {
+    return object.state == 'I' && !(object.lock_state & (lock_record | lock_file)) &&
+           !(object.o_flags & (ob_exclusive | ob_temporary));
+}
+
+// A record's number can come back with another record: the first key tells whether it is the one that the
+// program knows.
+static bool is_same_record(const object_info& object, const std::uint8_t* current) {
+    return same_key(object, 1, object.known.data(), current);
 }
 
 static bool keeps_locks(const object_info& object) {
@@ -47,6 +77,7 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
     const io_mode mode = io_lock_mode(options) | (keeps_locks(object) ? mode_lock : 0);
     const int result = waiting_io(object, io_op::write, mode, record);
     object.selection = 0;
+    forget_place(object);
     object.o_flags |= ob_was_insert | ob_no_record;
     if (result >= 0) {
         note_change(object, ob_inserted);
@@ -78,9 +109,11 @@ static bool merge_field(const object_field& field, std::uint8_t* current, const 
     return true;
 }
 
-static bool merge_record(const object_info& object, std::uint32_t list, const std::uint8_t* old,
-                         const std::uint8_t* wanted, bool strict) {
+static bool merge_record(const object_info& object, std::uint32_t list, const std::uint8_t* wanted,
+                         bool strict) {
+    const std::uint8_t* old = object.known.data();
     std::uint8_t* current = altrec.data();
+    if (!is_same_record(object, current)) return false;
     if (list == 0) {
         const auto& fields = object.layout.fields;
         return std::all_of(fields.begin(), fields.end(), [&](const auto& field) {
@@ -99,28 +132,29 @@ static bool merge_record(const object_info& object, std::uint32_t list, const st
 static int merge_changes(object_info& object, std::uint32_t options, const std::uint8_t* record,
                          std::uint32_t list) {
     if (record == altrec.data()) return io_fail(10003);
-    static std::array<std::uint8_t, io_max_record> old;
-    const auto selected = object.selected;
-    int result = get_rec_buf(object, old.data());
-    if (result == 0) result = reread(object, get_lock, altrec.data());
-    object.selected = selected;
-    if (result == 0 && !merge_record(object, list, old.data(), record, (options & update_strict) != 0))
-        result = io_fail(changed_by_another);
-    if (result == 0) return 0;
-    const int error = iserrno;
-    if (!(options & get_lock)) release_previous_lock(object);
+    if (!keep_known(object)) return -1;
+    auto selected = std::move(object.selected);
+    auto known = std::move(object.known);
+    const bool was_read = reread(object, get_lock, altrec.data()) == 0;
+    object.selected = std::move(selected);
+    object.known = std::move(known);  // the program has not seen what was read here
+    if (was_read && merge_record(object, list, record, (options & update_strict) != 0)) return 0;
+    const int error = was_read ? changed_by_another : iserrno;
+    if (!was_read && is_locked_error()) object.o_flags &= ~ob_no_record;  // it can be tried again
+    release_previous_lock(object);
+    object.lock_state &= ~lock_record;  // also in a transaction: the next try must merge, too
     return io_fail(error);
 }
 
 int update(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
     if (_db_locked) return refuse_locked();
-    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return io_fail(ISERR_NO_CURRENT);
+    if (object.o_flags & ob_no_current) return io_fail(ISERR_NO_CURRENT);
     if (check_selected(object, list, true) != 0) return -1;
-    if (prepare_change(object) != 0) return -1;
+    if (prepare_change_of_record(object) != 0) return -1;
     if (!record) record = object.record();
+    const std::uint8_t* const wanted = record;
     const bool was_locked = (object.lock_state & lock_record) != 0;
-    if (object.state == 'I' && !(object.lock_state & (lock_record | lock_file)) &&
-        !(object.o_flags & (ob_exclusive | ob_temporary))) {
+    if (is_open_to_others(object) || !object.known.empty()) {
         if (merge_changes(object, options, record, list) != 0) return -1;
         record = altrec.data();
     }
@@ -133,20 +167,30 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
     iserrno = error;
     if (result >= 0) {
         object.o_flags = (object.o_flags & ~ob_no_record) | ob_rewritten | ob_updated;
+        // What others changed is in the file, not in the program's record.
+        if (!object.known.empty()) copy_fl_fields(object, list, object.known.data(), wanted);
         if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, record, 8);
     }
     count_use(object, &io_counters::updates);
     return result;
 }
 
+// Nobody's record but the one that the program has read is deleted.
+static int check_identity(object_info& object) {
+    if (!is_open_to_others(object) || !keep_known(object)) return 0;
+    if (object_io(object, io_op::read, mode_current, scratch_record()) != 0) return -1;
+    return is_same_record(object, scratch_record()) ? 0 : io_fail(changed_by_another);
+}
+
 int delete_rec(object_info& object) {
     if (_db_locked) return refuse_locked();
-    if (object.o_fd < 0 || (object.o_flags & ob_no_current)) return io_fail(ISERR_NO_CURRENT);
-    if (prepare_change(object) != 0) return -1;
+    if (prepare_change_of_record(object) != 0 || check_identity(object) != 0) return -1;
     if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
     const int result = waiting_io(object, io_op::remove, 0, altrec.data());
     object.o_flags = (object.o_flags | ob_at_start) & ~ob_rewritten;
-    if (may_release(object)) object.lock_state &= ~(lock_record | lock_application);
+    const int error = iserrno;
+    release_previous_lock(object);
+    iserrno = error;
     if (result >= 0) {
         note_change(object, ob_deleted);
         if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, altrec.data(), 9);

@@ -48,6 +48,50 @@ TEST_F(writing, changes_of_two_programs_are_merged_field_by_field) {
     }
 }
 
+// What others have changed since then survives the second update, the second try and a closed file.
+TEST_F(writing, an_update_is_compared_with_what_its_program_knows) {
+    test_program one({"cust"}), two({"cust"});
+    object_info &first = one.objects[0], &second = two.objects[0];
+    create(first);
+    fill(first, {"0001", "0002"});
+    const auto change_elsewhere = [&](const char* name, double amount) {
+        ASSERT_EQ(read_customer(second, "0001"), 0);
+        set_customer(second, "0001", name, amount);
+        ASSERT_EQ(update(second, 0), 0);
+    };
+    const auto expect_record = [&](const char* name, double amount) {
+        ASSERT_EQ(read_customer(second, "0001"), 0);
+        EXPECT_EQ(name_of(second), name);
+        EXPECT_EQ(amount_of(second), amount);
+    };
+    ASSERT_EQ(read_customer(first, "0001"), 0);
+    change_elsewhere("theirs", 0);
+    for (const int amount : {1, 2}) {
+        if (amount == 2) close_one(0, true);
+        set_amount(first, amount);
+        ASSERT_EQ(update(first, 0), 0) << err_desc(-1);
+        expect_record("theirs", amount);
+    }
+    change_elsewhere("again", 3);
+    set_amount(first, 4);
+    for (const std::uint32_t options : {std::uint32_t{0}, std::uint32_t{get_lock}, std::uint32_t{0}}) {
+        EXPECT_EQ(update(first, options), -1);
+        EXPECT_EQ(iserrno, 10011);
+    }
+    expect_record("again", 3);
+
+    // The record is gone, and another one has its number.
+    ASSERT_EQ(delete_rec(second), 0);
+    fill(second, {"0007"});
+    set_text(first, name_field, "again");
+    for (const int result : {update(first, 0), delete_rec(first)}) {
+        EXPECT_EQ(result, -1);
+        EXPECT_EQ(iserrno, 10011);
+    }
+    ASSERT_EQ(read_customer(second, "0007"), 0);
+    EXPECT_EQ(name_of(second), "N0007");
+}
+
 TEST_F(writing, a_locked_record_is_waited_for_or_refused) {
     other_process other([](other_process& self) {
         test_program program({"cust"});

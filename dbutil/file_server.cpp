@@ -10,6 +10,8 @@
 #include <unistd.h>
 #include <csignal>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
@@ -78,18 +80,34 @@ static void wait_for_client(short event, std::time_t seconds) {
     tidy_up(-1);
 }
 
+// What has arrived and was not asked for yet. Most requests arrive in one piece.
+static std::array<std::uint8_t, 0x10000> arrived_bytes;
+static byte_span arrived;
+
+// False when the connection is gone.
+static bool receive_more() {
+    for (;;) {
+        wait_for_client(POLLIN, 0);
+        const ssize_t count =
+            recv(server_state.client, arrived_bytes.data(), arrived_bytes.size(), MSG_DONTWAIT);
+        if (count < 0 && (errno == EAGAIN || errno == EINTR)) continue;
+        if (count <= 0) return false;
+        arrived = byte_span(arrived_bytes).first(static_cast<std::size_t>(count));
+        return true;
+    }
+}
+
 void read_net(byte_span to) {
     const std::size_t wanted = to.size();
     while (!to.empty()) {
-        const ssize_t received = recv(server_state.client, to.data(), to.size(), MSG_DONTWAIT);
-        if (received > 0)
-            to = to.subspan(static_cast<std::size_t>(received));
-        else if (received < 0 && (errno == EAGAIN || errno == EINTR))
-            wait_for_client(POLLIN, 0);
-        else {
+        if (arrived.empty() && !receive_more()) {
             if (to.size() < wanted) server_message("server read error %d", errno);
             tidy_up(-1);
         }
+        const std::size_t count = std::min(to.size(), arrived.size());
+        std::copy_n(arrived.begin(), count, to.begin());
+        arrived = arrived.subspan(count);
+        to = to.subspan(count);
     }
 }
 

@@ -36,6 +36,7 @@ struct server_file {
 
     bool has_lines() const { return driver == io_raw_line; }
     bool has_blocks() const { return driver == io_binary; }
+    bool has_fixed_records() const { return driver == io_cisam || driver == io_fix || driver == io_dbseq; }
 };
 
 std::array<server_file, most_files> files;
@@ -87,35 +88,41 @@ bool is_sound(const is_key_desc& key, int length) {
     });
 }
 
-void serve_open(const request& from, reply& to) {
+// Takes an open request apart; false when it makes no sense.
+bool read_open(const request& from, server_file& file, std::string_view& name) {
     net_reader payload = from.payload;
-    server_file file;
     file.type = static_cast<char>(payload.word());
     file.length = payload.word();
-    payload.word();  // the length of the keys, which their count tells too
+    const int keys_length = payload.word();
     const int name_length = payload.word();
-    for (int i = 0; i < from.key && payload.good; ++i) file.keys.push_back(payload.key());
-    const const_bytes name = payload.take(static_cast<std::size_t>(std::max(name_length, 0)));
+    net_reader keys(payload.take(static_cast<std::size_t>(std::max(keys_length, 0))));
+    for (int i = 0; i < from.key && !keys.rest.empty(); ++i) file.keys.push_back(keys.key());
+    const const_bytes text = payload.take(static_cast<std::size_t>(std::max(name_length, 0)));
+    name = {reinterpret_cast<const char*>(text.data()), text.size()};
+    name = name.substr(0, name.find('\0'));
     file.driver = find_driver(file.type);
     const auto sound = [&](const auto& key) { return is_sound(key, file.length); };
-    if (!payload.good || !file.driver || file.length < 0 || from.key > is_max_keys ||
-        !std::all_of(file.keys.begin(), file.keys.end(), sound))
-        return;
+    return payload.good && keys.good && file.driver && file.length >= 0 && from.key <= is_max_keys &&
+           std::all_of(file.keys.begin(), file.keys.end(), sound);
+}
 
+void serve_open(const request& from, reply& to) {
+    server_file file;
+    std::string_view name;
+    if (!read_open(from, file, name)) return;
     const auto slot =
         std::find_if(files.begin(), files.end(), [](const auto& each) { return each.handle < 0; });
     if (slot == files.end()) {
         to.error = EMFILE;
         return;
     }
-    const std::string_view text(reinterpret_cast<const char*>(name.data()), name.size());
-    file.name = get_path(text.substr(0, text.find('\0')));
-    to.result = file.handle = file.driver({.op = io_op::open,
-                                           .mode = static_cast<io_mode>(from.mode & 0xFFFF),
-                                           .path = file.name,
-                                           .length = file.length,
-                                           .keys = file.keys,
-                                           .key = from.key});
+    file.name = get_path(name);
+    file.handle = file.driver({.op = io_op::open,
+                               .mode = static_cast<io_mode>(from.mode & 0xFFFF),
+                               .path = file.name,
+                               .length = file.length,
+                               .keys = file.keys,
+                               .key = from.key});
     if (file.handle < 0) return;
     to.result = static_cast<int>(slot - files.begin()) + 1;
     *slot = std::move(file);
@@ -214,8 +221,7 @@ bool may_change(server_file& file, reply& to) {
 
 // The bytes of a whole record, or as many as there are where that is for the client to say.
 bool take_record(const server_file& file, net_reader& payload, io_call& call) {
-    const bool any_length = file.has_lines() || file.has_blocks();
-    if (any_length) call.length = static_cast<int>(payload.rest.size());
+    if (!file.has_fixed_records()) call.length = static_cast<int>(payload.rest.size());
     const const_bytes bytes = payload.take(static_cast<std::size_t>(call.length));
     std::copy(bytes.begin(), bytes.end(), record.begin());
     return payload.good;

@@ -30,7 +30,9 @@ std::vector<text_line> wrap(std::string_view text, int width) {
         lines.push_back({start, length});
         start = next;
     }
-    if (text.ends_with('\n')) lines.push_back({text.size(), 0});
+    // Behind a blank or newline that ends a line, the text goes on in the next one.
+    if (!lines.empty() && lines.back().start + lines.back().length < text.size())
+        lines.push_back({text.size(), 0});
     return lines;
 }
 

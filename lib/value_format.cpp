@@ -22,6 +22,19 @@ int bytesize(field_desc descriptor) {
     return descriptor;
 }
 
+int dispsize(field_desc descriptor, char type) {
+    switch (type) {
+        case 'D': return 11;
+        case 'J':
+        case 'L': return 20;
+        case 'T': return 8;
+        default: break;
+    }
+    if (!is_numeric(descriptor)) return descriptor;
+    return integer_digits(descriptor) + decimals(descriptor) + (decimals(descriptor) != 0) + (type == '1') +
+           ((descriptor & fd_signed) != 0);
+}
+
 double power10(int n) {
     n = std::abs(n);
     double power = powers_of_ten[static_cast<std::size_t>(std::min(n, 31))];

@@ -26,6 +26,8 @@ std::string short_month(int month);
 // shown in local time, 'L' date-time shown as stored, '1' number with the currency sign, any other (normally
 // 'N') number. A number that does not fit shows in exponent form, or as '?' all over.
 std::string fmt_val(double value, field_desc descriptor, char type);
+// The columns that a value takes; the type letters are those of fmt_val.
+int dispsize(field_desc descriptor, char type);
 // An alpha value, padded with blanks to `width`.
 std::string fmt_alpha(std::string_view text, int width);
 // A field as stored; type letters 'A' and 'S' are alpha.

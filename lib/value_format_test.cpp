@@ -27,7 +27,10 @@ TEST(value_format, numbers_fill_their_width) {
         {1e40, make_desc(fd_float, 4, 0), 'N', "????"},
         {123, make_desc(fd_float, 2, 0), 'N', "??"},
     };
-    for (const auto& c : cases) EXPECT_EQ(fmt_val(c.value, c.descriptor, c.type), c.text) << c.value;
+    for (const auto& c : cases) {
+        EXPECT_EQ(fmt_val(c.value, c.descriptor, c.type), c.text) << c.value;
+        EXPECT_EQ(dispsize(c.descriptor, c.type), std::string_view(c.text).size()) << c.text;
+    }
 
     fmt_val_have_overflow = true;
     EXPECT_EQ(fmt_val(1, signed_5_2, 'N'), "?????????");
@@ -35,6 +38,7 @@ TEST(value_format, numbers_fill_their_width) {
 }
 
 TEST(value_format, dates_and_times_have_fixed_layouts) {
+    for (char type : {'D', 'T', 'L', 'J'}) EXPECT_EQ(dispsize(0x2100, type), fmt_val(1, 0x2100, type).size());
     EXPECT_EQ(fmt_val(36696, 0x2080, 'D'), "21-JUN-2000");
     EXPECT_EQ(fmt_val(0, 0x2080, 'D'), "           ");
     EXPECT_EQ(fmt_val(3661, 0x2100, 'T'), "01:01:01");

@@ -28,6 +28,40 @@ TEST_F(file_server, keeps_records_by_their_key) {
     EXPECT_EQ(client.reply, customer("0005Gadget"));
 }
 
+TEST_F(file_server, tells_its_environment_but_no_secrets) {
+    raw_client client;
+    EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("TALVEN", 7)), 0);
+    EXPECT_EQ(client.reply, folder.string() + '\0');
+    EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("APP_PASSWORD", 13)), 0);
+    EXPECT_EQ(client.reply, std::string(1, '\0'));
+}
+
+TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
+    std::ofstream(data / ".zor_db") << "logfile=" << (data / "log").string() << "\nLOGGING = On\n";
+    std::ofstream{data / "log"};
+    chmod((data / "log").c_str(), 0666);
+    raw_client client;
+    ASSERT_EQ(client.open("cust", 20, mode_create), 1);
+    EXPECT_EQ(client.request(io_op::begin, 0), 0);
+    EXPECT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
+    EXPECT_EQ(client.request(io_op::commit, 0), 0);
+
+    std::ifstream file(data / "log", std::ios::binary);
+    const std::string log{std::istreambuf_iterator<char>(file), {}};
+    const std::size_t path = (data / "cust").string().size() + 1;
+    const std::pair<const char*, std::size_t> records[] = {{"BU", 38 + path}, {"FO", 24 + path}, {"FC", 24},
+                                                           {"BW", 22},        {"FO", 24 + path}, {"IN", 48},
+                                                           {"CW", 22}};
+    std::size_t at = 0;
+    for (const auto& [type, length] : records) {
+        ASSERT_LE(at + length, log.size());
+        EXPECT_EQ(get_be16(reinterpret_cast<const std::uint8_t*>(&log[at])), length);
+        EXPECT_EQ(log.substr(at + 2, 2), type);
+        at += length;
+    }
+    EXPECT_EQ(at, log.size());
+}
+
 TEST_F(file_server, gives_a_lock_on_when_its_holder_lets_go_or_is_gone) {
     raw_client maker, holder, other;
     maker.open("cust", 20, mode_create);

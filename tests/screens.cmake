@@ -20,6 +20,9 @@ add_executable(window_demo window_demo.cpp)
 target_link_libraries(window_demo PRIVATE curses)
 screen_test(terminal_test window_demo termcomp)
 
+screen_test(refresh_test)
+target_link_libraries(refresh_test PRIVATE curses)
+
 add_executable(editing_demo editing_demo.cpp)
 target_link_libraries(editing_demo PRIVATE display)
 screen_test(editing_test editing_demo)

@@ -1,8 +1,10 @@
 // Programs whose data lies on a file server: the record layer here, the files there.
 #include <random>
 
+#include "dbaccess/plain_files.h"
 #include "dbaccess/server_link.h"
 #include "dbaccess/test_program.h"
+#include "lib/paths.h"
 #include "lib/text.h"
 #include "tests/server_fixture.h"
 
@@ -38,7 +40,7 @@ int client_status(pid_t child) {
 struct server_clients : file_server {
     void SetUp() override {
         file_server::SetUp();
-        setenv("ZORSERVER", "localhost", 1);
+        setenv("ZORSERVER", ("localhost:" + data.string()).c_str(), 1);
     }
     void TearDown() override {
         unsetenv("ZORSERVER");
@@ -78,6 +80,79 @@ TEST_F(server_clients, use_files_there_like_their_own) {
               })),
               0);
     EXPECT_TRUE(std::filesystem::exists(data / "customers.idx"));
+}
+
+TEST_F(server_clients, find_the_installation_of_the_server) {
+    EXPECT_EQ(
+        client_status(start_client([&] {
+            const std::string users = "/opt/clients/lib/zoruser";
+            talvendir = "/opt/clients/";  // ours is elsewhere
+            std::string text(200, ' ');
+            io_call call{.op = io_op::open, .mode = mode_read_only, .path = users, .length = 200};
+            call.handle = io_binary(call);
+            call.record = reinterpret_cast<std::uint8_t*>(text.data());
+            call.op = io_op::read;
+            call.mode = mode_next;
+            text.resize(std::max(io_binary(call), 0));
+            EXPECT_NE(text.find(session_user), text.npos);
+            io_answer answer;
+            EXPECT_EQ(
+                io_binary(
+                    {.op = io_op::info, .handle = call.handle, .length = 200, .key = -1, .answer = &answer}),
+                0);
+            EXPECT_EQ(answer.status.size, static_cast<int>(text.size()));
+            EXPECT_STREQ(answer.status.owner.data(), "root");
+            EXPECT_EQ(io_binary({.op = io_op::exists, .path = users + "x"}), -1);
+            EXPECT_EQ(iserrno, ENOENT);
+
+            call = {.op = io_op::open, .path = "/opt/clients/lib/^zoruse", .length = 200};
+            call.handle = io_dir(call);
+            call.op = io_op::read;
+            text.assign(200, ' ');
+            call.record = reinterpret_cast<std::uint8_t*>(text.data());
+            EXPECT_EQ(io_dir(call), 0);
+            EXPECT_STREQ(text.c_str(), "zoruser");
+            return 0;
+        })),
+        0);
+}
+
+TEST_F(server_clients, have_one_transaction_over_all_their_servers) {
+    unsetenv("ZORSERVER");
+    EXPECT_EQ(client_status(start_client([&] {
+                  test_program program({"localhost:first", "127.0.0.1:second", (data / "own").string()});
+                  for (auto& object : program.objects)
+                      EXPECT_EQ(open_file_ex(object, std::nullopt, open_create), 0);
+                  for (const bool commits : {false, true}) {
+                      EXPECT_EQ(begin_trans(), 0);
+                      for (auto& object : program.objects) {
+                          set_customer(object, "0001");
+                          EXPECT_EQ(insert(object, 0), 0) << iserrno;
+                      }
+                      EXPECT_EQ(commits ? commit_trans() : rollback_trans(), 0);
+                      for (auto& object : program.objects)
+                          EXPECT_EQ(read_customer(object, "0001"), commits ? 0 : -1);
+                  }
+                  EXPECT_EQ(use_network, 0);
+                  return 0;
+              })),
+              0);
+}
+
+// The programs that show what the language does must do the same with their files on a server.
+TEST_F(server_clients, run_the_language_programs) {
+    std::filesystem::remove(folder / "bin");
+    std::filesystem::create_directory_symlink(program_folder, folder / "bin");
+    constexpr int unreachable = 77;
+    const pid_t child = start_client([] {
+        if (access(language_programs, X_OK) != 0) return unreachable;
+        execl(language_programs, language_programs, nullptr);
+        return 99;
+    });
+    const int status = client_status(child);
+    if (status == unreachable) GTEST_SKIP() << "other users can't read the sources";
+    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(std::filesystem::exists(data / "cust.idx"));
 }
 
 constexpr int accounts = 12, first_balance = 100;

@@ -48,14 +48,12 @@ struct file_server : testing::Test {
         std::string name = "/tmp/servertest.XXXXXX";
         folder = mkdtemp(name.data());
         data = folder / "data";
-        std::filesystem::create_directories(folder / "lib");
         std::filesystem::create_directory(data);
         for (const auto& path : {folder, data}) chmod(path.c_str(), 0777);
-        std::ofstream(folder / "lib/zorctrl") << std::string(512, '\0');
-        std::ofstream(folder / "lib/zoruser") << session_user << ":1\n";
-        std::ofstream{folder / "lib/zorutab"};
-        chmod((folder / "lib/zorutab").c_str(), 0666);
+        ASSERT_EQ(run({configuration_script, folder.c_str()}), 0);
+        std::ofstream(folder / "lib/zoruser", std::ios::app) << session_user << ":9:E\n";
         setenv("TALVEN", folder.c_str(), 1);
+        setenv("APP_PASSWORD", "secret", 1);
         ASSERT_EQ(run({server_program, data.c_str()}), 0);
     }
     void TearDown() override {

@@ -1,0 +1,251 @@
+// One load is one transaction. First the old layouts and keys of the program's objects go. A field that still
+// has a layout after that belongs to somebody else's object too, and can't be defined anew.
+#include "dbutil/dictionary_load.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/dictionary_files.h"
+#include "dbaccess/dictionary_records.h"
+#include "lib/dates.h"
+#include "lib/user_registration.h"
+#include "lib/value_format.h"
+
+namespace {
+
+constexpr int highest_number = 0x7FFF;  // compiled programs hold signed ones
+
+[[noreturn]] void fail(const std::string& what, const std::string& why) {
+    throw dictionary_fault(what + ": " + why);
+}
+[[noreturn]] void fail(const std::string& what) {
+    fail(what, err_desc(-1));
+}
+
+std::string name_of(const object_layout& object) {
+    return "object '" + object.name + "'";
+}
+std::string name_of(const object_layout& object, const object_field& field) {
+    return name_of(object) + ", field '" + std::string(field.name) + "'";
+}
+
+std::string_view fitting(std::string_view text, text_at place, const std::string& what) {
+    if (text.size() > place.length) fail(what, "'" + std::string(text) + "' is too long");
+    return text;
+}
+
+template <typename Date, typename Time>
+void put_change(std::uint8_t* record, Date date, Time time, text_at user) {
+    const std::int64_t now = ztime();
+    put(record, date, static_cast<unsigned>(now / seconds_per_day + day_of_1970));
+    put(record, time, static_cast<std::uint32_t>(now % seconds_per_day));
+    put(record, user, std::string_view(user_name).substr(0, user.length));
+}
+
+// Numbers of a kind count up from the highest that is in use.
+int next_number(dictionary_file& file, be16_at id, const std::string& what) {
+    std::fill_n(file.buffer, file.definition.record_size, 0xFF);
+    pos_dict(file, 0, 2);
+    const int number = nxt_dict(file, 0) < 0 ? 1 : get(file.buffer, id) + 1;
+    if (number > highest_number) fail(what, "the dictionary is full");
+    return number;
+}
+
+// Writes the buffer over the record that was read, or as a new one.
+void store(dictionary_file& file, bool exists, const std::string& what) {
+    if ((exists ? upd_dict(file, 0) : ins_dict(file, 0)) != 0) fail(what);
+}
+
+bool find_object(std::string_view name) {
+    dict.obj.fill(0);
+    put(dict.obj.data(), dict_object::obj_name, name);
+    return get_object(0, 1) >= 0;
+}
+bool find_field(std::string_view name) {
+    dict.fld.fill(0);
+    put(dict.fld.data(), dict_field::fld_name, name);
+    return get_field(0, 1) >= 0;
+}
+
+// Reads on to the next record of the object or field that the records are looked at for.
+bool next_of(dictionary_file& file, be16_at owner, int number) {
+    return nxt_dict(file, 0) >= 0 && get(file.buffer, owner) == number;
+}
+
+// Takes away the object's layout and keys; its fields are added to `left`.
+void forget_layout(int object, std::set<int>& left, const std::string& what) {
+    dict.rec.fill(0);
+    put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(object));
+    pos_record(0, 1);
+    while (next_of(dictionary_files[record_file], dict_record::obj_id, object)) {
+        left.insert(get(dict.rec.data(), dict_record::fld_id));
+        if (del_dict(dictionary_files[record_file], 0) != 0) fail(what);
+    }
+    dict.key.fill(0);
+    put(dict.key.data(), dict_key::obj_id, static_cast<unsigned>(object));
+    pos_key(0, 1);
+    while (next_of(dictionary_files[key_file], dict_key::obj_id, object))
+        if (del_dict(dictionary_files[key_file], 0) != 0) fail(what);
+}
+
+// The object that has the field in its record; 0: none.
+int object_with(int field) {
+    dict.rec.fill(0);
+    put(dict.rec.data(), dict_record::fld_id, static_cast<unsigned>(field));
+    pos_record(0, 2);
+    const bool found = next_of(dictionary_files[record_file], dict_record::fld_id, field);
+    return found ? get(dict.rec.data(), dict_record::obj_id) : 0;
+}
+
+std::string object_called(int number) {
+    dict.obj.fill(0);
+    put(dict.obj.data(), dict_object::obj_id, static_cast<unsigned>(number));
+    return get_object(0, 2) < 0 ? std::to_string(number)
+                                : std::string(get(dict.obj.data(), dict_object::obj_name));
+}
+
+bool is_same(const std::uint8_t* record, const object_field& field) {
+    return get(record, dict_field::fld_desc) == field.desc &&
+           get(record, dict_field::fld_size) == field.size &&
+           get(record, dict_field::fld_occurs) == field.occurs &&
+           get(record, dict_field::fld_type) == static_cast<std::uint8_t>(field.type);
+}
+
+// Enters a field and returns its number.
+int store_field(const table_view& program, const object_layout& object, const object_field& field) {
+    const std::string what = name_of(object, field);
+    fitting(field.name, dict_field::fld_name, what);
+    const bool exists = find_field(field.name);
+    auto record = dict.fld;
+    if (!exists) {
+        const int number = next_number(dictionary_files[field_file], dict_field::fld_id, what);
+        record.fill(0);
+        put(record.data(), dict_field::fld_name, field.name);
+        put(record.data(), dict_field::fld_id, static_cast<unsigned>(number));
+    }
+    const int number = get(record.data(), dict_field::fld_id);
+    if (exists && !is_same(record.data(), field))
+        if (const int other = object_with(number); other != 0)
+            fail(what, "object '" + object_called(other) + "' has another field of that name");
+    std::uint8_t* to = record.data();
+    put(to, dict_field::fld_size, field.size);
+    put(to, dict_field::fld_desc, field.desc);
+    put(to, dict_field::fld_occurs, field.occurs);
+    put(to, dict_field::fld_type, static_cast<std::uint8_t>(field.type));
+    put(to, dict_field::fld_flags,
+        program.get(field.field, field_rec::f_flags) &
+            (field_rec::upper_case | field_rec::lower_case | field_rec::right_justify));
+    const std::string_view column = program.text(program.get(field.field, field_rec::f_dbname));
+    put(to, dict_field::fld_col_name, fitting(column, dict_field::fld_col_name, what));
+    put_change(to, dict_field::fld_date, dict_field::fld_time, dict_field::fld_user);
+    dict.fld = record;
+    store(dictionary_files[field_file], exists, what);
+    return number;
+}
+
+void store_key(const object_layout& object, int number, const object_key& key,
+               const std::map<std::uint32_t, int>& fields) {
+    std::uint8_t* to = dict.key.data();
+    dict.key.fill(0);
+    const int flags = (key.flags & key_rec::unique ? 0 : dict_key::duplicates) |
+                      (key.flags & key_rec::database_only ? dict_key::database_only : 0) |
+                      (key.flags & key_rec::compressed ? dict_key::compressed : 0);
+    put(to, dict_key::obj_id, static_cast<unsigned>(number));
+    put(to, dict_key::index_no, static_cast<unsigned>(key.number));
+    put(to, dict_key::key_flags, static_cast<unsigned>(flags));
+    put(to, dict_key::num_fields, static_cast<unsigned>(key.parts.size()));
+    for (int part = 0; part < dict_key::most_parts; ++part) {
+        const bool in_use = part < static_cast<int>(key.parts.size());
+        if (in_use)
+            put(to, dict_key::k_fld_id(part), static_cast<unsigned>(fields.at(key.parts[part].field)));
+        put(to, dict_key::k_desc_flag(part), in_use && key.parts[part].descending ? 'Y' : ' ');
+    }
+    store(dictionary_files[key_file], false, name_of(object) + ", key " + std::to_string(key.number));
+}
+
+// Enters an object whose layout and keys are not there.
+void store_object(const table_view& program, const object_layout& object) {
+    const std::string what = name_of(object);
+    const bool exists = find_object(object.name);
+    auto record = dict.obj;
+    if (!exists) {
+        const int number = next_number(dictionary_files[object_file], dict_object::obj_id, what);
+        record.fill(0);
+        put(record.data(), dict_object::obj_name, fitting(object.name, dict_object::obj_name, what));
+        put(record.data(), dict_object::obj_id, static_cast<unsigned>(number));
+    }
+    std::uint8_t* to = record.data();
+    put(to, dict_object::obj_recsize, static_cast<unsigned>(object.record_size));
+    put(to, dict_object::obj_file, fitting(object.file, dict_object::obj_file, what));
+    put(to, dict_object::obj_version, static_cast<std::uint8_t>(object.suffix));
+    put(to, dict_object::obj_type, static_cast<std::uint8_t>(object.file_type));
+    put(to, dict_object::obj_sep, static_cast<std::uint8_t>(object.separator));
+    put(to, dict_object::obj_filler1, program.get(object.link, object_rec::o_indexed) ? 'Y' : 0);
+    put_change(to, dict_object::obj_date, dict_object::obj_time, dict_object::obj_user);
+    const int number = get(to, dict_object::obj_id);
+    dict.obj = record;
+    store(dictionary_files[object_file], exists, what);
+
+    std::map<std::uint32_t, int> fields;
+    for (const auto& field : object.fields) {
+        fields[field.field] = store_field(program, object, field);
+        put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(number));
+        put(dict.rec.data(), dict_record::fld_id, static_cast<unsigned>(fields[field.field]));
+        put(dict.rec.data(), dict_record::rec_offset, field.offset);
+        store(dictionary_files[record_file], false, name_of(object, field));
+    }
+    for (const auto& key : object.keys) store_key(object, number, key, fields);
+}
+
+void replace_objects(const table_view& program, const std::vector<object_layout>& objects) {
+    std::set<int> left;
+    for (const auto& object : objects)
+        if (find_object(object.name))
+            forget_layout(get(dict.obj.data(), dict_object::obj_id), left, name_of(object));
+    for (const auto& object : objects) store_object(program, object);
+    // Fields that no object has any more were part of an old layout.
+    for (const int field : left) {
+        if (object_with(field) != 0) continue;
+        dict.fld.fill(0);
+        put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(field));
+        if (get_field(0, 2) >= 0 && del_dict(dictionary_files[field_file], 0) != 0)
+            fail("field " + std::to_string(field));
+    }
+}
+
+}  // namespace
+
+void create_dictionary(const std::string& name) {
+    const dictionary_place place = place_dictionary(name);
+    for (auto& file : dictionary_files) {
+        const std::string path = file.path(place.path);
+        const int handle = open_dictionary_file(file, path, place.mode | mode_create | mode_keep);
+        if (handle < 0) fail("'" + path + "'");
+        io_gen_ob({.op = io_op::close, .mode = place.mode, .handle = handle}, file.layout);
+    }
+}
+
+int load_dictionary(const table_view& program) {
+    std::vector<object_layout> objects;
+    for (const auto link : table_list(program, program.header(op_header::h_objects), object_rec::o_next)) {
+        const bool is_own = static_cast<std::int16_t>(program.get(link, object_rec::o_dictno)) < 0;
+        if (is_own) objects.push_back(read_layout(program, link));
+    }
+    if (begin_trans() != 0) fail("transaction");
+    const io_mode before = dict_mode[0];
+    if (in_a_trans()) dict_mode[0] |= mode_in_trans | mode_lock;
+    try {
+        replace_objects(program, objects);
+    } catch (...) {
+        rollback_trans();
+        dict_mode[0] = before;
+        throw;
+    }
+    dict_mode[0] = before;
+    if (commit_trans() != 0) fail("transaction");
+    return static_cast<int>(objects.size());
+}

@@ -1,0 +1,78 @@
+#!/usr/bin/env bash
+# A data dictionary from its creation to the programs that use it. TALVEN names the installation.
+set -u
+[ -n "${TALVEN:-}" ] || exit 77
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+cd "$work" || exit 1
+failed=0
+
+check() { # WHAT GOT WANTED
+    [ "$2" = "$3" ] && return
+    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
+    failed=1
+}
+compile() { "$TALVEN/bin/zorcmp" "$@" < /dev/null > messages 2>&1 || { cat messages; failed=1; }; }
+zordict() { # ARGUMENTS...: fills status and output
+    output=$("$TALVEN/bin/zordict" "$@" 2>&1)
+    status=$?
+}
+
+cat > orders.spl << 'END'
+FIELD ord-no PIC 9999  FIELD ord-name PIC X(20)  FIELD qty PIC 99 OCCURS 3  FIELD old PIC X
+OBJECT orders TYPE ISAM FILE "orders" RECORD ord-no ord-name qty old END-RECORD
+  KEY IS ord-no UNIQUE  KEY IS ord-name DESC
+PROCEDURE main
+  OPEN orders CREATE
+  SET ord-no = 1  SET ord-name = "First"  SET qty[2] = 7  INSERT orders
+  SET ord-no = 2  SET ord-name = "Second"  SET qty[2] = 8  INSERT orders
+END-PROCEDURE
+END
+cat > list.spl << 'END'
+PROCEDURE main
+  GET orders KEY IS 2
+  MESSAGE ord-name
+  IF qty[2] = 8 MESSAGE "8 pieces" END-IF
+END-PROCEDURE
+END
+show_list() { "$TALVEN/bin/zorspl" -b list < /dev/null 2>&1 | sed 's/ *$//' | tr '\n' ','; }
+
+compile -ln orders
+"$TALVEN/bin/zorspl" -b orders < /dev/null
+zordict create demo
+check 'a new dictionary' "$status$output" 0
+zordict load demo orders.op6
+check 'loading' "$status $output" "0 1 objects entered into 'demo'"
+compile -l -g demo list
+check 'another program reads the file' "$(show_list)" 'Second,8 pieces,'
+zordict create demo
+check 'a dictionary that exists' "$status" 1
+
+# An object of another program may have the field, but not in another form.
+echo 'FIELD ord-name PIC X(9)
+OBJECT other TYPE ISAM FILE "other" RECORD ord-name END-RECORD KEY IS ord-name
+PROCEDURE main  OPEN other  END-PROCEDURE' > other.spl
+compile -ln other
+zordict load demo other.op6
+check 'another form of a field' "$status $output" \
+    "1 zordict: object 'other', field 'ord-name': object 'orders' has another field of that name"
+echo 'PROCEDURE main  OPEN other  END-PROCEDURE' > user.spl
+"$TALVEN/bin/zorcmp" -l -g demo user < /dev/null > messages
+check 'nothing of it was entered' "$(grep -c 'Object not defined in dictionary' messages)" 1
+
+# Its own program may change it, and leave fields out.
+sed -i 's/X(20)/X(9)/; s/ FIELD old PIC X$//; s/ qty old / qty /' orders.spl
+compile -ln orders
+rm orders.dat orders.idx
+"$TALVEN/bin/zorspl" -b orders < /dev/null
+zordict load demo orders.op6
+check 'loading again' "$status" 0
+compile -l -g demo list
+check 'the new layout' "$(show_list)" 'Second,8 pieces,'
+echo 'PROCEDURE main  SET old = "x"  END-PROCEDURE' > user.spl
+"$TALVEN/bin/zorcmp" -l -g demo user < /dev/null > messages
+check 'a field that is gone' "$(grep -c "not defined - 'old'" messages)" 1
+zordict load demo orders.spl
+check 'something else than a program' "$status $output" \
+    "1 zordict: 'orders.spl' is not a compiled program of this version"
+exit $failed
