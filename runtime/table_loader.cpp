@@ -132,9 +132,10 @@ int find_on_path(std::string& path, const std::string& name, int first) {
 
 // --- loading ---
 
-// A field may only lie where its storage is.
+// A field may only lie where its storage is. Fields that the program never uses have none.
 static void check_fields(const table_view& table, std::uint32_t first, std::size_t storage) {
     for (const auto link : table_list(table, first, field_rec::f_next)) {
+        if (table.get(link, field_rec::f_addr) == 0) continue;
         const std::size_t bytes =
             std::size_t{table.get(link, field_rec::f_occurs)} * table.get(link, field_rec::f_size);
         const field_desc desc = table.get(link, field_rec::f_desc);
