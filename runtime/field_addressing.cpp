@@ -27,7 +27,9 @@ static std::size_t storage_size(const std::uint8_t* field) {
 std::uint8_t* local_storage(scr_frame& frame, op_link field) {
     const std::uint8_t* const record = table_at(field);
     const std::size_t place = get(record, field_rec::f_addr);
-    if (place + storage_size(record) > frame.locals.size()) throw bad_table_link(field);
+    const field_desc desc = get(record, field_rec::f_desc);
+    const std::size_t bytes = std::max<std::size_t>(storage_size(record), is_numeric(desc) ? 0 : desc);
+    if (place + bytes > frame.locals.size()) throw bad_table_link(field);
     return frame.locals.data() + place;
 }
 

@@ -36,8 +36,8 @@ struct field_form {
 
 static void clear_locals(op_link routine, scr_frame& frame) {
     const std::size_t size = table_get(routine, screen_rec::s_locsize);
-    constexpr std::size_t longest_text = 2047;  // that a damaged field record can claim
-    frame.locals.reserve(size + longest_text);
+    constexpr std::size_t longest_number = 64;  // that a damaged field record can claim
+    frame.locals.reserve(size + longest_number);
     frame.locals.resize(size);
     for (const auto field :
          table_list(prg->table, table_get(routine, screen_rec::s_locals), field_rec::f_next)) {

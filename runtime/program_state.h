@@ -66,12 +66,11 @@ class data_area {
     data_area& operator=(const data_area&) = delete;
 
     void fill(const std::uint8_t* from, std::size_t length);  // throws std::bad_alloc
-    std::uint8_t* data() const { return start; }
+    std::uint8_t* data() const { return reserved.data(); }
 
   private:
     void release();
-    std::uint8_t* start = nullptr;
-    std::size_t reserved = 0;
+    std::span<std::uint8_t> reserved;
 };
 
 // An object that AUDIT has switched on, with its record as last read.
