@@ -55,8 +55,7 @@ int close_file(object_info& object, bool keep_position) {
             forget_place(object);
             object.selection = 0;
         }
-        if (rowid_is_null(object.rowid) || object.place != object_info::at_record)
-            object.o_flags |= ob_no_record;
+        if (rowid_is_null(object.rowid)) object.o_flags |= ob_no_record;
         result = close_handle(object, object.o_fd);
         if (result < 0 && iserrno == 0) result = 0;
         if (result >= 0 && (object.o_flags & ob_open_logged)) {
@@ -140,7 +139,8 @@ static void consider(candidate& kind, const candidate& next) {
 
 static void collect(db_program& program, candidates& all) {
     for (auto& object : program.objects) {
-        const bool held = object.lock_state != 0 || (object.o_flags & (ob_exclusive | ob_in_trans)) != 0;
+        const bool held =
+            object.busy || object.lock_state != 0 || (object.o_flags & (ob_exclusive | ob_in_trans)) != 0;
         if (object.o_fd < 0 || held || object.state == 'M') continue;
         const bool indexed = object.state == 'I' || (object.state == 'D' && (object.o_flags & ob_all_keys));
         consider(indexed ? all.indexed : all.plain, {&object, nullptr, object.stamp});

@@ -41,6 +41,34 @@ TEST_F(closing, the_file_used_longest_ago_gives_its_descriptor) {
     EXPECT_EQ(id_of(d), "0002");
 }
 
+// Two descriptors are left for the indexes and records of four files.
+TEST_F(closing, changes_and_their_undoing_get_the_descriptors_of_other_files) {
+    test_program program({"a", "b", "c", "d"});
+    for (auto& object : program.objects) {
+        create(object);
+        fill(object, {"0001", "0002"});
+    }
+    ASSERT_EQ(begin_trans(), 0);
+    vclose();
+    std::vector<int> taken;
+    for (int fd = dup(0); fd >= 0; fd = dup(0)) taken.push_back(fd);
+    for (int i = 0; i < 2; ++i, taken.pop_back()) close(taken.back());
+    int failures = 0;
+    for (auto& object : program.objects) {
+        failures += read_customer(object, "0001", get_lock) != 0;
+        failures += delete_rec(object) != 0;
+        set_customer(object, "0003");
+        failures += insert(object, 0) != 0;
+    }
+    failures += rollback_trans() != 0;
+    for (const int fd : taken) close(fd);
+    EXPECT_EQ(failures, 0);
+    for (auto& object : program.objects) {
+        EXPECT_EQ(read_customer(object, "0001"), 0);
+        EXPECT_EQ(read_customer(object, "0003"), -1);
+    }
+}
+
 TEST_F(closing, the_end_of_a_run_undoes_an_open_transaction) {
     test_program program({"cust"});
     object_info& customers = program.objects[0];

@@ -87,11 +87,33 @@ static io_call object_call(const object_info& object, io_op op, io_mode mode, st
             .object = &object.layout};
 }
 
+// Repeats a call for as long as other files can be closed in its favour. With a count above 0 the kit gives
+// up descriptors first; when it opens a file, it has done so already.
+template <typename Call>
+static int with_descriptors(object_info& object, int count, Call make_call) {
+    for (;; --count) {
+        const int result = make_call();
+        if (result >= 0 || (iserrno != EMFILE && iserrno != ISERR_TOO_MANY_FILES)) return result;
+        const int error = iserrno;
+        object.busy = true;
+        const bool freed = close_one(count, object.state == 'I');
+        object.busy = false;
+        iserrno = error;
+        if (!freed) return result;
+    }
+}
+
 int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
               std::span<const io_range> fields) {
     io_call call = object_call(object, op, mode, record);
     call.fields = fields;
-    return file_type_driver(object)(call);
+    const io_driver driver = file_type_driver(object);
+    const row_id rowid = isrowid;
+    // The kit gives up descriptors when others need them, and may not get them back.
+    return with_descriptors(object, 1, [&] {
+        isrowid = rowid;
+        return driver(call);
+    });
 }
 
 int waiting_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
@@ -114,10 +136,10 @@ static int open_call(object_info& object, io_mode mode) {
     return object.o_fd;
 }
 
-// The record beside which the file was closed is gone, or its key is another now: finds the one that stood
-// behind it. Equal keys stand in the order of their record numbers.
-static void stand_behind_gone(object_info& object, const row_id& gone) {
+// Equal keys stand in the order of their record numbers.
+void stand_behind_gone(object_info& object, const row_id& gone) {
     const auto key = std::exchange(object.known, {});
+    object.place = object_info::at_record;
     std::uint8_t* const record = scratch_record();
     std::copy(key.begin(), key.end(), record);
     if (object_io(object, io_op::position, 0, record) != 0) return;
@@ -130,13 +152,22 @@ static void stand_behind_gone(object_info& object, const row_id& gone) {
     }
 }
 
-// Makes the record current again beside which the file was closed. False when it is gone.
+static bool stands_beside_record(const object_info& object) {
+    return object.place == object_info::before_record || object.place == object_info::behind_record;
+}
+
+// Makes the record current again at which or beside which the file was closed. False when it is gone. The
+// first key tells a record from another one that has got its number.
 static bool return_to_record(object_info& object, const row_id& rowid) {
     isrowid = rowid;
-    if (rowid_is_null(rowid) || waiting_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return false;
+    std::uint8_t* const record = scratch_record();
+    if (rowid_is_null(rowid) || waiting_io(object, io_op::read_rowid, 0, record) != 0) return false;
     if (object.known.empty()) return true;
-    return object_io(object, io_op::read, mode_current, scratch_record()) == 0 &&
-           same_key(object, object.o_index, object.known.data(), scratch_record());
+    if (object_io(object, io_op::read, mode_current, record) != 0) return false;
+    const bool same_place = same_key(object, object.o_index, object.known.data(), record);
+    if (stands_beside_record(object)) return same_place;
+    object.place = same_place ? object_info::at_record : object_info::moved_record;
+    return same_key(object, 1, object.known.data(), record);
 }
 
 // A file that was open before goes on where it was.
@@ -144,7 +175,7 @@ static void restore_position(object_info& object) {
     const row_id before = std::exchange(object.rowid, {});
     if (return_to_record(object, before)) {
         object.rowid = before;
-        if (object.place != object_info::at_record) {
+        if (stands_beside_record(object)) {
             const bool keyed = object.state == 'I' || object.state == 'M';
             if (!keyed) object.place = object_info::at_record;
             return;
@@ -154,6 +185,7 @@ static void restore_position(object_info& object) {
         return;
     }
     object.place = object_info::at_record;
+    if (rowid_is_null(before)) object.known.clear();
     if (!object.known.empty())
         stand_behind_gone(object, before);
     else if (object.o_index > 1)
@@ -193,20 +225,7 @@ static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
     object.o_index = 1;
     object.selection = 0;
     object.rowid = {};
-    return object.o_fd;
-}
-
-// Repeats an open for as long as other files can be closed in its favour.
-template <typename Open>
-static int with_descriptors(const object_info& object, Open open_it) {
-    const bool indexed = object.state == 'I';
-    int count = indexed ? 0 : 1;
-    while (open_it() < 0 && (iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES)) {
-        const int error = iserrno;
-        const bool freed = close_one(count--, indexed);
-        iserrno = error;
-        if (!freed) break;
-    }
+    forget_place(object);
     return object.o_fd;
 }
 
@@ -214,11 +233,12 @@ static int with_descriptors(const object_info& object, Open open_it) {
 // must empty what the other has written, so the slower one waits until the file is complete and opens it.
 static int open_or_create(object_info& object, std::uint32_t flags) {
     constexpr int tries = 200, pause = 10'000;  // microseconds
+    const int count = object.state != 'I';
     for (int i = 0; i < tries; ++i) {
-        with_descriptors(object, [&] { return open_old(object, flags, dont_check != 0); });
+        with_descriptors(object, count, [&] { return open_old(object, flags, dont_check != 0); });
         if (object.o_fd >= 0 || !(flags & open_create_missing)) break;
         if (iserrno == ENOENT) {
-            with_descriptors(object, [&] { return open_new(object, flags, mode_keep); });
+            with_descriptors(object, count, [&] { return open_new(object, flags, mode_keep); });
             if (object.o_fd >= 0 || (iserrno != EEXIST && !is_locked_error())) break;
         } else if (!is_locked_error())
             break;
@@ -259,7 +279,7 @@ static void close_for_reopen(object_info& object, bool keep_position) {
 static int open_named(object_info& object, std::uint32_t flags, bool needs_name) {
     if (needs_name && !take_temp_name(object)) return -1;
     if (!(flags & open_create)) return open_or_create(object, flags);
-    return with_descriptors(object, [&] { return open_new(object, flags, 0); });
+    return with_descriptors(object, object.state != 'I', [&] { return open_new(object, flags, 0); });
 }
 
 static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {

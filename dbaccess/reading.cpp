@@ -103,6 +103,7 @@ int pos_index(object_info& object, int index) {
         if (!rowid_is_null(object.rowid)) {
             isrowid = object.rowid;
             if (object_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
+                object.place = object_info::at_record;
                 ++object.count.positions;
                 return 0;
             }
@@ -160,6 +161,7 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
 // beside its place.
 static int step(object_info& object, bool forwards, io_mode lock, const read_target& target) {
     const io_mode direction = forwards ? mode_next : mode_previous;
+    if (object.place == object_info::moved_record) stand_behind_gone(object, object.rowid);
     const auto beside = forwards ? object_info::before_record : object_info::behind_record;
     io_mode move = std::exchange(object.place, object_info::at_record) == beside ? mode_current : direction;
     for (;;) {

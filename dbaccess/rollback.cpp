@@ -17,6 +17,8 @@
 #include <set>
 #include <utility>
 
+#include "lib/program_hooks.h"
+
 static constexpr int locked_tries = 600;
 static constexpr int locked_pause = 100'000;  // microseconds: a minute in all
 
@@ -32,12 +34,17 @@ static int reverse(const tr_change& change) {
     }
 }
 
+// What a while or another file's descriptor can mend.
+static bool can_try_again() {
+    if (iserrno == ISERR_LOCKED) return usleep(locked_pause) == 0 || errno == EINTR;
+    if (iserrno != EMFILE && iserrno != ENFILE) return false;
+    return vclose() > 0 || close_a_file() == 0;
+}
+
 std::int32_t tr_undo(const tr_change& change) {
     int result = reverse(change);
-    for (int tries = 0; result != 0 && iserrno == ISERR_LOCKED && tries < locked_tries; ++tries) {
-        usleep(locked_pause);
+    for (int tries = 0; result != 0 && tries < locked_tries && can_try_again(); ++tries)
         result = reverse(change);
-    }
     if (result != 0) return -1;
     return change.type == tr_rec_type::insert   ? 0
            : change.type == tr_rec_type::remove ? isrecnum

@@ -274,10 +274,20 @@ int tr_maprecno(int handle, std::int32_t old_number, std::int32_t new_number) {
     return write_record(tr_rec_type::map_number, tr_map_record::size);
 }
 
+// Makes room when descriptors were missing, so that another try is worth it.
+static bool free_descriptor() {
+    if (errno != EMFILE && errno != ENFILE) return false;
+    const auto unwritten = record;  // closing a file may be logged itself
+    if (vclose() == 0) close_a_file();
+    record = unwritten;
+    return true;
+}
+
 int tr_begin() {
     if (!_trans_def) {
         std::string path;
-        if (get_tmp_name(path) != 0) return abort_with(errno);
+        for (int tries = 0; get_tmp_name(path) != 0; ++tries)
+            if (tries == open_retries || !free_descriptor()) return abort_with(errno);
         _trans_def = new_trans_def(path);
         _trans_def->temporary = true;
     }
@@ -308,16 +318,9 @@ int tr_abort() {
     return -1;
 }
 
-// Makes room after a failed open, so that another try is worth it.
 static bool can_retry_open(trans_def& log) {
-    if (errno == EMFILE || errno == ENFILE) {
-        const auto unwritten = record;  // closing a file may be logged itself
-        if (vclose() == 0) close_a_file();
-        record = unwritten;
-        return true;
-    }
     if (errno == EEXIST && log.temporary) return get_tmp_name(log.path) == 0;
-    return errno == EINTR;
+    return errno == EINTR || free_descriptor();
 }
 
 // The program may have gone to another directory since the definition was made.
