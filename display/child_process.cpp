@@ -86,10 +86,6 @@ static void flush_output() {
     std::fflush(nullptr);
 }
 
-static void close_on_exec(int descriptor) {
-    fcntl(descriptor, F_SETFD, FD_CLOEXEC);
-}
-
 int fexec(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
     const bool keep_rights = std::exchange(keep_rights_once, false);
     const std::string file = find_program(program);
@@ -97,9 +93,7 @@ int fexec(const std::string& program, const arg_vector& arguments, const arg_vec
     prepared_program prepared(file, arguments, environment);
     // The child tells through the pipe why it can't run; a successful exec closes it.
     int failure_pipe[2];
-    if (pipe(failure_pipe) != 0) return -1;
-    close_on_exec(failure_pipe[0]);
-    close_on_exec(failure_pipe[1]);
+    if (pipe2(failure_pipe, O_CLOEXEC) != 0) return -1;
     flush_output();
     const pid_t child = fork();
     if (child == 0) {
