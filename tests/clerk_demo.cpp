@@ -134,9 +134,9 @@ static void tell_answer(int answer) {
     info_msg("answer %d", answer);
 }
 
-// More than a line takes at once, drawn while notices wait.
+// More than a line takes at once, drawn while alarms ring.
 static void flood() {
-    not_safe();
+    set_alarm_proc(catch_alarm);
     for (int n = 0; n < 1500; n++)
         disp_text(desk, 0, n % 20, 0, std::string(60, static_cast<char>('a' + n % 7)));
     info_msg("drawn");

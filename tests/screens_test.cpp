@@ -186,7 +186,7 @@ TEST(slow_line, loses_nothing_when_signals_come) {
         user.wait_until([&] { return !user.bytes().empty(); }, "the first output");
         while (signals && user.find("drawn").row < 0) {
             for (int i = 0; i < 3; i++) {
-                kill(user.process(), SIGUSR1);
+                kill(user.process(), SIGALRM);
                 usleep(500);
             }
             user.wait_until([looks = 0]() mutable { return looks++ == 1; }, "a little output");
