@@ -7,7 +7,7 @@ export TALVEN
 trap 'rm -rf "$TALVEN"' EXIT
 me="$(id -un)"
 
-install_it() { cmake --install "$build" --prefix "$TALVEN" > /dev/null; }
+install_it() { (umask 077 && cmake --install "$build" --prefix "$TALVEN" > /dev/null); }
 # expect STATUS TEXT: what the program says and how it ends.
 expect() {
     status=0
@@ -22,9 +22,10 @@ cp "$(dirname "$0")/4gl/hello.spl" "$TALVEN"
 (cd "$TALVEN" && bin/zorcmp -ln hello < /dev/null)
 expect 0 "Hello, world"
 [ "$(stat -c %a "$TALVEN/lib/zorutab" "$TALVEN/lib/error.log" | uniq)" = 666 ]
+[ "$(stat -c %a "$TALVEN/bin" "$TALVEN/bin/zorspl" "$TALVEN/lib" | uniq)" = 755 ]  # all users may run the programs
 
 # The site's registration stays when the system is installed again.
-echo "nobody:1" > "$TALVEN/lib/zoruser"
+echo "someone else:1" > "$TALVEN/lib/zoruser"
 install_it
 expect 255 "Sorry, user is not registered in the system - $me"
 mkdir "$TALVEN/nls/fr"
