@@ -185,6 +185,7 @@ PROCEDURE main
   EXTRACT ord WHERE SLEEP(1) > 1 END-EXTRACT
 END-PROCEDURE
 END
+rm -f output
 "$TALVEN/bin/zorspl" -b searching > output 2>&1 &
 until grep -q on output; do sleep 0.01; done
 kill $!
