@@ -10,8 +10,9 @@
 //  3. A change is prepared as whole new pages in journal 1, where nobody looks. One store into `state` makes
 //     it valid. From then on readers take these pages from the journal, and whoever owns the files finishes
 //     the change, as often as needed. A second store ends that, once all stands in the files.
-//  4. Index pages are written through a map where the file system allows that: a process that dies halfway
-//     leaves half a page, which rule 3 mends. Records are written with pwrite, which can report an error.
+//  4. Index pages and records are written through a map where the file system allows that and room was set
+//     aside for them: a process that dies halfway leaves half of them, which rule 3 mends. Everything else is
+//     written with pwrite, which can report an error.
 //  5. A change that cannot be written is taken back in the same way: journal 2, filled with the old pages,
 //     becomes valid in place of journal 1.
 //  6. Control files look like leftovers, and get deleted while they are in use. So whoever may change the
