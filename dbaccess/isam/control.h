@@ -16,8 +16,7 @@
 //  5. A change that cannot be written is taken back in the same way: journal 2, filled with the old pages,
 //     becomes valid in place of journal 1.
 //  6. Control files look like leftovers, and get deleted while they are in use. So whoever may change the
-//  files
-//     also keeps a lock on the index file, and nobody who finds that held begins anew with another control
+//     files also keeps a lock on the index file; who finds that held does not begin anew with another control
 //     file.
 //  7. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
 #pragma once

@@ -194,7 +194,12 @@ TEST(full_disk, refuses_inserts_but_neither_deletes_nor_what_fits_after_them) {
 TEST(full_disk, kills_nobody_who_changes_a_copied_file) {
     scratch_directory directory;
     int status = wait_for(start_child([&] {
-        if (unshare(geteuid() == 0 ? CLONE_NEWNS : CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
+        std::string user = "0 " + std::to_string(geteuid()) + " 1",
+                    group = "0 " + std::to_string(getegid()) + " 1";
+        if (unshare(CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
+            !(std::ofstream("/proc/self/setgroups") << "deny" << std::flush) ||
+            !(std::ofstream("/proc/self/uid_map") << user << std::flush) ||
+            !(std::ofstream("/proc/self/gid_map") << group << std::flush) ||
             mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
             mount("none", directory.path.c_str(), "tmpfs", 0, "size=2m") != 0)
             return 77;
