@@ -98,6 +98,12 @@ bool control_is_of_this_boot(const shared_control& control) {
            std::memcmp(control.block->boot, this_boot().data(), this_boot().size()) == 0;
 }
 
+bool control_is_of_another_machine(const shared_control& control) {
+    const char* boot = control.block->boot;
+    return boot[0] != 0 && this_boot()[0] != 0 &&
+           std::memcmp(boot, this_boot().data(), this_boot().size()) != 0;
+}
+
 static constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
 
 void control_plan(shared_control& control, int record_length, std::size_t keys) {

@@ -17,7 +17,7 @@
 //     becomes valid in place of journal 1.
 //  6. Control files look like leftovers, and get deleted while they are in use. So whoever may change the
 //     files also keeps a lock on the index file; who finds that held does not begin anew with another control
-//     file.
+//     file. Machines that share a file system do not share memory: the second one is refused.
 //  7. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
 #pragma once
 
@@ -107,7 +107,8 @@ std::size_t control_least_size(const shared_control& control);  // one that is s
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first);
 int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);
-void control_show_progress(shared_control& control);  // to those who wait for `setup`
+bool control_is_of_another_machine(const shared_control& control);  // once it is known to be in use
+void control_show_progress(shared_control& control);                // to those who wait for `setup`
 
 bool control_claim_row(shared_control& control);
 bool control_lives(shared_control& control, std::uint32_t identity);

@@ -330,12 +330,15 @@ TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
     }
 }
 
-TEST(damaged_files, whoever_deletes_the_control_file_of_an_open_file_shuts_the_others_out) {
+// What somebody does to the control file while it is in use.
+class lost_control : public testing::TestWithParam<void (*)(const std::string& name)> {};
+
+TEST_P(lost_control, lets_nobody_else_in) {
     scratch_directory directory;
     std::string path = directory.file("open");
     build(path, 60);
     int handle = isopen(path, ISINOUT + ISMANULOCK);
-    std::filesystem::remove(path + ".lok");
+    GetParam()(path + ".lok");
     EXPECT_EQ(wait_for(start_child(
                   [&] { return isopen(path, ISINOUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED; })),
               0);
@@ -343,6 +346,13 @@ TEST(damaged_files, whoever_deletes_the_control_file_of_an_open_file_shuts_the_o
     isclose(handle);
     EXPECT_EQ(faults_of(path), "");
 }
+
+INSTANTIATE_TEST_SUITE_P(when, lost_control,
+                         testing::Values([](const std::string& name) { std::filesystem::remove(name); },
+                                         [](const std::string& name) {  // another machine, on a shared disk
+                                             std::fstream file(name, std::ios::in | std::ios::out);
+                                             file.seekp(offsetof(control_block, boot)) << "elsewhere";
+                                         }));
 
 TEST(damaged_files, a_control_file_of_a_newer_copy_is_not_believed) {
     scratch_directory directory;

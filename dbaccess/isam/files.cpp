@@ -229,8 +229,9 @@ static int join(isam_file& file, file_use use, bool exclusive) {
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
-    } else if (int error = map_control(file)) {
-        return error;
+    } else {
+        if (int error = map_control(file)) return error;
+        if (control_is_of_another_machine(control)) return ISERR_LOCKED;
     }
     if (!lock_index(file.index, byte_mode::shared)) return ISERR_LOCKED;
     return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
