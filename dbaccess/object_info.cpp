@@ -79,27 +79,32 @@ void load_objects(db_program& program) {
     }
 }
 
-int rec_offs(const object_info& object, std::uint32_t field) {
-    if (const object_field* found = object.layout.find(field)) return found->offset;
+const object_field& field_in(const object_info& object, std::uint32_t field) {
+    if (const object_field* const found = object.layout.find(field)) return *found;
     execerror("Internal error in rec_offs");
 }
 
-std::vector<listed_field> read_field_list(const object_info& object, std::uint32_t list) {
-    std::vector<listed_field> fields;
-    const table_view& table = *object.program->table;
-    for (const auto element : table_list(table, list, field_use_rec::next))
-        fields.push_back({table.get(element, field_use_rec::field), table.get(element, field_use_rec::kind)});
-    return fields;
+int rec_offs(const object_info& object, std::uint32_t field) {
+    return field_in(object, field).offset;
 }
 
-std::vector<io_range> list_ranges(const object_info& object, std::uint32_t list) {
-    std::vector<io_range> ranges;
-    for (const auto& listed : read_field_list(object, list)) {
-        const object_field* field = object.layout.find(listed.field);
-        if (!field) execerror("Internal error in rec_offs");
-        ranges.push_back(field->range());
+static field_choice read_choice(const object_info& object, std::uint32_t list) {
+    field_choice choice;
+    const table_view& table = *object.program->table;
+    for (const auto element : table_list(table, list, field_use_rec::next)) {
+        const std::uint32_t link = table.get(element, field_use_rec::field);
+        choice.fields.push_back({link, table.get(element, field_use_rec::kind)});
+        choice.ranges.push_back(field_in(object, link).range());
     }
-    return ranges;
+    return choice;
+}
+
+const field_choice& chosen_fields(object_info& object, std::uint32_t list) {
+    static const field_choice none;
+    if (list == 0) return none;
+    const auto known = object.choices.find(list);
+    if (known != object.choices.end()) return known->second;
+    return object.choices.emplace(list, read_choice(object, list)).first->second;
 }
 
 std::uint8_t* copy_fl_fields(object_info& object, std::uint32_t list, std::uint8_t* to,
@@ -107,6 +112,6 @@ std::uint8_t* copy_fl_fields(object_info& object, std::uint32_t list, std::uint8
     if (list == 0)
         std::memcpy(to, from, object.layout.record_size);
     else
-        io_merge(to, from, list_ranges(object, list));
+        io_merge(to, from, chosen_fields(object, list).ranges);
     return to;
 }
