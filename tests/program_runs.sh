@@ -185,11 +185,29 @@ PROCEDURE main
   EXTRACT ord WHERE SLEEP(1) > 1 END-EXTRACT
 END-PROCEDURE
 END
+rm -f output
 "$TALVEN/bin/zorspl" -b searching > output 2>&1 &
-until grep -q on output; do sleep 0.01; done
+until grep -qs on output; do sleep 0.01; done
 kill $!
 wait $!
 check 'a search that finds nothing ends on SIGTERM' "$?" 15
+
+program locking <<'END'
+FIELD i PIC 99
+OBJECT ord TYPE ISAM FILE "ord" RECORD i END-RECORD KEY IS i
+PROCEDURE main GET ord FIRST LOCK MESSAGE "locked" WHILE i < 99 SET i = 1 END-WHILE END-PROCEDURE
+END
+"$TALVEN/bin/zorspl" -b locking > first/output 2>&1 &
+holder=$!
+until grep -qs locked first/output; do sleep 0.01; done
+rm -f output
+"$TALVEN/bin/zorspl" -b locking > output 2>&1 &
+until grep -qs 'WAITING FOR ord' output; do sleep 0.01; done
+kill $!
+wait $!
+check 'and so does a wait for a lock' "$?" 15
+kill $holder
+wait $holder
 
 truncate -s 200 patient.op6
 run -b patient
