@@ -140,10 +140,9 @@ bool is_changed(const extraction& run, op_link group, const std::uint8_t* record
     for (op_link entry = table_get(group, extract_group_rec::fields); entry != 0;
          entry = table_get(entry, list_rec::next)) {
         const op_link link = table_get(entry, list_rec::item);
-        const object_field* const field = run.object.layout.find(link);
-        if (!field) execerror("Internal error in rec_offs");
+        const object_field& field = field_in(run.object, link);
         const std::uint8_t* const current = field_addr(nullptr, link, 0, run.spec.object);
-        if (std::memcmp(current, record + field->offset, field->size) != 0) return true;
+        if (std::memcmp(current, record + field.offset, field.size) != 0) return true;
     }
     return false;
 }
