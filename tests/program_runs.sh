@@ -97,6 +97,22 @@ check 'failures of children' "$(grep -xE 'not found|failed|lost|sh +5' <<< "$out
 check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
 
+program looking <<'END'
+FIELD entry1 PIC X(4)
+PROCEDURE main
+  IF START_DIR_SEARCH("tmp", "^sub") SET entry1 = NEXT_DIR_ENTRY END-IF
+  CALL "moving"
+  SET entry1 = NEXT_DIR_ENTRY
+  IF entry1 = "sub1" OR entry1 = "sub2" MESSAGE "both" END-IF
+END-PROCEDURE
+END
+program moving <<'END'
+PROCEDURE main IF CD("/") AND START_DIR_SEARCH("/", "") END-IF END-PROCEDURE
+END
+mkdir tmp/sub1 tmp/sub2
+run -b looking
+check 'a search goes on after a child has moved away' "$output" both
+
 mkdir first second
 (cd second && program parts <<'END'
 FIELD calls PIC 99
