@@ -107,7 +107,7 @@ PROCEDURE main
 END-PROCEDURE
 END
 program moving <<'END'
-PROCEDURE main IF CD("/") AND START_DIR_SEARCH("/", "") END-IF END-PROCEDURE
+PROCEDURE main IF CD("/") AND START_DIR_SEARCH("/", "tmp") END-IF END-PROCEDURE
 END
 mkdir tmp/sub1 tmp/sub2
 run -b looking
