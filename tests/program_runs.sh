@@ -79,6 +79,7 @@ PROCEDURE main
   MESSAGE a[1] a[2] b d mine EXIT-STATUS
   CALL "values" EXTERNAL PARAMETERS 2.5 "x y" "1/1/20" "2/2/21" RETURNING a b d
   MESSAGE a[1] a[2] b d mine EXIT-STATUS
+  COMMAND "echo" PARAMETERS 0.25 1 / 3 12345678901.5 99999999999999.98 123456789012345
   CALL "nowhere" ON ERROR MESSAGE "not found" END-ON
   CALL "values" PARAMETERS 2.5 ON ERROR MESSAGE "failed" END-ON
   CALL "lost" ON ERROR MESSAGE "lost" END-ON
@@ -93,6 +94,7 @@ END
 run -b caller
 check 'the same values from both kinds of child' "$(sed -n 1p <<< "$output")" "$(sed -n 2p <<< "$output")"
 check 'the values' "$(sed -n 1p <<< "$output" | tr -s ' ')" ' 5.00 -2.50x y 02-FEB-202142 3'
+check 'numbers as words' "$(grep ^0.25 <<< "$output")" '0.25 0.33333333 12345678901.5 99999999999999.98 123456789012345'
 check 'failures of children' "$(grep -xE 'not found|failed|lost|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" 'not found|failed|lost|sh 5|'
 check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
