@@ -227,6 +227,14 @@ check 'and so does a wait for a lock' "$?" 15
 kill $holder
 wait $holder
 
+program silent <<'END'
+FIELD i PIC 99
+OBJECT kept TYPE ISAM FILE "kept" RECORD i END-RECORD KEY IS i
+PROCEDURE main OPEN kept CREATE MESSAGE "a" INSERT kept MESSAGE "b" CLOSE kept OPEN kept GET kept FIRST END-PROCEDURE
+END
+"$TALVEN/bin/zorspl" -b silent >&- 2>&-
+check 'messages to a closed output stay out of the data' "$?" 0
+
 truncate -s 200 patient.op6
 run -b patient
 check 'a short table' "$status $(grep -c "Error reading op.table - 'patient.op6'" <<< "$output")" '255 1'
