@@ -19,7 +19,8 @@ using record = std::array<std::uint8_t, record_length>;
 record make_record(int number) {
     record bytes;
     bytes.fill(static_cast<std::uint8_t>('a' + number % 26));
-    std::snprintf(reinterpret_cast<char*>(bytes.data()), 9, "%08d", number);
+    std::string digits = std::to_string(100'000'000 + number);
+    std::copy(digits.begin() + 1, digits.end(), bytes.begin());
     stlong(number % 7, &bytes[300]);
     return bytes;
 }
