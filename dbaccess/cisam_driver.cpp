@@ -207,9 +207,9 @@ int cisam_write(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, false) != 0) return -1;
     const file_log_lock log(node);
-    if (log.failed || iswrcurr(call.handle, call.record) != 0) return -1;
+    const int lock = in_trans && (call.mode & mode_lock) ? ISLOCK : 0;
+    if (log.failed || iswrcurr(call.handle, call.record, lock) != 0) return -1;
     const std::int32_t number = isrecnum;
-    if (in_trans && (call.mode & mode_lock)) isread(call.handle, tmprec.data(), ISCURR + ISLOCK);
     node.changed |= in_trans;
     if ((tr_permanent() || in_trans) &&
         tr_insert(call.handle, number, whole(node, call.record), in_trans) != 0) {

@@ -109,7 +109,7 @@ int isstart(int handle, const is_key_desc* key, int length, const void* record, 
 int isposition(int handle, const is_key_desc* key, std::int32_t number, void* record);
 
 int isread(int handle, void* record, int place);
-int iswrcurr(int handle, const void* record);
+int iswrcurr(int handle, const void* record, int lock = 0);  // ISLOCK: nobody else can lock it before
 int isrewcurr(int handle, const void* record);
 int isrewrec(int handle, std::int32_t number, const void* record);
 int isdelcurr(int handle);
