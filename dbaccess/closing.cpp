@@ -55,8 +55,7 @@ int close_file(object_info& object, bool keep_position) {
             forget_place(object);
             object.selection = 0;
         }
-        if (rowid_is_null(object.rowid) || object.place != object_info::at_record)
-            object.o_flags |= ob_no_record;
+        if (rowid_is_null(object.rowid)) object.o_flags |= ob_no_record;
         result = close_handle(object, object.o_fd);
         if (result < 0 && iserrno == 0) result = 0;
         if (result >= 0 && (object.o_flags & ob_open_logged)) {

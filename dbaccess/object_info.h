@@ -122,7 +122,12 @@ struct object_info {
     io_counters count;
     std::vector<is_key_desc> keys;  // of an indexed file, once it was opened
     row_id rowid{};                 // of the current record, or of the one beside the place of a closed file
-    enum place_t { at_record, before_record, behind_record } place = at_record;
+    enum place_t {
+        at_record,
+        moved_record,  // it got another key while the file was closed: reading goes on from the old one
+        before_record,
+        behind_record
+    } place = at_record;
     // That record as the program has it, when the driver's copy is another one or gone.
     std::vector<std::uint8_t> known;
     char state = 0;  // driver letter in use; 0 until the first access

@@ -136,10 +136,10 @@ static int open_call(object_info& object, io_mode mode) {
     return object.o_fd;
 }
 
-// The record beside which the file was closed is gone, or its key is another now: finds the one that stood
-// behind it. Equal keys stand in the order of their record numbers.
-static void stand_behind_gone(object_info& object, const row_id& gone) {
+// Equal keys stand in the order of their record numbers.
+void stand_behind_gone(object_info& object, const row_id& gone) {
     const auto key = std::exchange(object.known, {});
+    object.place = object_info::at_record;
     std::uint8_t* const record = scratch_record();
     std::copy(key.begin(), key.end(), record);
     if (object_io(object, io_op::position, 0, record) != 0) return;
@@ -152,13 +152,22 @@ static void stand_behind_gone(object_info& object, const row_id& gone) {
     }
 }
 
-// Makes the record current again beside which the file was closed. False when it is gone.
+static bool stands_beside_record(const object_info& object) {
+    return object.place == object_info::before_record || object.place == object_info::behind_record;
+}
+
+// Makes the record current again at which or beside which the file was closed. False when it is gone. The
+// first key tells a record from another one that has got its number.
 static bool return_to_record(object_info& object, const row_id& rowid) {
     isrowid = rowid;
-    if (rowid_is_null(rowid) || waiting_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return false;
+    std::uint8_t* const record = scratch_record();
+    if (rowid_is_null(rowid) || waiting_io(object, io_op::read_rowid, 0, record) != 0) return false;
     if (object.known.empty()) return true;
-    return object_io(object, io_op::read, mode_current, scratch_record()) == 0 &&
-           same_key(object, object.o_index, object.known.data(), scratch_record());
+    if (object_io(object, io_op::read, mode_current, record) != 0) return false;
+    const bool same_place = same_key(object, object.o_index, object.known.data(), record);
+    if (stands_beside_record(object)) return same_place;
+    object.place = same_place ? object_info::at_record : object_info::moved_record;
+    return same_key(object, 1, object.known.data(), record);
 }
 
 // A file that was open before goes on where it was.
@@ -166,7 +175,7 @@ static void restore_position(object_info& object) {
     const row_id before = std::exchange(object.rowid, {});
     if (return_to_record(object, before)) {
         object.rowid = before;
-        if (object.place != object_info::at_record) {
+        if (stands_beside_record(object)) {
             const bool keyed = object.state == 'I' || object.state == 'M';
             if (!keyed) object.place = object_info::at_record;
             return;

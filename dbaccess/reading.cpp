@@ -168,6 +168,7 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
 // beside its place.
 static int step(object_info& object, bool forwards, io_mode lock, const read_target& target) {
     const io_mode direction = forwards ? mode_next : mode_previous;
+    if (object.place == object_info::moved_record) stand_behind_gone(object, object.rowid);
     const auto beside = forwards ? object_info::before_record : object_info::behind_record;
     io_mode move = std::exchange(object.place, object_info::at_record) == beside ? mode_current : direction;
     for (;;) {

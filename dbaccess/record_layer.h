@@ -43,6 +43,8 @@ std::vector<io_range> list_ranges(const object_info& object, std::uint32_t list)
 
 // The current record as the program last read it: from then on in `known`. False when it never read it.
 bool keep_known(object_info& object);
+// The record beside which the file stood is gone, or its key is another now: finds the one behind it.
+void stand_behind_gone(object_info& object, const row_id& gone);
 inline void forget_place(object_info& object) {
     object.place = object_info::at_record;
     object.known.clear();

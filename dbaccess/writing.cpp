@@ -135,9 +135,11 @@ static int merge_changes(object_info& object, std::uint32_t options, const std::
     if (!keep_known(object)) return -1;
     auto selected = std::move(object.selected);
     auto known = std::move(object.known);
+    const auto place = object.place;
     const bool was_read = reread(object, get_lock, altrec.data()) == 0;
     object.selected = std::move(selected);
     object.known = std::move(known);  // the program has not seen what was read here
+    object.place = place;
     if (was_read && merge_record(object, list, record, (options & update_strict) != 0)) return 0;
     const int error = was_read ? changed_by_another : iserrno;
     if (!was_read && is_locked_error()) object.o_flags &= ~ob_no_record;  // it can be tried again
