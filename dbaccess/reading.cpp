@@ -111,6 +111,7 @@ int pos_index(object_info& object, int index) {
         if (!rowid_is_null(object.rowid)) {
             isrowid = object.rowid;
             if (object_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
+                object.place = object_info::at_record;
                 ++object.count.positions;
                 return 0;
             }
