@@ -116,6 +116,10 @@ int isdelcurr(int handle);
 int isdelrec(int handle, std::int32_t number);
 int isrelease(int handle);  // all record locks of the handle
 
+// Between these two no other process changes the file: what belongs to one change can be done beside it.
+int ishold(int handle);
+int isletgo(int handle);
+
 // Closes descriptors that can be opened again when they are needed. Returns how many became free.
 int vclose();
 
