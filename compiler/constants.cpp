@@ -2,7 +2,7 @@
 // {d '2024-01-31'}.
 #include <algorithm>
 
-#include "compiler/compiler.h"
+#include "compiler/clauses.h"
 #include "compiler/expression_parts.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
@@ -13,6 +13,8 @@
 // --- literals in the table ---
 
 code_link put_number_bytes(double value, field_desc desc) {
+    constexpr int most_digits = 18;  // of a binary integer, its decimal places included
+    if (integer_digits(desc) + decimals(desc) > most_digits) outerr(ce_numeric_value_invalid);
     code_link bytes = getbss(bytesize(desc));
     i_store_val(value, desc, code_at(bytes));
     return bytes;
@@ -128,12 +130,6 @@ void getspecial(word_id id) {
 
 // --- {d '...'}, {t '...'}, {ts '...'} ---
 
-static int clause_error(int number) {
-    outerr(number);
-    nextclause();
-    return 1;
-}
-
 // Takes the digits at the start of a text; 0 when there are none.
 static int take_digits(std::string_view& text) {
     int value = 0;
@@ -203,9 +199,9 @@ static constant_value timestamp_constant(std::string_view text) {
 int put_constant() {
     getword();
     if (wordid != w_name && wordid != kw_date && wordid != kw_time && wordid != kw_like)
-        return clause_error(ce_syntax);
+        return clause_fault(ce_syntax);
     const std::string kind = word.substr(0, 9);
-    if (getword() != w_string) return clause_error(ce_syntax);
+    if (getword() != w_string) return clause_fault(ce_syntax);
 
     constant_value constant;
     if (kind == "d" || kind == "date") {
@@ -219,8 +215,8 @@ int put_constant() {
         nextclause();
         return 1;
     }
-    if (constant.error >= 0) return clause_error(constant.error);
+    if (constant.error >= 0) return clause_fault(constant.error);
     push_number_literal(constant.value, constant.desc);
     shape.add(constant.desc);
-    return getword() == kw_right_brace ? 0 : clause_error(ce_syntax);
+    return getword() == kw_right_brace ? 0 : clause_fault(ce_syntax);
 }

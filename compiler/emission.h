@@ -90,6 +90,7 @@ enum expression_flag : std::uint32_t {
     ex_not = 0x0020,         // conditions emitted now are inverted
     ex_plain = 0x0040,       // the value compiled last needs a test if it ends up as a condition
     ex_condition = 0x0080,   // holds a condition
+    ex_behind_set = 0x0100,  // the set of an IN ends the comparison
     ex_arithmetic = 0x0200,  // holds an arithmetic operator, LIKE or a set
     ex_ascii = 0x4000,       // comparisons in plain character order
     ex_collate = 0x8000,     // comparisons in collating order

@@ -59,6 +59,14 @@ TEST(statements, targets_name_the_operation_to_go_on_behind) {
               "}\n");
 }
 
+TEST(statements, nested_beyond_all_measure_end_the_source) {
+    std::string nested;
+    for (int i = 0; i < 50000; i++) nested += "IF 1 ";
+    test_source source(with_fields(nested));
+    EXPECT_NE(test_messages.find("FATAL  Operations nested too deeply"), std::string::npos);
+    EXPECT_EQ(error_cnt, 1);
+}
+
 TEST(statements, debug_information_marks_each_statement) {
     cmp_options.debug = true;
     test_source source(with_fields("IF a SET b = abs(a) END-IF EXIT"));

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "compiler/clauses.h"
 #include "compiler/compiler.h"
 #include "compiler/expression_parts.h"
 #include "compiler/fields.h"
@@ -33,16 +34,9 @@ static std::uint32_t& flags() {
     return level().expr_flags;
 }
 
-static int clause_error(int number) {
-    outerr(number);
-    nextclause();
-    return 1;
-}
-
-static int statement_error(int number) {
-    outerr(number);
-    nextstat();
-    return 1;
+static int clause_fault(std::string_view text) {
+    err_msg(text, word);
+    return nextclause();
 }
 
 // --- literals ---
@@ -99,7 +93,7 @@ int putfield(std::string_view name) {
 
 // A plain value that stands as a condition is compared with zero.
 static int put_tst() {
-    if (shape.alpha()) return clause_error(ce_operator_invalid);
+    if (shape.alpha()) return clause_fault(ce_operator_invalid);
     if (putop(kw_not_equal)) return 1;
     push_number_literal(0, small_number_desc);
     flags() = (flags() | ex_condition) & ~ex_plain;
@@ -109,16 +103,17 @@ static int put_tst() {
 
 static int get_brackets(std::uint32_t mode) {
     // A comparison leaves nothing of the values before it, so no condition can stand where a sum is worked
-    // out.
-    if (flags() & ex_arithmetic) mode |= em_value;
-    const std::uint32_t condition_before = flags() & ex_condition;
-    flags() &= ~ex_condition;
+    // out or a value compared.
+    if ((flags() & ex_arithmetic) || (mode & (em_numeric | em_compared))) mode |= em_value;
+    const std::uint32_t outside = flags() & (ex_condition | ex_between);
+    flags() &= ~(ex_condition | ex_between);
     if (putop(kw_left_paren) || expr(mode)) return 1;
-    if (getword() != kw_right_paren) return clause_error(ce_operator_invalid);
+    if (getword() != kw_right_paren) return clause_fault(ce_operator_invalid);
+    if (flags() & ex_between) return clause_fault("AND missing from BETWEEN test");
     if ((flags() & ex_plain) && (flags() & ex_condition)) {
         if (put_tst()) return 1;
     }
-    flags() |= condition_before;
+    flags() |= outside;
     return putop(kw_right_paren);
 }
 
@@ -128,13 +123,13 @@ static int get_negated(std::uint32_t mode) {
         return 0;
     }
     gwflag |= gw_again;
-    return putop(op_word_negate) || expr(mode | em_numeric);
+    return putop(op_word_negate) || get_operand(mode | em_numeric);
 }
 
 // NOT stands before conditions. It would be lost in a value or behind an operator that takes one.
 static int get_not(std::uint32_t mode) {
     if ((mode & (em_value | em_compared | em_numeric | em_order_given)) || (flags() & ex_arithmetic))
-        return clause_error(ce_operator_invalid);
+        return clause_fault(ce_operator_invalid);
     flags() |= ex_plain | ex_condition;
     if (putop(kw_not)) return 1;
     flip_level_flag(ex_not);
@@ -143,11 +138,8 @@ static int get_not(std::uint32_t mode) {
 
 // The members of the set behind IN, with the comparison of each.
 static int get_set(std::uint32_t mode) {
-    if (wordid != kw_left_brace && wordid != kw_left_paren) {
-        err_msg("Sets must be enclosed in {} or ()", word);
-        nextclause();
-        return 1;
-    }
+    if (wordid != kw_left_brace && wordid != kw_left_paren)
+        return clause_fault("Sets must be enclosed in {} or ()");
     const word_id closing = wordid == kw_left_brace ? kw_right_brace : kw_right_paren;
     flags() |= ex_arithmetic;
     for (bool first = true;; first = false) {
@@ -159,23 +151,15 @@ static int get_set(std::uint32_t mode) {
         gwflag |= gw_again;
         if (get_operand(mode)) return 1;
     }
-    if (wordid != closing) {
-        err_msg(closing == kw_right_brace ? "} missing" : ") missing", word);
-        nextclause();
-        return 1;
-    }
-    if (flags() & ex_set_next) {
-        flags() &= ~ex_set_next;
-        err_msg("Invalid set of values", word);
-        nextclause();
-        return 1;
-    }
+    if (wordid != closing) return clause_fault(closing == kw_right_brace ? "} missing" : ") missing");
+    if (flags() & ex_set_next) return clause_fault("Invalid set of values");
+    flags() |= ex_behind_set;
     return 0;
 }
 
 static int put_name_or_function(std::uint32_t mode) {
     switch (wordid) {
-        case w_end: return statement_error(ce_field_name_expected);
+        case w_end: return statement_fault(ce_field_name_expected);
         case kw_left_paren: return get_brackets(mode);
         case kw_minus: return get_negated(mode);
         case kw_not: return get_not(mode);
@@ -189,7 +173,7 @@ static int put_name_or_function(std::uint32_t mode) {
     }
     if (wordid == w_name) return putfield(word);
     if (wordid & special) return getfunction(wordid);
-    return statement_error(ce_field_name_expected);
+    return statement_fault(ce_field_name_expected);
 }
 
 // "-x" is one word, because names may hold hyphens: unless a field is called so, x with its sign changed.
@@ -201,7 +185,7 @@ static int get_negated_name(std::uint32_t mode) {
     word.erase(0, 1);
     wordid = getverb(word);
     gwflag = wordid | gw_again;
-    return putop(op_word_negate) || expr(mode | em_numeric);
+    return putop(op_word_negate) || get_operand(mode | em_numeric);
 }
 
 static int put_operand(std::uint32_t mode) {
@@ -220,14 +204,14 @@ int get_operand(std::uint32_t mode) {
     getword();
     if ((wordid & special) && wordid != w_end) getspecial(wordid);
     if (put_operand(mode)) return 1;
-    if (((mode & em_numeric) && shape.alpha()) || shape.mixed()) return clause_error(ce_mixed_operands);
+    if (((mode & em_numeric) && shape.alpha()) || shape.mixed()) return clause_fault(ce_mixed_operands);
     return 0;
 }
 
 // --- operators ---
 
 static step refuse(int error) {
-    clause_error(error);
+    clause_fault(error);
     return step::failed;
 }
 
@@ -235,9 +219,15 @@ static step push(word_id operator_word) {
     return putop(operator_word) ? step::failed : step::more;
 }
 
+// A set or a condition in brackets is no value that could be added to or compared.
+static bool behind_condition(std::uint32_t mode) {
+    if (mode & em_compared) return flags() & ex_behind_set;
+    return (flags() & ex_condition) && !(flags() & ex_plain);
+}
+
 static step arithmetic_operator(std::uint32_t mode, bool negated) {
     if (shape.alpha()) return refuse(ce_mixed_operands);
-    if (negated) return refuse(ce_operator_invalid);
+    if (negated || behind_condition(mode)) return refuse(ce_operator_invalid);
     if (mode & em_order_given) return refuse(ce_expression_invalid);
     if (wordid == kw_slash) shape.decs = std::max(shape.decs, 4);
     flags() |= ex_arithmetic;
@@ -246,7 +236,7 @@ static step arithmetic_operator(std::uint32_t mode, bool negated) {
 
 static step comparison_operator(std::uint32_t& mode) {
     if (wordid == kw_like && shape.numeric()) return refuse(ce_mixed_operands);
-    if (mode & (em_value | em_compared)) return refuse(ce_operator_invalid);
+    if ((mode & (em_value | em_compared)) || behind_condition(mode)) return refuse(ce_operator_invalid);
     if (wordid == kw_like && (mode & em_order_given)) return refuse(ce_expression_invalid);
     mode = (mode & ~em_order_given) | em_compared;
     flags() = (flags() & ~(ex_plain | ex_arithmetic)) | ex_condition;
@@ -256,15 +246,15 @@ static step comparison_operator(std::uint32_t& mode) {
 }
 
 static step set_operator(std::uint32_t& mode) {
-    if (mode & em_compared) return refuse(ce_operator_invalid);
+    if ((mode & em_compared) || behind_condition(mode)) return refuse(ce_operator_invalid);
     mode = (mode & ~em_order_given) | em_compared;
     flags() = (flags() & ~ex_plain) | ex_condition | ex_set_next;
     return step::more;
 }
 
 static step connective(std::uint32_t& mode, bool negated) {
-    if (wordid == kw_and && (flags() & ex_between)) {
-        if (negated) return refuse(ce_operator_invalid);
+    if (flags() & ex_between) {
+        if (negated || wordid == kw_or) return refuse(ce_operator_invalid);
         flags() &= ~ex_between;
         return push(op_word_between_and);
     }
@@ -275,9 +265,8 @@ static step connective(std::uint32_t& mode, bool negated) {
     const word_id operator_word = wordid;
     if (((flags() & ex_plain) || !(flags() & ex_condition)) && put_tst()) return step::failed;
     shape = {};
-    // What comes next is a condition of its own, also behind one that began with a minus.
-    mode &= ~(em_compared | em_numeric);
-    flags() = (flags() & ~(ex_arithmetic | 0x0100)) | ex_plain | ex_condition;
+    mode &= ~em_compared;
+    flags() = (flags() & ~(ex_arithmetic | ex_behind_set)) | ex_plain | ex_condition;
     return push(operator_word);
 }
 

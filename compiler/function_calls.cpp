@@ -1,6 +1,7 @@
 // Calls of built-in functions, aggregates, and IF-THEN-ELSE values.
 #include <algorithm>
 
+#include "compiler/clauses.h"
 #include "compiler/compiler.h"
 #include "compiler/expression_parts.h"
 #include "compiler/fields.h"
@@ -26,13 +27,7 @@ bool is_aggregate(word_id id) {
     return id == kw_average || id == kw_count || id == kw_max || id == kw_min || id == kw_sum;
 }
 
-// -1 and the statement skipped.
-int statement_error(int number) {
-    outerr(number);
-    return nextstat();
-}
-
-int statement_error(std::string_view text) {
+int call_fault(std::string_view text) {
     err_msg(text, word);
     return nextstat();
 }
@@ -71,7 +66,7 @@ std::uint32_t field_reference(std::string name) {
 int name_argument(int kind) {
     shape = {};
     if (getword() != w_name)
-        return statement_error(kind == arg_object   ? ce_object_name_expected
+        return statement_fault(kind == arg_object   ? ce_object_name_expected
                                : kind == arg_report ? ce_report_name_not_defined
                                                     : ce_field_name_expected);
     const std::string name = word;
@@ -87,7 +82,7 @@ int name_argument(int kind) {
         push_reference(op_push_field_ref, reference);
     }
     if (reference == 0) return nextstat();
-    if (getword() == kw_left_bracket) return statement_error("Subscripting not allowed here");
+    if (getword() == kw_left_bracket) return call_fault("Subscripting not allowed here");
     gwflag |= gw_again;
     return 0;
 }
@@ -133,10 +128,10 @@ int aggregate_argument(function_call& call, code_link chain) {
     if (call.distinct) {
         if (get_code(chain, op_record::code) != op_push_field &&
             get_code(chain, op_record::code) != op_push_column)
-            return statement_error("DISTINCT only applies to fields");
-        if (get_code(chain, op_record::next) != 0) return statement_error("DISTINCT only applies to fields");
+            return call_fault("DISTINCT only applies to fields");
+        if (get_code(chain, op_record::next) != 0) return call_fault("DISTINCT only applies to fields");
         if (get_code(chain, op_push_field_operands::subscript) != 0)
-            return statement_error("DISTINCT field cannot be subscripted");
+            return call_fault("DISTINCT field cannot be subscripted");
     }
     call.aggregate = put_aggr(call.function.id, call.distinct, chain);
     return 0;
@@ -153,7 +148,7 @@ int one_argument(function_call& call, int kind) {
         return -1;
     }
     const bool first = !call.has_recorded;
-    if (!agrees(call, kind)) return statement_error(ce_parameter_types_wrong);
+    if (!agrees(call, kind)) return statement_fault(ce_parameter_types_wrong);
     if (is_aggregate(call.function.id)) {
         if (aggregate_argument(call, chain)) return -1;
     } else {
@@ -172,16 +167,16 @@ int argument_list(function_call& call) {
     std::size_t next = 0;
     for (;;) {
         const int kind = next < kinds.size() ? kinds[next] : int{arg_none};
-        if (kind == arg_none) return statement_error(ce_parameter_list_invalid);
+        if (kind == arg_none) return statement_fault(ce_parameter_list_invalid);
         if (kind > 0) next++;
         if (one_argument(call, kind)) return -1;
         getword();
         if ((wordid & endstat) || wordid == kw_right_paren) break;
         if (wordid != kw_comma) gwflag |= gw_again;
     }
-    if (wordid != kw_right_paren) return statement_error(ce_parameter_list_invalid);
+    if (wordid != kw_right_paren) return statement_fault(ce_parameter_list_invalid);
     const int missing = next < kinds.size() ? kinds[next] : int{arg_none};
-    return missing < 0 || may_be_left_out(missing) ? 0 : statement_error(ce_parameter_list_invalid);
+    return missing < 0 || may_be_left_out(missing) ? 0 : statement_fault(ce_parameter_list_invalid);
 }
 
 int count_rows(function_call& call) {
@@ -195,14 +190,14 @@ int get_func_args(function_call& call) {
     if (getword() != kw_left_paren) {
         gwflag |= gw_again;
         if (counts) return count_rows(call);
-        return needs_none ? 0 : statement_error(ce_parameter_list_required);
+        return needs_none ? 0 : statement_fault(ce_parameter_list_required);
     }
     getword();
     if (counts && wordid == kw_star)
-        return getword() == kw_right_paren ? count_rows(call) : statement_error(ce_parameter_list_invalid);
+        return getword() == kw_right_paren ? count_rows(call) : statement_fault(ce_parameter_list_invalid);
     if (wordid == kw_right_paren) {
         if (counts) return count_rows(call);
-        return needs_none ? 0 : statement_error(ce_parameter_list_invalid);
+        return needs_none ? 0 : statement_fault(ce_parameter_list_invalid);
     }
     if (wordid == kw_distinct) {
         call.distinct = true;
@@ -210,7 +205,7 @@ int get_func_args(function_call& call) {
             err_msg("DISTINCT invalid for this function", word);
     } else {
         gwflag |= gw_again;
-        if (counts) return statement_error(ce_parameter_list_invalid);
+        if (counts) return statement_fault(ce_parameter_list_invalid);
     }
     return argument_list(call);
 }
@@ -243,7 +238,7 @@ int getfunction(word_id id) {
     const bool outer_aggregate = in_aggregate;
     if (is_aggregate(id)) {
         if (in_aggregate) {
-            statement_error(ce_aggregates_nested);
+            statement_fault(ce_aggregates_nested);
             return 1;
         }
         if (!aggregate_ok) outerr(ce_aggregates_invalid);
@@ -269,12 +264,6 @@ static void merge(value_shape& into, const value_shape& from) {
     into.decs = std::max(into.decs, from.decs);
 }
 
-static int choice_error() {
-    outerr(ce_syntax);
-    nextclause();
-    return 1;
-}
-
 static int choice_part(code_link operation, be24_at place, int (*compile)(code_link& chain)) {
     code_link chain;
     const int failed = compile(chain);
@@ -285,7 +274,7 @@ static int choice_part(code_link operation, be24_at place, int (*compile)(code_l
 
 int get_if_value() {
     max_opt_ver(4);
-    if (getword() != kw_left_paren) return choice_error();
+    if (getword() != kw_left_paren) return clause_fault(ce_syntax);
     value_shape merged = shape;
     code_link operation = genop(op_choose);
     const bool outer_condition = in_if_value;
@@ -299,5 +288,5 @@ int get_if_value() {
     merge(merged, shape);
     if (merged.type == 'N') merged.type = shape.type;
     shape = merged;
-    return getword() == kw_right_paren ? 0 : choice_error();
+    return getword() == kw_right_paren ? 0 : clause_fault(ce_syntax);
 }

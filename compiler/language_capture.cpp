@@ -4,6 +4,8 @@
 // under a unique key.
 #include "compiler/language_capture.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
@@ -56,6 +58,13 @@ struct language_file {
                          *layout);
     }
     bool open(const std::string& path);
+    // The record was read with a lock, which others wait for.
+    int rewrite() {
+        const int result = call(io_op::rewrite), error = errno;
+        call(io_op::release);
+        errno = error;
+        return result;
+    }
     void close() {
         if (handle >= 0) call(io_op::close);
         handle = -1;
@@ -102,8 +111,13 @@ bool language_file::open(const std::string& path) {
         format_message2("Internal error defining '%s'", path.c_str());
         return false;
     }
-    handle = call(io_op::open);
-    if (handle < 0 && iserrno == ENOENT) handle = call(io_op::open, mode_create);
+    // Whoever creates the file has it alone for a moment.
+    for (int attempt = 0; handle < 0 && attempt < 50; attempt++) {
+        if (attempt > 0) usleep(20'000);
+        handle = call(io_op::open);
+        if (handle < 0 && iserrno == ENOENT) handle = call(io_op::open, mode_create | mode_keep);
+        if (handle < 0 && iserrno != EEXIST && iserrno != ISERR_LOCKED && iserrno != ISERR_FILE_LOCKED) break;
+    }
     if (handle < 0) format_message2("Can't open/create '%s' (iserrno=%d)", path.c_str(), int{iserrno});
     return handle >= 0;
 }
@@ -152,7 +166,7 @@ bool read_entry(const text_entry& entry, char type, std::uint32_t program) {
     if (!texts.read()) return false;
     if (get(texts.record.data(), language_rec::lang_ref) != 'Y' && texts.read(mode_lock)) {
         put(texts.record.data(), language_rec::lang_ref, 'Y');
-        texts.call(io_op::rewrite);
+        texts.rewrite();
     }
     return true;
 }
@@ -279,7 +293,7 @@ int upd_lang_map(std::string_view text, std::string_view translation, char type)
     texts.set(language_rec::lang_foreign, translation);
     if (!found) return insert_entry();
     put(texts.record.data(), language_rec::lang_ref, 'Y');
-    if (texts.call(io_op::rewrite) >= 0) return 0;
+    if (texts.rewrite() >= 0) return 0;
     format_message2("Error updating language file (err=%d)", errno);
     return -1;
 }

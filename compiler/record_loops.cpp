@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "compiler/blocks.h"
+#include "compiler/clauses.h"
 #include "compiler/expressions.h"
 #include "compiler/fields.h"
 #include "compiler/key_clauses.h"
@@ -161,6 +161,7 @@ bool extract_clause(extract_state& state) {
 }
 
 void complete_spec(extract_state& state) {
+    const reports_behind end;
     int flags = get_code(state.spec, index_spec::flags);
     if ((flags & (index_spec::same | index_spec::different)) && !state.has_key())
         warn_msg("No starting key given");
@@ -201,6 +202,7 @@ struct group_field {
 void check_leading_fields(code_link object, int index, std::vector<group_field> fields) {
     const code_link found = find_key(object, index);
     if (found == 0) return;
+    const reports_behind end;
     for (code_link part = get_code(found, key_rec::parts); part != 0;
          part = get_code(part, key_part_rec::next)) {
         const code_link field = get_code(part, key_part_rec::field);

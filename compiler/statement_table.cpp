@@ -162,7 +162,22 @@ int stat_context(bool quiet) {
     return 0;
 }
 
+// Statements inside statements, each compiled by calls inside the calls for the outer one.
+struct statement_depth {
+    static constexpr int most = 1000;
+    static inline int depth = 0;
+
+    statement_depth() {
+        if (++depth <= most) return;
+        --depth;
+        aborterr(ce_operations_too_deep);
+    }
+    ~statement_depth() { --depth; }
+    statement_depth(const statement_depth&) = delete;
+};
+
 void proc_stat() {
+    const statement_depth depth;
     if (stop_signal != 0) tidy_up(stop_signal);
     gwflag = 0;
     const auto row = std::find_if(std::begin(rows), std::end(rows),

@@ -111,7 +111,8 @@ static void write_area(int descriptor, const std::uint8_t* area, std::uint32_t l
 void write_optable(const std::string& path) {
     complete_table();
     std::string temporary = path;
-    change_ext(temporary, ".tmp");
+    // A name of its own: somebody else may compile the same program at the same time.
+    change_ext(temporary, "." + std::to_string(getpid()) + ".tmp");
     if (unlink(temporary.c_str()) != 0 && errno != ENOENT)
         fail(text_format("can't remove '%s' (errno=%d)", temporary.c_str(), errno));
     table_file file;

@@ -171,7 +171,7 @@ int key_map() {
 
 // The byte that stands for a typed UTF-8 character; 0 when Latin-1 has none.
 int latin1_character(int lead) {
-    int following = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : lead >= 0xC0 ? 1 : 0;
+    int following = utf8_length(lead) - 1;
     int code = lead & 0x1F;
     for (int i = 0; i < following; i++) {
         int byte = next_byte(sequence_wait);

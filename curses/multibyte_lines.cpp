@@ -29,8 +29,7 @@ bool is_multibyte(cell character) {
 
 // Bytes of the character that starts at a cell; 1 for a byte that starts none.
 int character_length(const cell* line, int left) {
-    int lead = line[0] & A_CHARTEXT;
-    int length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC2 ? 2 : 1;
+    int length = utf8_length(line[0]);
     if (length > left) return 1;
     for (int i = 1; i < length; i++)
         if ((line[i] & 0xC0) != 0x80 || (line[i] & A_ATTRIBUTES) != (line[0] & A_ATTRIBUTES)) return 1;

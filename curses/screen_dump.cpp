@@ -83,7 +83,7 @@ WINDOW* read_dump(const char* path) {
 int dump_screen(const char* path) {
     if (!curscr) return 0;
     have_dump = true;
-    // An older file gives way: another user may own it or hold it open.
+    // Never through a link that somebody has put in its place.
     dump_file file(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);
     if (file.descriptor < 0 || fchmod(file.descriptor, 0600) != 0) return 0;
     std::vector<std::uint8_t> image = screen_image();

@@ -146,6 +146,7 @@ std::string text_on_screen(const WINDOW* window, int row, int col, int width) {
 
 void draw_field_line(WINDOW* body, int row, int col, int width, std::string_view text, cell attributes) {
     if (width <= 0 || row >= body->lines) return;
+    text = whole_characters(text, static_cast<std::size_t>(width));
     cell before = body->line[row][col];
     wmove(body, row, col);
     wattrset(body, attributes);

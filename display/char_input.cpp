@@ -4,7 +4,6 @@
 
 #include "display/character.h"
 #include "lib/program_hooks.h"
-#include "lib/settings.h"
 
 namespace {
 
@@ -18,6 +17,7 @@ struct line_editor {
     std::string text{};
     int shown = 0;      // columns that the text takes: tabs take several
     int inserting = 0;  // 0 overwrite, 1 insert, above 1 that many less one characters overwrite first
+    typed_bytes typed{};
 
     int cursor() const { return std::min(start + shown, window->cols - 1); }
     int end() const { return std::min<int>(start + maximum, window->cols); }  // behind the field
@@ -38,10 +38,23 @@ struct line_editor {
         return get_a_chr();
     }
 
+    // The rest of the field moves to the left over a cell, or to the right to make room for one.
+    void close_cell(int col) {
+        for (; col < end() - 1; col++) put_cell(window, row, col, at(col + 1));
+        put(end() - 1, ' ');
+    }
+    void open_cell(int col) {
+        for (int last = end() - 1; last > col; last--) put_cell(window, row, last, at(last - 1));
+    }
+    // The other cells of a character that begins before this one.
+    void close_character(int col) {
+        while (col < end() && continues_character(static_cast<char>(at(col)))) close_cell(col);
+    }
+
     void delete_character() {
         if (static_cast<int>(text.size()) >= maximum) return disp_beep();
-        for (int col = cursor(); col < end() - 1; col++) put_cell(window, row, col, at(col + 1));
-        put(end() - 1, ' ');
+        close_cell(cursor());
+        close_character(cursor());
     }
 
     void clear_rest() {
@@ -51,7 +64,7 @@ struct line_editor {
     void take_rest() {
         for (int col = cursor(); col < end() && static_cast<int>(text.size()) < maximum; col++)
             text += shown_at(col);
-        text.resize(text.find_last_not_of(' ') + 1);
+        text = whole_characters(text, text.find_last_not_of(' ') + 1);
     }
 
     int tab_width(int column) const { return 8 - column % 8; }
@@ -67,27 +80,24 @@ struct line_editor {
     void backspace() {
         if (text.empty()) return disp_beep();
         if (inserting) inserting++;
-        auto is_rest_of_character = [this] {
-            return _multi_byte_data == 'M' && (text.back() & 0xC0) == 0x80;
-        };
-        while (text.size() > 1 && is_rest_of_character()) text.pop_back();
+        int more_cells = 0;
+        for (; text.size() > 1 && continues_character(text.back()); text.pop_back()) more_cells++;
         int before = shown_without_last();
         text.pop_back();
         if (current_input.no_echo) return;
         for (int col = start + before; col < std::min(start + shown, end()); col++) put(col, ' ');
+        while (more_cells-- > 0) close_cell(start + before);
         shown = before;
     }
 
     // False when the text is full.
     bool type(char character) {
-        if (static_cast<int>(text.size()) >= maximum) {
-            disp_beep();
-            return false;
-        }
-        if (inserting > 1) {
-            inserting--;
-        } else if (inserting == 1) {
-            for (int col = end() - 1; col > cursor(); col--) put_cell(window, row, col, at(col - 1));
+        if (!typed.fit(character, text.size(), static_cast<std::size_t>(maximum))) return false;
+        if (inserting == 1 || continues_character(character)) {
+            open_cell(cursor());
+        } else {
+            if (inserting > 1) inserting--;
+            close_character(cursor() + 1);
         }
         text += character;
         if (current_input.no_echo) return true;
@@ -138,6 +148,17 @@ cell editing_attributes() {
     return _draw_data_borders ? A_UNDERLINE | A_DATA_AREA | A_ALTCHARSET : A_UNDERLINE;
 }
 
+// The length of what the typed text replaces: as many characters as it has.
+std::size_t replaced_length(std::string_view old, std::string_view typed) {
+    std::size_t length = 0;
+    for (char byte : typed) {
+        if (continues_character(byte)) continue;
+        while (++length < old.size() && continues_character(old[length])) {
+        }
+    }
+    return std::min(length, old.size());
+}
+
 }  // namespace
 
 int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum,
@@ -169,13 +190,17 @@ int di_curses_input(di_field* field, std::span<char> buffer, int length) {
     bool no_echo = current_input.no_echo;
 
     int maximum = std::min({length, shown_width(field), static_cast<int>(buffer.size())});
-    std::string text = field->text.substr(0, std::max(maximum, 0));
+    std::string text(whole_characters(field->text, static_cast<std::size_t>(std::max(maximum, 0))));
     draw_field_line(body, field->row, shown_col(field), shown_width(field), no_echo ? "" : text,
                     editing_attributes());
     int result = di_curses_get_input(body, field->row, shown_col(field), buffer, maximum, false);
     current_input.no_echo = no_echo_before;
 
-    if (result > 0) text.replace(0, std::min<std::size_t>(result, text.size()), buffer.data(), result);
+    if (result > 0) {
+        std::string_view typed(buffer.data(), static_cast<std::size_t>(result));
+        text.replace(0, replaced_length(text, typed), typed);
+        text = whole_characters(text, static_cast<std::size_t>(maximum));
+    }
     std::copy(text.begin(), text.end(), buffer.begin());
     if (text.size() < buffer.size()) buffer[text.size()] = '\0';
     if (no_echo) {

@@ -11,6 +11,7 @@
 #include "display/character.h"
 #include "display/notifications.h"
 #include "lib/program_hooks.h"
+#include "lib/settings.h"
 
 input_place current_input;
 std::int16_t can_tab = 0, return_when_full = 0;
@@ -171,6 +172,27 @@ int get_a_chr() {
         if (key) return key;
         restore_cursor();
     }
+}
+
+bool continues_character(char byte) {
+    return _multi_byte_data == 'M' && (byte & 0xC0) == 0x80;
+}
+
+std::string_view whole_characters(std::string_view text, std::size_t size) {
+    text = text.substr(0, size);
+    std::size_t last = text.size();
+    while (last > 0 && continues_character(text[last - 1])) last--;
+    if (_multi_byte_data != 'M' || last == 0) return text;
+    bool complete = last - 1 + static_cast<std::size_t>(utf8_length(text[last - 1])) <= text.size();
+    return complete ? text : text.substr(0, last - 1);
+}
+
+bool typed_bytes::fit(char byte, std::size_t size, std::size_t maximum) {
+    if (continues_character(byte)) return taken;
+    int length = _multi_byte_data == 'M' ? utf8_length(byte) : 1;
+    taken = size + static_cast<std::size_t>(length) <= maximum;
+    if (!taken) disp_beep();
+    return taken;
 }
 
 int di_curses_get_char_all(WINDOW* window) {

@@ -36,6 +36,14 @@ extern std::int16_t box_no_cross;  // the ends of a free line only join inward
 void di_curses_draw_box(WINDOW* window, int top, int bottom, int left, int right, int style);
 void draw_button(di_field* button, di_text text);
 
+// Where the data is UTF-8, a character has several bytes, and each comes as a key of its own.
+bool continues_character(char byte);
+std::string_view whole_characters(std::string_view text, std::size_t size);  // as many as fit
+struct typed_bytes {
+    bool taken = false;
+    bool fit(char byte, std::size_t size, std::size_t maximum);  // all of a character or none; beeps
+};
+
 int get_a_chr();  // the next key, as a di_key_code
 int di_curses_get_char(WINDOW* window);
 int di_curses_get_char_all(WINDOW* window);

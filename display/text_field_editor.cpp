@@ -24,7 +24,9 @@ std::vector<text_line> wrap(std::string_view text, int width) {
         if (length > longest) {
             std::size_t blank = text.rfind(' ', start + longest);
             bool has_blank = blank != std::string_view::npos && blank > start;
-            length = has_blank ? blank - start : longest;
+            length = has_blank
+                         ? blank - start
+                         : std::max<std::size_t>(whole_characters(text.substr(start), longest).size(), 1);
             next = start + length + (has_blank ? 1 : 0);
         }
         lines.push_back({start, length});
@@ -60,6 +62,7 @@ struct text_editor {
     std::vector<text_line> lines{};
     int first = 0, row = 0, col = 0;  // first visible line; the cursor in the field
     bool inserting = true;
+    typed_bytes typed{};
 
     int height() const { return field->height; }
     int line_count() const { return static_cast<int>(lines.size()); }
@@ -73,6 +76,17 @@ struct text_editor {
                    : text.size();
     }
 
+    // The other bytes of the character that starts before this place.
+    std::size_t character_end(std::size_t at) const {
+        while (at < text.size() && continues_character(text[at])) at++;
+        return at;
+    }
+    std::size_t character_before(std::size_t at) const {
+        while (--at > 0 && continues_character(text[at])) {
+        }
+        return at;
+    }
+
     void layout() { lines = wrap(text, field->width); }
 
     // Puts the cursor on a line, scrolling as far as needed.
@@ -80,7 +94,13 @@ struct text_editor {
         number = std::clamp(number, 0, std::max(line_count() - 1, 0));
         first = std::clamp(first, number - height() + 1, number);
         row = number - first;
-        col = std::clamp(col, 0, length_of(number));
+        keep_column();
+    }
+
+    // On its line, and at the start of a character.
+    void keep_column() {
+        col = std::clamp(col, 0, length_of(line()));
+        while (col > 0 && cursor() < text.size() && continues_character(text[cursor()])) col--;
     }
 
     // Puts the cursor at a place in the text. One that a wrap hides counts to the line before it.
@@ -109,7 +129,7 @@ struct text_editor {
 
     void right() {
         if (col < length_of(line())) {
-            col++;
+            col += static_cast<int>(character_end(cursor() + 1) - cursor());
         } else if (line() + 1 < line_count()) {
             col = 0;
             go_to_line(line() + 1);
@@ -121,6 +141,7 @@ struct text_editor {
     void left() {
         if (col > 0) {
             col--;
+            keep_column();
         } else if (line() > 0) {
             col = field->width;
             go_to_line(line() - 1);
@@ -150,7 +171,7 @@ struct text_editor {
 
     void keep_cursor_in_view() {
         row = std::clamp(row, 0, std::max(line_count() - 1 - first, 0));
-        col = std::min(col, length_of(line()));
+        keep_column();
     }
 
     void click() {
@@ -164,17 +185,18 @@ struct text_editor {
     }
 
     void insert(char character) {
-        if (text.size() >= maximum) return disp_beep();
+        if (!typed.fit(character, text.size(), maximum)) return;
         std::size_t at = cursor();
         text.insert(at, 1, character);
         go_to_offset(at + 1);
     }
 
     void type(char character) {
-        std::size_t at = cursor();
-        if (inserting || at >= text.size()) return insert(character);
-        if (text.size() >= maximum) return disp_beep();
-        text[at] = character;
+        std::size_t at = cursor(), size = text.size();
+        insert(character);
+        bool replaces = !inserting && at + 1 < text.size() && !continues_character(character);
+        if (!replaces || text.size() == size) return;
+        text.erase(at + 1, character_end(at + 2) - at - 1);
         go_to_offset(at + 1);
     }
 
@@ -182,16 +204,17 @@ struct text_editor {
         std::size_t at = cursor();
         if (at + 1 > maximum) return disp_beep();
         if (text.empty()) return;
-        at = std::min(at, text.size() - 1);
-        text.erase(at, 1);
+        if (at >= text.size()) at = character_before(text.size());
+        text.erase(at, character_end(at + 1) - at);
         go_to_offset(at);
     }
 
     void backspace() {
         std::size_t at = cursor();
         if (at == 0) return disp_beep();
-        text.erase(at - 1, 1);
-        go_to_offset(at - 1);
+        std::size_t start = character_before(at);
+        text.erase(start, at - start);
+        go_to_offset(start);
     }
 
     int length() const { return static_cast<int>(text.size()); }
@@ -253,7 +276,8 @@ int edit_text_field(di_field* field, std::span<char> buffer, int length) {
     std::int16_t tab_before = can_tab;
     if (!can_tab) can_tab = -1;
 
-    text_editor editor{.field = field, .text = field->text.substr(0, maximum), .maximum = maximum};
+    text_editor editor{
+        .field = field, .text = std::string(whole_characters(field->text, maximum)), .maximum = maximum};
     int result = editor.run();
     if (!buffer.empty()) *std::ranges::copy(editor.text, buffer.begin()).out = '\0';
     can_tab = tab_before;

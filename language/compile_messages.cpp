@@ -1,10 +1,10 @@
 #include "language/compile_messages.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <memory>
 
 #include "language/scanner.h"
-#include "lib/paths.h"
 #include "lib/program_hooks.h"
 
 namespace {
@@ -49,6 +49,14 @@ void write_err_file(std::string_view text) {
     err_file_line_open = true;
 }
 
+// Without detours through "." and "..", but with those that lead out of the current directory: editors go to
+// the place that a report names. The preprocessor's names stand in quotes.
+std::string plain_source_name() {
+    const bool quoted = gw_source.size() > 1 && gw_source.front() == '"';
+    const std::string name = quoted ? gw_source.substr(1) : gw_source;
+    return (quoted ? "\"" : "") + std::filesystem::path(name).lexically_normal().string();
+}
+
 // Shows a message and returns the line that it names.
 int report(message_kind kind, std::string_view text, std::string_view argument) {
     int line = lineno;
@@ -57,6 +65,7 @@ int report(message_kind kind, std::string_view text, std::string_view argument) 
         argument = prev_word;
         line = prev_lineno;
     }
+    argument = argument.substr(0, argument.find('\0'));  // SPACE is a text of one NUL
     std::string shown = kinds[kind];
     shown.append(" ").append(text);
     if (one_line_error) {
@@ -66,11 +75,7 @@ int report(message_kind kind, std::string_view text, std::string_view argument) 
     }
     if (!argument.empty()) shown.append(" - '").append(argument).append("'");
     if (line > 0) shown.insert(0, "line " + std::to_string(line) + ": ");
-    if (!gw_source.empty()) {
-        std::string place = gw_source + ", ";
-        strip_dots(place);
-        shown.insert(0, place);
-    }
+    if (!gw_source.empty()) shown.insert(0, plain_source_name() + ", ");
     move_err();
     write_err(shown);
     finish_line();

@@ -58,6 +58,18 @@ TEST_F(compile_messages, name_the_word_and_line_that_caused_them) {
     EXPECT_EQ(error_cnt, 1);
 }
 
+TEST_F(compile_messages, name_the_source_as_the_user_finds_it) {
+    const struct {
+        const char *source, *shown;
+    } cases[] = {{"\"src/../prog.spl\"", "\"prog.spl\""}, {"\"../a/./prog.spl\"", "\"../a/prog.spl\""}};
+    for (const auto& c : cases) {
+        shown.clear();
+        gw_source = c.source;
+        warn_msg("Free text");
+        EXPECT_EQ(shown, std::string("\n") + c.shown + ", WARNING  Free text");
+    }
+}
+
 TEST_F(compile_messages, stop_after_forty_errors) {
     getword();
     for (int i = 0; i < 40; ++i) outerr(ce_syntax);
@@ -74,7 +86,7 @@ TEST_F(compile_messages, are_kept_in_the_error_file) {
     gw_err_file = path;
     getword();
     warn_msg("One", "x");
-    err_msg("Two", "");
+    err_msg("Two", std::string_view("\0", 1));  // as SPACE is
     close_err_file();
     EXPECT_EQ(contents(path), "prog.spl, line 1: WARNING  One - 'x'\nprog.spl, line 1: ERROR  Two\n");
     std::remove(path.c_str());

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::size_t longest_result = 1 << 20;
+constexpr std::size_t most_growth = 1 << 20;  // of one line by its macros
 constexpr int deepest_call = 200;
 
 bool starts_name(char c) {
@@ -44,6 +44,7 @@ bool take_arguments(std::string_view& line, std::vector<std::string>& arguments)
 
 struct expansion {
     const macro_table& macros;
+    const std::size_t longest_result;
     std::vector<std::string_view> active;  // a macro is not replaced within its own text
     std::size_t written = 0;
     int depth = 0;
@@ -157,7 +158,7 @@ bool define_macro(macro_table& macros, std::string_view definition) {
 }
 
 std::string replace_macros(const macro_table& macros, std::string_view line, bool& sound) {
-    expansion work{macros, {}};
+    expansion work{macros, line.size() + most_growth, {}};
     std::string result = work.replace(line);
     sound = work.sound;
     return sound ? result : std::string();

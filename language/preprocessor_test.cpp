@@ -68,6 +68,8 @@ TEST_F(preprocessor_test, replaces_macros_and_keeps_lines) {
         EXPECT_EQ(result_of(c.source), c.output);
         EXPECT_EQ(reports, "") << c.source;
     }
+    const std::string long_line(3 << 20, '.');
+    EXPECT_TRUE(result_of(long_line) == long_line + '\n');
 }
 
 TEST_F(preprocessor_test, keeps_the_parts_whose_conditions_hold) {

@@ -9,10 +9,6 @@ int err_curr = 0;
 
 namespace {
 
-void print(std::string_view text) {
-    disp_text(std_win, 0, -1, -1, text);
-}
-
 void next_line() {
     di_window* window = di_get_std_win();
     if (!window) return;
@@ -25,7 +21,18 @@ void next_line() {
     disp_move(window, err_curr - 1, 0);
 }
 
-// A long report takes more than one row.
+// What the window is too narrow for goes on in the next row: the word to blame stands last.
+void print(std::string_view text) {
+    for (const std::size_t width = std_win ? std_win->width : 0; width > 0 && text.size() > width;) {
+        const std::size_t blank = text.rfind(' ', width - 1);
+        const std::size_t taken = blank == text.npos || blank == 0 ? width : blank + 1;
+        disp_text(std_win, 0, -1, -1, text.substr(0, taken));
+        text.remove_prefix(taken);
+        next_line();
+    }
+    disp_text(std_win, 0, -1, -1, text);
+}
+
 void shown() {
     drefresh();
     disp_flush();

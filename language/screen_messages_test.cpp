@@ -32,6 +32,15 @@ TEST_F(report_screen, waits_when_it_is_full_and_starts_again_at_the_top) {
     EXPECT_EQ(line(1), "");
 }
 
+TEST_F(report_screen, shows_all_of_a_long_report) {
+    const std::string name(60, 'n');
+    warn_msg("Field is not a leading key field", name);
+    warn_msg("Next");
+    EXPECT_EQ(line(0), "prog, WARNING  Field is not a leading key field -");
+    EXPECT_EQ(line(1), "'" + name + "'");
+    EXPECT_EQ(line(2), "prog, WARNING  Next");
+}
+
 TEST_F(report_screen, ends_the_program_when_the_user_has_seen_enough_errors) {
     for (int i = 1; i <= 22; ++i) err_msg("Report");
     script = {di_key_cancel};

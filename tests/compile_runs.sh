@@ -66,7 +66,28 @@ done
 
 ln hello.op6 running.op6 # a program that runs keeps the table it started with
 echo 'PROCEDURE other  PAUSE  END-PROCEDURE' > hello.spl
+echo half > hello.tmp # of somebody else, who is compiling the same program
 compile -ln hello
 check 'the table in use stays as it is' "$(grep -c other running.op6)$(grep -c other hello.op6)" 01
-check 'files left behind' "$(ls ./*.tmp 2> /dev/null)" ''
+check 'files left behind' "$(ls ./*.tmp)" ./hello.tmp
+
+mkdir languages
+for i in 1 2 3 4 5 6; do
+    ZORLANGDIR=$PWD/languages ZORLANGUAGE=fr "$zorcmp" -ln hello < /dev/null > "messages$i" 2>&1 &
+done
+wait
+check 'compilers that create the language files together' "$(grep -c "Can't open/create" messages? | grep -vc ':0')" 0
+
+echo 'FIELD a PIC 99  OBJECT one TYPE ISAM FILE "one" RECORD a END-RECORD KEY IS a
+PROCEDURE main  GET one KEY IS 1 LOCK  UPDATE one  END-PROCEDURE' > user.spl
+compile -ln user
+"$TALVEN/bin/zordict" create dict
+"$TALVEN/bin/zordict" load dict user.op6 > /dev/null
+echo 'PROCEDURE main  GET one KEY IS 1 LOCK  UPDATE one  END-PROCEDURE' > user.spl
+for _ in first again; do
+    compile -lpg SALES dict user
+    check 'status of a registration' $status 0
+    check 'the registered program' "$(bytes dictPR4.dat 0 27)" 7573657200000000000053414c45530000000000000000007ffe0a
+    check 'what it does to its object' "$(bytes dictPO4.dat 0 7)" 7ffe0001000a0a
+done
 exit $failed

@@ -50,9 +50,12 @@ TEST_F(compiler_window, shows_many_errors_page_by_page) {
     std::string text = "PROCEDURE main PAUSE\n";
     for (int i = 0; i < 25; i++) text += "nonsense\nPAUSE\n";
     terminal user = start({"-n", source("bad.spl", text)});
+    user.wait_for("line 20: ERROR  Statement is invalid");  // with their long names reports take two rows
+    user.wait_for("OK");
+    EXPECT_EQ(user.find("line 22:").row, -1);
+    user.type("\r");
     user.wait_for("line 38: ERROR  Statement is invalid");
     user.wait_for("OK");
-    EXPECT_EQ(user.find("line 50:").row, -1);
     user.type("\r");
     user.wait_for("line 50: ERROR  Statement is invalid");
     user.wait_for("OK");

@@ -9,6 +9,7 @@
 #include "display/display.h"
 #include "display/notifications.h"
 #include "lib/program_hooks.h"
+#include "lib/settings.h"
 
 namespace {
 
@@ -46,6 +47,7 @@ int main() {
     end_tidily_on_signals();
     // KEYS is the log of the keys; without a terminal for input they come from such a log.
     if (const char* log = std::getenv("KEYS")) log_file = open(log, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    if (std::getenv("UTF8_DATA")) _multi_byte_data = 'M';
     not_tty = !isatty(STDIN_FILENO);
     di_window* back = define_window(nullptr, 0, 23, 80, 0, 0);
     activate_window(back);

@@ -109,6 +109,24 @@ TEST(text_editor, wraps_scrolls_and_keeps_what_was_typed) {
     user.do_and_wait("\033[23~", "text 14 [one three four]");
 }
 
+TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
+    const std::string left = "\033OD", backspace = "\x7F", erase = "\033[3~", rest = "\033[23~";
+    form_on_screen user({.environment = {{"UTF8_DATA", "1"}}});
+    const struct {
+        std::string keys, result, shown;
+    } cases[] = {
+        {"léx\r", "line 3 [éx]", "éxd "},
+        {"léééééé€a\r", "line 12 [éééééé]", "éééééé "},
+        {"lé€" + backspace + backspace + "b\r", "line 1 [b]", "bld "},
+        {"l€" + erase + rest, "line 4 [€d]", "€dd "},
+        {"t€é" + left + left + erase + rest, "text 20 [éone two three four]", "late"},
+    };
+    for (auto& one : cases) {
+        user.do_and_wait(one.keys, one.result);
+        EXPECT_GE(user.find(one.shown).row, 0) << one.result << user.screen();
+    }
+}
+
 // What was typed unseen is replaced; everything else happens again.
 TEST(form, can_be_driven_by_the_log_of_its_keys) {
     std::string log = testing::TempDir() + "keys_" + std::to_string(getpid());

@@ -130,8 +130,9 @@ FIELD i PIC 99
 PROCEDURE main MESSAGE "on" WHILE i < 1 SET i = 0 END-WHILE END-PROCEDURE
 END
 stopped_by() { # SIGNAL: the exit status
+    rm -f output # of the run before, which said "on" too
     "$TALVEN/bin/zorspl" -b endless > output 2>&1 &
-    until grep -q on output; do sleep 0.01; done
+    until grep -qs on output; do sleep 0.01; done
     kill "-$1" $!
     wait $!
 }
@@ -144,8 +145,9 @@ program patient <<'END'
 FIELD i PIC 99
 PROCEDURE main MESSAGE "on" FOR i = 1 TO 40 IF SLEEP(0) = 0 END-IF COMMAND "sleep" PARAMETERS "0.05" END-FOR MESSAGE "old" END-PROCEDURE
 END
+rm -f output
 "$TALVEN/bin/zorspl" -b patient > output 2>&1 &
-until grep -q on output; do sleep 0.01; done
+until grep -qs on output; do sleep 0.01; done
 program patient <<'END'
 PROCEDURE main MESSAGE "new" END-PROCEDURE
 END
