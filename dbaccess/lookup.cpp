@@ -64,7 +64,7 @@ int lookup(object_info& object, const lookup_key& key, std::uint32_t list) {
     errno = iserrno = 0;
     if (object.lookup_fd < 0) open_lookup(object);
     const io_driver driver = file_type_driver(object);
-    const auto fields = list != 0 ? list_ranges(object, list) : std::vector<io_range>{};
+    const auto& fields = chosen_fields(object, list).ranges;
     const auto call = [&](io_op op, io_mode mode) {
         io_call request = lookup_call(object, op, mode);
         request.fields = fields;

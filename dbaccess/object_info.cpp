@@ -84,22 +84,25 @@ int rec_offs(const object_info& object, std::uint32_t field) {
     execerror("Internal error in rec_offs");
 }
 
-std::vector<listed_field> read_field_list(const object_info& object, std::uint32_t list) {
-    std::vector<listed_field> fields;
+static field_choice read_choice(const object_info& object, std::uint32_t list) {
+    field_choice choice;
     const table_view& table = *object.program->table;
-    for (const auto element : table_list(table, list, field_use_rec::next))
-        fields.push_back({table.get(element, field_use_rec::field), table.get(element, field_use_rec::kind)});
-    return fields;
+    for (const auto element : table_list(table, list, field_use_rec::next)) {
+        const std::uint32_t link = table.get(element, field_use_rec::field);
+        const object_field* const field = object.layout.find(link);
+        if (!field) execerror("Internal error in rec_offs");
+        choice.fields.push_back({link, table.get(element, field_use_rec::kind)});
+        choice.ranges.push_back(field->range());
+    }
+    return choice;
 }
 
-std::vector<io_range> list_ranges(const object_info& object, std::uint32_t list) {
-    std::vector<io_range> ranges;
-    for (const auto& listed : read_field_list(object, list)) {
-        const object_field* field = object.layout.find(listed.field);
-        if (!field) execerror("Internal error in rec_offs");
-        ranges.push_back(field->range());
-    }
-    return ranges;
+const field_choice& chosen_fields(object_info& object, std::uint32_t list) {
+    static const field_choice none;
+    if (list == 0) return none;
+    const auto known = object.choices.find(list);
+    if (known != object.choices.end()) return known->second;
+    return object.choices.emplace(list, read_choice(object, list)).first->second;
 }
 
 std::uint8_t* copy_fl_fields(object_info& object, std::uint32_t list, std::uint8_t* to,
@@ -107,6 +110,6 @@ std::uint8_t* copy_fl_fields(object_info& object, std::uint32_t list, std::uint8
     if (list == 0)
         std::memcpy(to, from, object.layout.record_size);
     else
-        io_merge(to, from, list_ranges(object, list));
+        io_merge(to, from, chosen_fields(object, list).ranges);
     return to;
 }

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "dbaccess/drivers.h"
@@ -60,12 +61,16 @@ struct object_layout {
 };
 object_layout read_layout(const table_view& table, std::uint32_t link);
 
-// An element of a field list: a statement's choice of fields.
+// A statement's choice of fields.
 struct listed_field {
     std::uint32_t field;
     std::uint16_t flags;  // 0x2: may be updated
 };
 inline constexpr std::uint16_t listed_for_update = 0x2;
+struct field_choice {
+    std::vector<listed_field> fields;
+    std::vector<io_range> ranges;  // of the record
+};
 
 struct io_counters {
     std::int32_t reads = 0, inserts = 0, updates = 0, deletes = 0, positions = 0, gets = 0;
@@ -112,10 +117,11 @@ struct object_info {
     std::int16_t lookup_index = 0;
     int o_fd = -1;
     int lookup_fd = -1;
-    std::int16_t audit = 0;              // reads and changes are told to the audit trail
-    std::vector<listed_field> selected;  // the list given at the last position or keyed read
-    std::int32_t selection = 0;          // the SELECT that last moved the object; 0 after any other move
-    std::optional<std::string> name;     // set at run time; else the layout's
+    std::int16_t audit = 0;                                   // reads and changes are told to the audit trail
+    const field_choice* selected = nullptr;                   // given at the last position or keyed read
+    std::unordered_map<std::uint32_t, field_choice> choices;  // by their lists' links, once they were used
+    std::int32_t selection = 0;       // the SELECT that last moved the object; 0 after any other move
+    std::optional<std::string> name;  // set at run time; else the layout's
     scroll_log* scroll = nullptr;
     std::uint32_t stamp = 0;  // io_sequence at the last use
     std::uint32_t o_flags = ob_no_record;

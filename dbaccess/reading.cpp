@@ -38,30 +38,22 @@ bool same_key(const object_info& object, int number, const std::uint8_t* a, cons
 // --- remembered field lists
 
 static void remember_list(object_info& object, std::uint32_t list) {
-    if (list != 0)
-        object.selected = read_field_list(object, list);
-    else
-        object.selected.clear();
+    object.selected = list != 0 ? &chosen_fields(object, list) : nullptr;
 }
 
-int check_selected(const object_info& object, std::uint32_t list, bool for_update) {
-    if (object.selected.empty()) return 0;
-    const auto allowed = [&](std::uint32_t field) {
-        const auto& selected = object.selected;
-        return std::any_of(selected.begin(), selected.end(), [&](const listed_field& listed) {
-            return listed.field == field && (!for_update || (listed.flags & listed_for_update));
+int check_selected(object_info& object, std::uint32_t list, bool for_update) {
+    const field_choice* const selected = object.selected;
+    if (!selected) return 0;
+    const field_choice& wanted = chosen_fields(object, list);
+    if (&wanted == selected && !for_update) return 0;
+    const auto allowed = [&](const auto& field) {
+        return std::any_of(selected->fields.begin(), selected->fields.end(), [&](const listed_field& listed) {
+            return listed.field == field.field && (!for_update || (listed.flags & listed_for_update));
         });
     };
-    bool good;
-    if (list != 0) {
-        const auto fields = read_field_list(object, list);
-        good = std::all_of(fields.begin(), fields.end(),
-                           [&](const auto& field) { return allowed(field.field); });
-    } else {
-        const auto& fields = object.layout.fields;
-        good = std::all_of(fields.begin(), fields.end(),
-                           [&](const auto& field) { return allowed(field.field); });
-    }
+    const auto& all = object.layout.fields;
+    const bool good = list != 0 ? std::all_of(wanted.fields.begin(), wanted.fields.end(), allowed)
+                                : std::all_of(all.begin(), all.end(), allowed);
     return good ? 0 : io_fail(10007);
 }
 
@@ -71,13 +63,13 @@ int check_selected(const object_info& object, std::uint32_t list, bool for_updat
 struct read_target {
     std::uint8_t* wanted;
     std::uint8_t* buffer;
-    std::vector<io_range> fields;
+    std::span<const io_range> fields;
 };
 
 static read_target target_for(object_info& object, std::uint8_t* record, std::uint32_t list) {
     if (!record) record = object.record();
     if (list == 0) return {record, record, {}};
-    return {record, scratch_record(), list_ranges(object, list)};
+    return {record, scratch_record(), chosen_fields(object, list).ranges};
 }
 
 static void start_call(const object_info& object) {

@@ -38,8 +38,8 @@ inline bool is_locked_error() {
 }
 void end_lock_wait();  // clears what lock_wait has shown
 
-std::vector<listed_field> read_field_list(const object_info& object, std::uint32_t list);
-std::vector<io_range> list_ranges(const object_info& object, std::uint32_t list);
+// The fields that a list names, none for 0. Statements run often, so each list is decoded once.
+const field_choice& chosen_fields(object_info& object, std::uint32_t list);
 
 // The current record as the program last read it: from then on in `known`. False when it never read it.
 bool keep_known(object_info& object);
@@ -59,7 +59,7 @@ void release_previous_lock(object_info& object);
 
 io_mode io_lock_mode(std::uint32_t options);
 // Fields outside the list of the last keyed read can't be read on or updated: -1 and error 10007.
-int check_selected(const object_info& object, std::uint32_t list, bool for_update);
+int check_selected(object_info& object, std::uint32_t list, bool for_update);
 
 // The object was used: its file is the last to be closed when descriptors run out.
 inline void count_use(object_info& object, std::int32_t io_counters::*counter) {

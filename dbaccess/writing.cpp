@@ -109,8 +109,7 @@ static bool merge_field(const object_field& field, std::uint8_t* current, const 
     return true;
 }
 
-static bool merge_record(const object_info& object, std::uint32_t list, const std::uint8_t* wanted,
-                         bool strict) {
+static bool merge_record(object_info& object, std::uint32_t list, const std::uint8_t* wanted, bool strict) {
     const std::uint8_t* old = object.known.data();
     std::uint8_t* current = altrec.data();
     if (!is_same_record(object, current)) return false;
@@ -120,7 +119,7 @@ static bool merge_record(const object_info& object, std::uint32_t list, const st
             return merge_field(field, current, old, wanted, strict);
         });
     }
-    for (const auto& listed : read_field_list(object, list)) {
+    for (const auto& listed : chosen_fields(object, list).fields) {
         const object_field* field = object.layout.find(listed.field);
         if (!field) execerror("Internal error in rec_offs");
         if (!merge_field(*field, current, old, wanted, strict)) return false;
@@ -133,11 +132,11 @@ static int merge_changes(object_info& object, std::uint32_t options, const std::
                          std::uint32_t list) {
     if (record == altrec.data()) return io_fail(10003);
     if (!keep_known(object)) return -1;
-    auto selected = std::move(object.selected);
+    const field_choice* const selected = object.selected;
     auto known = std::move(object.known);
     const auto place = object.place;
     const bool was_read = reread(object, get_lock, altrec.data()) == 0;
-    object.selected = std::move(selected);
+    object.selected = selected;
     object.known = std::move(known);  // the program has not seen what was read here
     object.place = place;
     if (was_read && merge_record(object, list, record, (options & update_strict) != 0)) return 0;
@@ -161,7 +160,7 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
         record = altrec.data();
     }
     errno = iserrno = 0;
-    const auto fields = list != 0 ? list_ranges(object, list) : std::vector<io_range>{};
+    const auto& fields = chosen_fields(object, list).ranges;
     const int result =
         waiting_io(object, io_op::rewrite, io_lock_mode(options) | mode_current, record, fields);
     const int error = iserrno;

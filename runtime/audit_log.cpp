@@ -146,21 +146,22 @@ struct audit_file {
 // The record as the file has it now: a change may have left fields out.
 const std::uint8_t* written_record(object_info& object, const std::uint8_t* record) {
     static std::uint8_t written[io_max_record];
-    auto selected = std::move(object.selected);
+    const field_choice* const selected = object.selected;
     const bool known = object.state == 'I' && get_rec_buf(object, written) == 0;
-    object.selected = std::move(selected);
+    object.selected = selected;
     return known ? written : record;
 }
 
 void set_file_name(op_link file) {
-    std::string_view name = "audit.log";
+    std::string_view name;
     if (file != 0) {
         name = chain_text(file);
         name = strip_trail(name.substr(0, name.find('\0')));
-    } else if (!prg->audit_file.empty()) {
-        return;
     }
-    if (name.empty()) return;
+    if (name.empty()) {
+        if (!prg->audit_file.empty()) return;
+        name = "audit.log";
+    }
     // Either mark keeps the file on this computer; ':' also keeps the data directory out of the name.
     prg->audit_file = swap_environ(name[0] == '!' ? ":" + std::string(name.substr(1)) : std::string(name));
 }

@@ -12,6 +12,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/get_position.h"
 #include "runtime/loop_result.h"
+#include "runtime/signals.h"
 #include "runtime/statements.h"
 
 namespace {
@@ -103,6 +104,7 @@ bool passes(extraction& run) {
 }
 
 bool read_record(extraction& run, const key_spec& spec) {
+    serve_run_signals();
     if (get(spec, get_internal, 0) != 0) return false;
     std::memcpy(run.read, altrec.data(), run.size());
     return true;

@@ -121,13 +121,16 @@ void copyout(object_info& object) {
 void copyout_fl(object_info& object, op_link fields) {
     if (fields == 0) return copyout(object);
     if (object.layout.flags & object_rec::no_joins) return;
-    for (const auto entry : table_list(prg->table, fields, fldlist_rec::fl_next)) {
-        const object_field* const field = object.layout.find(table_get(entry, fldlist_rec::fl_field));
-        if (!field) execerror("Internal error in rec_offs");
-        std::vector<data_copy> copies;
-        field_copies(copies, object, *field);
-        carry_out(object, copies);
+    auto& lists = prg->copies.at(&object - oi_tab.data()).of_lists;
+    const auto [known, is_new] = lists.try_emplace(fields);
+    if (is_new) {
+        for (const auto entry : table_list(prg->table, fields, fldlist_rec::fl_next)) {
+            const object_field* const field = object.layout.find(table_get(entry, fldlist_rec::fl_field));
+            if (!field) execerror("Internal error in rec_offs");
+            field_copies(known->second, object, *field);
+        }
     }
+    carry_out(object, known->second);
 }
 
 // --- keys ---

@@ -47,10 +47,10 @@ struct reading {
     int read_on() const {
         const int result = nextprev(object, direction() | lock(), altrec.data(), spec.fields);
         if (result != 0 || spec.fields == 0) return result;
-        auto selected = std::move(object.selected);
+        const field_choice* const selected = object.selected;
         const int whole =
             object.state == 'I' ? get_rec_buf(object, altrec.data()) : reread(object, lock(), altrec.data());
-        object.selected = std::move(selected);
+        object.selected = selected;
         return whole;
     }
 };

@@ -53,6 +53,7 @@ struct data_copy {
 struct object_copies {
     bool made = false;
     std::vector<data_copy> copies;
+    std::unordered_map<op_link, std::vector<data_copy>> of_lists;  // after reads with a field list
 };
 
 // An object that AUDIT has switched on, with its record as last read.

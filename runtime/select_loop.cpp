@@ -7,6 +7,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/loop_result.h"
 #include "runtime/selection_engine.h"
+#include "runtime/signals.h"
 #include "runtime/statements.h"
 
 const selection_engine* sel_engine = nullptr;
@@ -30,6 +31,7 @@ struct row_loop {
     row_loop& operator=(const row_loop&) = delete;
 
     bool fetch() {
+        serve_run_signals();
         constexpr int next = 1;
         return sel_engine->sel_fetch(selection, next) == 0;
     }

@@ -155,6 +155,22 @@ run -b patient
 wait $!
 check 'a running program keeps its table' "$(tail -n 1 output) $output" 'old new'
 
+program searching <<'END'
+FIELD i PIC 99
+OBJECT ord TYPE ISAM FILE "ord" RECORD i END-RECORD KEY IS i
+PROCEDURE main
+  OPEN ord CREATE
+  FOR i = 1 TO 30 INSERT ord END-FOR
+  MESSAGE "on"
+  EXTRACT ord WHERE SLEEP(1) > 1 END-EXTRACT
+END-PROCEDURE
+END
+"$TALVEN/bin/zorspl" -b searching > output 2>&1 &
+until grep -q on output; do sleep 0.01; done
+kill $!
+wait $!
+check 'a search that finds nothing ends on SIGTERM' "$?" 15
+
 truncate -s 200 patient.op6
 run -b patient
 check 'a short table' "$status $(grep -c "Error reading op.table - 'patient.op6'" <<< "$output")" '255 1'

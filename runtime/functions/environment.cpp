@@ -38,7 +38,7 @@ void get_env(int at, int) {
     constexpr std::size_t longest_name = 79;
     const std::string name(name_text(at, longest_name));
     const char* value = std::getenv(name.c_str());
-    give_text(at, value ? value : "");
+    give_copy(at, value ? value : "");  // the same expression may set the variable
 }
 
 // A name is one word; blanks behind it don't count.

@@ -19,12 +19,7 @@ std::string path_text(int entry) {
 }
 
 void change_directory(int at, bool close_files, bool own) {
-    std::string_view text = text_at(at);
-    const auto end =
-        std::find_if(text.begin(), text.end(), [](char c) { return static_cast<std::uint8_t>(c) < ' '; });
-    text = text.substr(0, static_cast<std::size_t>(end - text.begin()));
-    text = text.substr(0, text.find_last_not_of(' ') + 1);
-    give_number(at, fn_hooks.cd(std::string(text), close_files, own), 0x4020);
+    give_number(at, fn_hooks.cd(std::string(text_at(at)), close_files, own), 0x4020);
 }
 void cd(int at, int) {
     change_directory(at, true, false);
@@ -40,7 +35,7 @@ void local_cd_without_close_all(int at, int) {
 }
 
 void data_directory(int at, int) {
-    give_text(at, fn_hooks.directory());
+    give_copy(at, fn_hooks.directory());  // the same expression may change it
 }
 void local_dir(int at, int) {
     give_copy(at, current_directory());

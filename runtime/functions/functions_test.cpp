@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cmath>
 #include <ctime>
 #include <filesystem>
 #include <variant>
@@ -113,6 +114,8 @@ TEST_F(functions, join_cut_and_search_texts) {
         {fn_sub_string, {"ABCDEFG", 5.0, 3.0}, ""},
         {fn_sub_string, {"ABCDEFG", 1.0, 0.0}, ""},
         {fn_sub_string, {"ABCDEFG", 9.0, 12.0}, ""},
+        {fn_sub_string, {"ABCDEFG", 7.4, 9.0}, "G"},
+        {fn_sub_string, {"ABCDEFG", std::nan(""), 2.0}, "AB"},
         {fn_justify, {"AB  ", 5.0}, "   AB"},
         {fn_justify, {"ABCDEF", 3.0}, "DEF"},
         {fn_left_justify, {"  AB "}, "AB "},

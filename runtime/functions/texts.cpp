@@ -36,15 +36,18 @@ void str_concat(int at, int count) {
     join(at, count, true);
 }
 
-// The arguments are the first and the last position, from 1.
+// From 1; 0 before the text, the length and 1 behind it.
+std::size_t text_position(int entry, std::size_t length) {
+    const double position = stack[entry].number;
+    if (!(position >= 1)) return 0;
+    return position >= static_cast<double>(length) + 0.5 ? length + 1
+                                                         : static_cast<std::size_t>(whole_number(entry));
+}
+// The arguments are the first and the last position.
 void sub_string(int at, int) {
     const std::string_view text = text_at(at);
-    const double length = static_cast<double>(text.size());
-    const double from = stack[at + 1].number, to = stack[at + 2].number;
-    const auto start = from < 1        ? 0
-                       : from > length ? text.size()
-                                       : static_cast<std::size_t>(whole_number(at + 1) - 1);
-    const auto end = to < 1 ? 0 : to > length ? text.size() : static_cast<std::size_t>(whole_number(at + 2));
+    const std::size_t start = std::max<std::size_t>(text_position(at + 1, text.size()), 1) - 1;
+    const std::size_t end = std::min(text_position(at + 2, text.size()), text.size());
     give_text(at, text.substr(start, end > start ? end - start : 0));
 }
 
