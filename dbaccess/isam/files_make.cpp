@@ -63,7 +63,7 @@ static int create_files(isam_file& file) {
     std::size_t needed = control_first_size(file.control);
     if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
     if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
-    bool writable = storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+    bool writable = maps_can_be_written(file);
     if (error == 0) error = storage_map(file.index, 0, writable);
     if (error == 0) error = storage_map(file.data, 0, writable);
     if (error == 0) error = storage_map(file.control.file, 0, true);
