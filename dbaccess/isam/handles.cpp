@@ -14,6 +14,9 @@ static constexpr std::size_t max_handles = 4096;
 static std::vector<std::unique_ptr<isam_handle>> handles;
 
 int result(int error) {
+    // A file that could not be looked at is not damaged.
+    if (error == ISERR_FORMAT && storage_unseen != 0) error = storage_unseen;
+    storage_unseen = 0;
     iserrno = error;
     return error == 0 ? 0 : -1;
 }
