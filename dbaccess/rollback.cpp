@@ -3,8 +3,7 @@
 //
 // 1. The walk goes on whatever one step answers: every change that can be undone is undone.
 // 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
-//    and are led to the new one.
-//    The log is told as well: whoever follows it goes through the same.
+//    and are led to the new one. The log tells it to those who follow it and will meet the new number.
 // 3. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
 //    now.
 #include "dbaccess/rollback.h"

@@ -124,7 +124,10 @@ int erase_file(const std::string& path) {
     bool exists = access((path + ".idx").c_str(), F_OK) == 0;
     int error = lock_names(control, path, exists ? O_CREAT : 0);
     if (error != 0 && error != ENOENT) return error;
-    error = remove_names(path);
+    mapped_file index;
+    bool used = storage_open(index, path + ".idx", O_RDWR) == 0 && !lock_index(index, byte_mode::alone);
+    error = used ? ISERR_LOCKED : remove_names(path);
+    storage_close(index);
     storage_close(control.file);
     return error;
 }
