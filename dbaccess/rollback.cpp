@@ -26,8 +26,11 @@ static constexpr int bad_log_record = 119;
 static int reverse(const tr_change& change) {
     switch (change.type) {
         case tr_rec_type::insert: return isdelrec(change.handle, change.number);
-        case tr_rec_type::remove:
-            return change.before.empty() ? 0 : iswrcurr(change.handle, change.before.data());
+        case tr_rec_type::remove: {
+            // In a rollback nobody may change it before its older changes are undone and the log knows it.
+            const int lock = _trans_def && _trans_def->rolling_back ? ISLOCK : 0;
+            return change.before.empty() ? 0 : iswrcurr(change.handle, change.before.data(), lock);
+        }
         default:
             return change.before.empty() ? 0 : isrewrec(change.handle, change.number, change.before.data());
     }
@@ -102,12 +105,7 @@ static int undo_record(const tr_change& change) {
     const std::int32_t number = tr_find_recno(change.handle, change.number);
     const std::int32_t after = tr_undo({change.type, change.handle, number, change.before});
     if (after < 0) return iserrno;
-    if (change.type == tr_rec_type::remove) {
-        tr_add_recno(change.handle, change.number, after);
-        // Nobody may change it before the transaction's older changes of it are undone and the log knows it.
-        log_record again;
-        isread(change.handle, again.data(), ISCURR + ISLOCK);
-    }
+    if (change.type == tr_rec_type::remove) tr_add_recno(change.handle, change.number, after);
     if (change.type == tr_rec_type::insert)
         std::erase_if(_trans_def->moved, [&](const auto& entry) {
             return entry.handle == change.handle && entry.logged == change.number;
