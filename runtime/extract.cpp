@@ -74,10 +74,6 @@ struct no_current_record {
     object_info& object;
 };
 
-bool is_locked() {
-    return iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED;
-}
-
 // --- reading
 
 // False when there is nothing to read.
@@ -120,13 +116,13 @@ bool next_record(extraction& run) {
         }
         if (!run.spec.has(index_spec::lock)) return true;
         if (!read_record(run, run.locked_record)) {
-            if (is_locked()) break;
+            if (is_locked_error()) break;
             continue;  // gone in the meantime
         }
         if (passes(run)) return true;
         if (run.finished) return false;
     }
-    run.lock_failed = is_locked();
+    run.lock_failed = is_locked_error();
     return false;
 }
 

@@ -165,8 +165,9 @@ PROCEDURE main
   EXTRACT ord WHERE SLEEP(1) > 1 END-EXTRACT
 END-PROCEDURE
 END
+rm -f output
 "$TALVEN/bin/zorspl" -b searching > output 2>&1 &
-until grep -q on output; do sleep 0.01; done
+until grep -qs on output; do sleep 0.01; done
 kill $!
 wait $!
 check 'a search that finds nothing ends on SIGTERM' "$?" 15
