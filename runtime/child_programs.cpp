@@ -77,6 +77,7 @@ static std::vector<std::string> read_return_file(const std::string& name) {
     if (!file) miscerror("Can't open return parameters file (err=%d)", errno);
     std::vector<std::string> values;
     for (std::string line; std::getline(file, line);) values.push_back(strip_trail(line));
+    unlink(name.c_str());
     return values;
 }
 
@@ -265,11 +266,13 @@ static void add_enquiry_words(outside_run& run) {
     if (_batched) run.words.push_back("-b");
 }
 
-// With an ON ERROR clause a program that can't be found is left to the handler.
+// With an ON ERROR clause a program that can't be found is left to the handler. The child searches the path
+// again, and would not find a relative place along it.
 static bool find_program(std::string& name, bool has_handler) {
     if (!has_handler) return true;
     change_ext(name, ".op6");
     name = findfile(name, environment_text("ZORPATH"));
+    if (!name.empty() && name[0] != '/') name = current_directory() + '/' + name;
     return !name.empty();
 }
 
@@ -340,14 +343,18 @@ int run_external(op_code operation, op_link record, op_link error_end) {
     run.record = record;
     run.flags = table_get(record, run_rec::flags);
     if (const op_link home = table_get(record, run_rec::home)) run.home = cmd_move(home);
-    if (!prepare_words(run)) return 0;
-    if (!run.has(run_rec::batch) && !run.home.empty()) change_or_fail(run.home);
+    const bool elsewhere = !run.has(run_rec::batch) && !run.home.empty();
+    if (elsewhere) change_or_fail(run.home);
     std::string name = cmd_move(table_get(record, run_rec::name));
-    if (operation == op_call && !find_program(name, has_handler)) return 0;
+    const std::vector<std::string> parameters = parameter_words(
+        table_get(record, run_rec::params), parameter_limit(record), array_counts::by_element);
+    // The run's files are made last: an error in an operand ends this program and would leave them behind.
+    if ((operation == op_call && !find_program(name, has_handler)) || !prepare_words(run)) {
+        if (elsewhere) change_or_fail(prg_main->directory);
+        return 0;
+    }
     run.words.push_back(name);
-    for (std::string& word : parameter_words(table_get(record, run_rec::params), parameter_limit(record),
-                                             array_counts::by_element))
-        run.words.push_back(std::move(word));
+    run.words.insert(run.words.end(), parameters.begin(), parameters.end());
 
     const int status = start_and_wait(run);
     show_screen_again(run);

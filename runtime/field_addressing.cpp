@@ -20,12 +20,27 @@ static bool kept_apart(op_link object) {
     return object != 0 && (object_at(object).layout.flags & object_rec::no_joins) != 0;
 }
 
+static std::size_t storage_size(const std::uint8_t* field) {
+    return std::size_t{get(field, field_rec::f_occurs)} * get(field, field_rec::f_size);
+}
+
+std::uint8_t* local_storage(scr_frame& frame, op_link field) {
+    const std::uint8_t* const record = table_at(field);
+    const std::size_t place = get(record, field_rec::f_addr);
+    const field_desc desc = get(record, field_rec::f_desc);
+    const std::size_t bytes = std::max<std::size_t>(storage_size(record), is_numeric(desc) ? 0 : desc);
+    if (place + bytes > frame.locals.size()) throw bad_table_link(field);
+    return frame.locals.data() + place;
+}
+
 static std::uint8_t* storage(op_link field, op_link object) {
     const std::uint8_t* const record = table_at(field);
     if (static_cast<std::int16_t>(get(record, field_rec::f_dictno)) == field_rec::local_field)
-        return scr->locals.data() + get(record, field_rec::f_addr);
+        return local_storage(*scr, field);
     if (kept_apart(object)) return object_at(object).record() + rec_offs(object_at(object), field);
-    return dhead + get(record, field_rec::f_addr);
+    const std::size_t place = get(record, field_rec::f_addr);
+    if (place + storage_size(record) > prg->table.data_length) throw bad_table_link(field);
+    return dhead + place;
 }
 
 static std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element) {

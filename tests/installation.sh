@@ -7,7 +7,7 @@ export TALVEN
 trap 'rm -rf "$TALVEN"' EXIT
 me="$(id -un)"
 
-install_it() { cmake --install "$build" --prefix "$TALVEN" > /dev/null; }
+install_it() { (umask 077 && cmake --install "$build" --prefix "$TALVEN" > /dev/null); }
 # expect STATUS TEXT: what hello says and how it ends.
 expect() {
     status=0
@@ -20,9 +20,10 @@ expect() {
 install_it
 expect 0 "Hello $me, this is TALVEN-4GL Release *"
 [ "$(stat -c %a "$TALVEN/lib/zorutab" "$TALVEN/lib/error.log" | uniq)" = 666 ]
+[ "$(stat -c %a "$TALVEN/bin" "$TALVEN/bin/hello" "$TALVEN/lib" | uniq)" = 755 ]  # all users may run the programs
 
 # The site's registration stays when the system is installed again.
-echo "nobody:1" > "$TALVEN/lib/zoruser"
+echo "someone else:1" > "$TALVEN/lib/zoruser"
 install_it
 expect 255 "Sorry, user is not registered in the system - $me"
 mkdir "$TALVEN/nls/fr"

@@ -26,10 +26,11 @@ run() { # ARGUMENTS...: fills status and output
 }
 
 program texts <<'END'
-PROCEDURE main DISPLAY "ab" @ 2, 3 DISPLAY "cd" @ 2, 10 MESSAGE "hello" END-PROCEDURE
+PROCEDURE main DISPLAY "ab" @ 2, 3 DISPLAY "cd" @ 2, 10 MESSAGE "hello" DO inner1 END-PROCEDURE
+PROCEDURE inner1 WINDOW @ 5, 3 TO @ 9, 40 DISPLAY "ab" @ 6, 5 "cd" "ef" END-PROCEDURE
 END
 run -b texts
-check 'texts at their columns' "$output" $'  ab     cd\nhello'
+check 'texts at their columns' "$output" $'  ab     cd\nhello\n    abcdef'
 
 program values <<'END'
 PROCEDURE main PARAMETERS n PIC 99.9 t PIC X(4) due OCCURS 2 TYPE DATE
@@ -80,14 +81,19 @@ PROCEDURE main
   MESSAGE a[1] a[2] b d mine EXIT-STATUS
   CALL "nowhere" ON ERROR MESSAGE "not found" END-ON
   CALL "values" PARAMETERS 2.5 ON ERROR MESSAGE "failed" END-ON
+  CALL "lost" ON ERROR MESSAGE "lost" END-ON
   COMMAND "sh" PARAMETERS "-c" "exit 5"
   MESSAGE "sh " EXIT-STATUS
 END-PROCEDURE
 END
+program lost <<'END'
+FIELD a PIC 9
+PROCEDURE main CALL "values" EXTERNAL HOME "/nowhere" RETURNING a END-PROCEDURE
+END
 run -b caller
 check 'the same values from both kinds of child' "$(sed -n 1p <<< "$output")" "$(sed -n 2p <<< "$output")"
 check 'the values' "$(sed -n 1p <<< "$output" | tr -s ' ')" ' 5.00 -2.50x y 02-FEB-202142 3'
-check 'failures of children' "$(grep -xE 'not found|failed|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" 'not found|failed|sh 5|'
+check 'failures of children' "$(grep -xE 'not found|failed|lost|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" 'not found|failed|lost|sh 5|'
 check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
 
@@ -120,7 +126,10 @@ END
 )
 run -b user
 check 'a library earlier on the path' "$output" $'42\nfirst'
-rm first/parts.op6 second/parts.op6
+rm first/parts.op6
+ZORPATH="first:second:second" run -b "$work/user"
+check 'a library in a relative folder' "$output" $'42\nsecond'
+rm second/parts.op6
 run -b user
 check 'a missing library' "$(grep -c "Can't find 'parts.op6' (containing 'tally')" <<< "$output")" 1
 unset KVX ZORPATH
@@ -129,16 +138,27 @@ program endless <<'END'
 FIELD i PIC 99
 PROCEDURE main MESSAGE "on" WHILE i < 1 SET i = 0 END-WHILE END-PROCEDURE
 END
-stopped_by() { # SIGNAL: the exit status
+program waiting <<'END'
+FIELD i PIC 99
+PROCEDURE main FOR i = 1 TO 9 CALL "endless" ON ERROR MESSAGE "again" END-ON END-FOR END-PROCEDURE
+END
+program recursion <<'END'
+PROCEDURE main DO main END-PROCEDURE
+END
+run -b recursion
+check 'an endless recursion' "$status $(sed -n 2p <<< "$output")" '255 Procedures call each other without end'
+stopped_by() { # SIGNAL PROGRAM
     rm -f output # of the run before, which said "on" too
-    "$TALVEN/bin/zorspl" -b endless > output 2>&1 &
+    "$TALVEN/bin/zorspl" -b "$2" > output 2>&1 &
     until grep -qs on output; do sleep 0.01; done
     kill "-$1" $!
     wait $!
 }
-stopped_by TERM
+stopped_by TERM endless
 check 'a computing run ends on SIGTERM' "$? $(cat output)" '15 on'
-stopped_by INT
+stopped_by TERM waiting
+check 'and so do the programs that wait for it' "$? $(cat output)" '15 on'
+stopped_by INT endless
 check 'an interrupted run says so' "$? $(grep -c 'TERMINATION SIGNAL: 2 (keyboard interrupt)' output)" '255 1'
 
 program patient <<'END'

@@ -42,6 +42,16 @@ bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row
     return fcntl(control.file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
 }
 
+bool lock_index(const mapped_file& index, byte_mode mode) {
+    struct flock range = byte_range(control_byte::writers, mode, 0);
+    // The system takes a killed process's locks away one by one, in any order.
+    for (int turn = 0; turn < 500; turn++) {
+        if (fcntl(index.descriptor, F_OFD_SETLK, &range) == 0) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return false;
+}
+
 static std::uint64_t progress_of(const shared_control& control) {
     std::uint64_t state = 0;
     ssize_t got = pread(control.file.descriptor, &state, sizeof state, offsetof(control_block, state));

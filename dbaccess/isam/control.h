@@ -14,7 +14,11 @@
 //     leaves half a page, which rule 3 mends. Records are written with pwrite, which can report an error.
 //  5. A change that cannot be written is taken back in the same way: journal 2, filled with the old pages,
 //     becomes valid in place of journal 1.
-//  6. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
+//  6. Control files look like leftovers, and get deleted while they are in use. So whoever may change the
+//  files
+//     also keeps a lock on the index file, and nobody who finds that held begins anew with another control
+//     file.
+//  7. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
 #pragma once
 
 #include <atomic>
@@ -90,6 +94,9 @@ enum class byte_mode { free, shared, alone };
 bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::uint32_t row = 0);
 // Has another process locked it in any way?
 bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row = 0);
+// The byte `writers` of the index file itself. False when another process has it, with whichever control
+// file.
+bool lock_index(const mapped_file& index, byte_mode mode);
 // Waits for the byte `setup`, as long as its holder makes progress.
 bool wait_for_setup(shared_control& control, byte_mode mode);
 

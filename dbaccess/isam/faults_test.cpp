@@ -1,5 +1,7 @@
 // Deaths, failing writes and damaged files, one by one: after each the file is as it was before the call or
 // as it should be after it.
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <fstream>
@@ -188,6 +190,38 @@ TEST(full_disk, refuses_inserts_but_neither_deletes_nor_what_fits_after_them) {
     EXPECT_EQ(faults_of(path), "");
 }
 
+// Only memory-backed storage of its own can really be filled up.
+TEST(full_disk, kills_nobody_who_changes_a_copied_file) {
+    scratch_directory directory;
+    int status = wait_for(start_child([&] {
+        if (unshare(geteuid() == 0 ? CLONE_NEWNS : CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
+            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            mount("none", directory.path.c_str(), "tmpfs", 0, "size=2m") != 0)
+            return 77;
+        std::string copied = directory.file("copied"), path = directory.file("full");
+        build(copied, 600);
+        int handle = isopen(copied, ISINOUT + ISMANULOCK), refused = 0;
+        for (int record = 100; record < 500; record++) isdelrec(handle, record);
+        isclose(handle);
+        std::string copy = "cp --sparse=always " + copied;  // deleted records become holes
+        if (system((copy + ".dat " + path + ".dat && " + copy + ".idx " + path + ".idx").c_str()) != 0)
+            return 2;
+        isclose(isopen(path, ISINOUT + ISMANULOCK));
+        std::ofstream filler(directory.file("filler"));
+        while (filler << std::string(100, 'x') << std::flush) continue;
+        handle = isopen(path, ISINOUT + ISMANULOCK);
+        for (int number = 0; number < 1000; number++) {
+            if (iswrcurr(handle, make_record(number * 10 + 5).data()) == 0) continue;
+            if (iserrno != ISERR_NO_SPACE) return 3;
+            refused++;
+        }
+        isclose(handle);
+        return refused > 0 && faults_of(path).empty() ? 0 : 4;
+    }));
+    if (WIFEXITED(status) && WEXITSTATUS(status) == 77) GTEST_SKIP() << "needs the right to mount";
+    EXPECT_EQ(status, 0);
+}
+
 TEST(build_and_erase, can_be_repeated_after_a_death_at_any_write) {
     scratch_directory directory;
     std::string path = directory.file("new");
@@ -289,6 +323,20 @@ TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
         ASSERT_EQ(faults_of(path), "") << "died at write " << write;
         if (WIFEXITED(status)) break;
     }
+}
+
+TEST(damaged_files, whoever_deletes_the_control_file_of_an_open_file_shuts_the_others_out) {
+    scratch_directory directory;
+    std::string path = directory.file("open");
+    build(path, 60);
+    int handle = isopen(path, ISINOUT + ISMANULOCK);
+    std::filesystem::remove(path + ".lok");
+    EXPECT_EQ(wait_for(start_child(
+                  [&] { return isopen(path, ISINOUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED; })),
+              0);
+    EXPECT_EQ(iswrcurr(handle, make_record(205).data()), 0) << iserrno;
+    isclose(handle);
+    EXPECT_EQ(faults_of(path), "");
 }
 
 TEST(damaged_files, a_control_file_of_a_newer_copy_is_not_believed) {

@@ -95,15 +95,15 @@ static bool names_lead_here(const isam_file& file) {
            (file.control.file.descriptor < 0 || leads_to(file.control.file.path, file.control.file));
 }
 
-// Who only reads gets a map that a stray pointer cannot harm.
-static int map_index(isam_file& file, file_use use) {
-    return storage_map(file.index, file.index.size,
-                       use == file_use::change && storage_keeps_promises(file.index));
+// Who only reads gets maps that a stray pointer cannot harm.
+static int map_parts(isam_file& file, file_use use) {
+    bool writable =
+        use == file_use::change && storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+    if (int error = storage_map(file.index, file.index.size, writable)) return error;
+    return storage_map(file.data, file.data.size, writable);
 }
 
 static int read_head(isam_file& file, file_use use) {
-    if (int error = map_index(file, use)) return error;
-    if (int error = storage_map(file.data, file.data.size, false)) return error;
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
     if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
     control_plan(file.control, file.record_length, file.keys.size());
@@ -148,12 +148,6 @@ static bool sizes_are_sound(isam_file& file) {
            covers(file.data, get_be32(meta + meta_page::slots) * slot_size(file));
 }
 
-void start_control(isam_file& file) {
-    control_format(file.control);
-    file.control.block->index_reserved = file.index.size;
-    file.control.block->data_reserved = file.data.size;
-}
-
 void vouch_for_indexes(isam_file& file) {
     file.control.block->number = get_be64(file.index.bytes + page_size + meta_page::number);
 }
@@ -175,9 +169,10 @@ static int adopt_control(isam_file& file, bool& trusted) {
     error = map_control(file);
     if (error != 0) return error;
     trusted = trusted && control_is_of_this_boot(control) && journal_is_sound(file);
+    control.block->index_reserved = control.block->data_reserved = 0;  // of files that may have been replaced
     if (trusted) error = finish_journal(file);
     if (error != 0) return error;
-    start_control(file);
+    control_format(control);
     if (trusted) vouch_for_indexes(file);
     return read_keys(file) ? 0 : ISERR_FORMAT;
 }
@@ -203,7 +198,6 @@ static int watch(isam_file& file, bool exclusive) {
     if (control.file.descriptor >= 0 && covers(control.file, control_least_size(control))) {
         if (int error = map_control(file)) return error;
         if (exclusive) return EACCES;
-        if (!lock_byte(control, control_byte::readers, byte_mode::shared)) return ISERR_LOCKED;
         trusted = control_is_of_this_boot(control) &&
                   (byte_is_taken(control, control_byte::writers) || journal_is_sound(file));
         if (!trusted) control.stale = control.block->state;
@@ -211,18 +205,32 @@ static int watch(isam_file& file, bool exclusive) {
     return trusted || (sizes_are_sound(file) && verify_indexes(file, {})) ? 0 : ISERR_FORMAT;
 }
 
+// Shuts out whoever wants the file for itself, or finds that somebody has it so.
+static bool enter(isam_file& file, bool exclusive, bool& first) {
+    shared_control& control = file.control;
+    if (file.only_readable)
+        return control.file.descriptor < 0 || lock_byte(control, control_byte::readers, byte_mode::shared);
+    first = lock_byte(control, control_byte::writers, byte_mode::alone);
+    return first || (!exclusive && lock_byte(control, control_byte::writers, byte_mode::shared));
+}
+
 static int join(isam_file& file, file_use use, bool exclusive) {
     shared_control& control = file.control;
+    bool first = false;
+    if (int error = map_parts(file, use)) return error;
+    if (!enter(file, exclusive, first)) return ISERR_LOCKED;
+    // Not before: somebody could have been adding an index.
     if (int error = read_head(file, use)) return error;
     if (file.only_readable) return watch(file, exclusive);
-    if (lock_byte(control, control_byte::writers, byte_mode::alone)) {
+    if (first) {
+        if (!lock_index(file.index, byte_mode::alone)) return ISERR_LOCKED;
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
-    } else {
-        if (exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared)) return ISERR_LOCKED;
-        if (int error = map_control(file)) return error;
+    } else if (int error = map_control(file)) {
+        return error;
     }
+    if (!lock_index(file.index, byte_mode::shared)) return ISERR_LOCKED;
     return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
 }
 
@@ -257,8 +265,8 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
     file = find_open(path);
     if (file != nullptr) {
         if (use != file_use::read && file->only_readable) return EACCES;
-        if (use == file_use::change && !file->index.map_writable && storage_keeps_promises(file->index))
-            if (int error = map_index(*file, use)) return error;
+        if (use == file_use::change && !file->index.map_writable)
+            if (int error = map_parts(*file, use)) return error;
         if (exclusive)
             if (int error = exclude_others(*file)) return error;
         file->handles++;

@@ -27,8 +27,7 @@ isam_file* find_open(const std::string& path);
 isam_file& remember_file(std::unique_ptr<isam_file> file);
 void close_parts(isam_file& file);
 std::string control_name(const std::string& path);  // beside the index file that a link leads to
-void start_control(isam_file& file);  // as for a file that was just opened; nobody vouches for its indexes
-void vouch_for_indexes(isam_file& file);  // the next process to open the file need not compare them
+void vouch_for_indexes(isam_file& file);            // the next process to open the file need not compare them
 std::vector<std::uint8_t> first_pages(const isam_file& file);  // 0 to 3, of a file without records
 bool head_is_sound(const isam_file& file, std::size_t page);   // 0, 2 or 3, as they should be
 extern int times_forked;  // files opened before a fork are lost to the child

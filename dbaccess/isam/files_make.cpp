@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 
 #include "dbaccess/isam/files.h"
@@ -14,7 +15,9 @@ std::vector<std::uint8_t> first_pages(const isam_file& file) {
     put_be16(pages.data() + head_page::node_length, page_size - 1);
     pages[head_page::version] = 2;
     put_be16(pages.data() + head_page::record_length, static_cast<std::uint16_t>(file.record_length));
-    put_be64(pages.data() + page_size + meta_page::number, 1);
+    // Each file counts from elsewhere, lest a control file be taken for that of another one.
+    put_be64(pages.data() + page_size + meta_page::number,
+             static_cast<std::uint64_t>(std::chrono::system_clock::now().time_since_epoch().count()));
     put_be32(pages.data() + page_size + meta_page::pages, 4);
     for (std::size_t copy : {2, 3}) write_keys(file, pages.data() + copy * page_size);
     return pages;
@@ -60,8 +63,9 @@ static int create_files(isam_file& file) {
     std::size_t needed = control_first_size(file.control);
     if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
     if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
-    if (error == 0) error = storage_map(file.index, 0, storage_keeps_promises(file.index));
-    if (error == 0) error = storage_map(file.data, 0, false);
+    bool writable = storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+    if (error == 0) error = storage_map(file.index, 0, writable);
+    if (error == 0) error = storage_map(file.data, 0, writable);
     if (error == 0) error = storage_map(file.control.file, 0, true);
     if (error != 0)
         for (const char* extension : {".idx", ".dat"}) unlink((file.path + extension).c_str());
@@ -88,8 +92,9 @@ int build_file(const std::string& path, int record_length, const index_key& prim
         return error;
     }
     control.block = reinterpret_cast<control_block*>(control.file.bytes);
-    start_control(*made);
+    control_format(control);
     vouch_for_indexes(*made);
+    lock_index(made->index, byte_mode::shared);
     control_claim_row(control);
     lock_byte(control, control_byte::setup, byte_mode::free);
     made->handles = made->exclusive_handles = 1;

@@ -3,6 +3,8 @@
 
 #include <cerrno>
 #include <cstring>
+#include <ctime>
+#include <utility>
 
 static int no_space(int error) {
     return error == ENOSPC || error == EDQUOT ? ISERR_NO_SPACE : error;
@@ -56,16 +58,29 @@ const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::
     return covers(file.data, end) ? file.data.bytes + from : nullptr;
 }
 
+// Before the first change since the files came into use: files that were copied can have holes. When there is
+// no room to fill them, nothing is reserved.
+static void fill_holes(isam_file& file) {
+    control_block& block = *file.control.block;
+    storage_refresh(file.index, 0);
+    storage_refresh(file.data, 0);
+    storage_reserve(file.index, block.index_reserved, file.index.size, true);
+    storage_reserve(file.data, block.data_reserved, file.data.size, false);
+}
+
 int begin_change(isam_file& file, file_change& change) {
     if (!control_own(file.control)) return ISERR_LOCKED;
     if (int error = finish_journal(file)) {
         control_disown(file.control);
         return error;
     }
+    if (file.control.block->index_reserved == 0) fill_holes(file);
     for (int which : {1, 2})
         file.control.journal(which)->pages = file.control.journal(which)->data_length = 0;
     change = {&file, {&file, file.control.block->state, 1}};
-    change.can_fail = !file.index.map_writable || storage_test.no_maps;
+    std::uint64_t pages = get_be32(file.index.bytes + page_size + meta_page::pages);
+    change.can_fail = !file.index.map_writable || storage_test.no_maps ||
+                      file.control.block->index_reserved < pages * page_size;
     return 0;
 }
 
@@ -155,13 +170,26 @@ static void keep_old_page(isam_file& file, std::uint32_t number) {
     undo.page[undo.pages++] = number;
 }
 
+// Backups look at a file's time to see whether it changed, and writing through a map does not always set it.
+// So the first record in every tick of the clock, a few milliseconds, is written through the system.
+static bool tick_begins(isam_file& file) {
+    struct timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    std::int64_t tick = now.tv_sec * 1'000'000'000 + now.tv_nsec;
+    return std::exchange(file.written_at, tick) != tick;
+}
+
+static int write_record(isam_file& file, std::size_t at, std::span<const std::uint8_t> bytes) {
+    if (at + bytes.size() > file.data.size || tick_begins(file)) return storage_write(file.data, at, bytes);
+    return storage_put(file.data, file.control.block->data_reserved, at, bytes);
+}
+
 // Writes the pages and the record of a valid journal into the files.
 static int write_journal(isam_file& file, int which, bool keep_old = false) {
     shared_control& control = file.control;
     const journal_data& journal = *control.journal(which);
     if (journal.data_length != 0) {
-        if (int error =
-                storage_write(file.data, journal.data_at, {control.data_image(which), journal.data_length}))
+        if (int error = write_record(file, journal.data_at, {control.data_image(which), journal.data_length}))
             return error;
     }
     bool synced = !file.unsynced_keys && std::count(journal.page, journal.page + journal.pages, 2U) > 0;
@@ -169,8 +197,8 @@ static int write_journal(isam_file& file, int which, bool keep_old = false) {
         std::uint32_t number = journal.page[slot];
         const std::uint8_t* page = control.page_image(which, slot);
         if (keep_old) keep_old_page(file, number);
-        if (int error =
-                storage_put(file.index, std::size_t{number} * page_size, {page, page_used(number, page)}))
+        if (int error = storage_put(file.index, control.block->index_reserved,
+                                    std::size_t{number} * page_size, {page, page_used(number, page)}))
             return error;
         // A power cut must not find both copies of the key descriptions half written.
         if (synced && (number == 2 || number == 3))
@@ -195,6 +223,8 @@ int finish_journal(isam_file& file) {
     shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     if (which == 0) return 0;
+    storage_refresh(file.index, 0);  // perhaps they were cut, which killed the one who made the change
+    storage_refresh(file.data, 0);
     if (int error = write_journal(file, which)) return no_space(error);
     control.block->number = number_in_file(file);
     set_state(control, 0);
@@ -239,6 +269,7 @@ int commit_change(file_change& change) {
         if (change.meta != nullptr) control.block->number = get_be64(change.meta + meta_page::number);
         set_state(control, 0);
     }
+    change.view.state = control.block->state;
     control_disown(control);
     return change.error;
 }

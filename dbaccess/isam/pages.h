@@ -16,8 +16,9 @@ struct isam_file {
     int record_length = 0;
     std::uint32_t key_serial = 0;
     std::vector<index_key> keys;
-    bool only_readable = false;  // no right to write the control file: no locks, no changes
-    bool unsynced_keys = false;  // key descriptions that a power cut could still take
+    bool only_readable = false;   // no right to write the control file: no locks, no changes
+    bool unsynced_keys = false;   // key descriptions that a power cut could still take
+    std::int64_t written_at = 0;  // tick of the clock in which a record was last written through the system
     int handles = 0, exclusive_handles = 0;
 };
 
@@ -48,7 +49,7 @@ const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::
 // One change. The caller owns the files from begin_change to commit_change or drop_change.
 struct file_change {
     isam_file* file;
-    page_view view;                // shows the change's own pages
+    page_view view;                // shows the change's own pages; afterwards, its state is the file's
     std::uint8_t* meta = nullptr;  // page 1, once wanted
     bool can_fail = false;         // index pages are not just copied into a map: the old ones must be kept
     bool makes_room = false;       // may use the room that is kept for this on a full disk

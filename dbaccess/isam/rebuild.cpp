@@ -175,7 +175,7 @@ int rebuild_indexes(isam_file& file) {
     put_be32(meta + meta_page::rebuilding, 0);
     if (int error = write_meta(file, meta)) return error;
     storage_refresh(file.index, 0);
-    start_control(file);
+    control_format(file.control);
     vouch_for_indexes(file);
     return 0;
 }

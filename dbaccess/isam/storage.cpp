@@ -124,12 +124,15 @@ int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_
 
 bool storage_keeps_promises(const mapped_file& file) {
     struct statfs system;
-    return statfs(file.path.c_str(), &system) == 0 &&
-           (system.f_type == EXT4_SUPER_MAGIC || system.f_type == TMPFS_MAGIC);
+    return file.descriptor >= 0 && fstatfs(file.descriptor, &system) == 0 &&
+           (system.f_type == EXT4_SUPER_MAGIC || system.f_type == TMPFS_MAGIC) &&
+           fallocate(file.descriptor, FALLOC_FL_KEEP_SIZE, 0, 1) == 0;  // older formats cannot
 }
 
-int storage_put(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data) {
-    if (!file.map_writable || storage_test.no_maps || !covers(file, at + data.size()))
+int storage_put(mapped_file& file, std::uint64_t reserved, std::size_t at,
+                std::span<const std::uint8_t> data) {
+    std::size_t end = at + data.size();
+    if (!file.map_writable || storage_test.no_maps || end > reserved || !covers(file, end))
         return storage_write(file, at, data);
     if (storage_test.steps + 1 == storage_test.die_at)
         std::memcpy(file.bytes + at, data.data(), data.size() / 2);

@@ -38,13 +38,15 @@ inline bool covers(mapped_file& file, std::size_t end) {
 }
 
 // Can the file system always store what is written through a map to room that was reserved? Where a write
-// moves to a new place on the disk, it can't, and a full disk would kill the process.
+// moves to a new place on the disk, or no room can be set aside, it can't, and a full disk would kill the
+// process.
 bool storage_keeps_promises(const mapped_file& file);
 
 int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data);
-// The same through the map if that may be written; much faster, and cannot fail. The bytes must be there
-// already.
-int storage_put(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data);
+// The same through the map if that may be written; much faster, and cannot fail. Only for bytes below
+// `reserved`: a file that was copied can have holes, and on a full disk, touching one kills the process.
+int storage_put(mapped_file& file, std::uint64_t reserved, std::size_t at,
+                std::span<const std::uint8_t> data);
 int storage_sync(mapped_file& file);
 
 // Makes sure that bytes up to `end` can be written later, whatever else fills the disk. With `grow` the file

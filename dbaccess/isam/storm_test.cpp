@@ -262,6 +262,38 @@ TEST(storms, record_locks_keep_the_total_and_die_with_their_holders) {
     EXPECT_EQ(total, accounts * money);
 }
 
+TEST(storms, whoever_comes_while_indexes_come_and_go_finds_the_file_locked_or_whole) {
+    scratch_directory directory("/dev/shm");
+    std::string path = directory.file("changing");
+    isclose(isbuild(path, 20, &by_number, ISINOUT + ISEXCLLOCK));
+    pid_t changer = start_child([&] {
+        const is_key_desc key = {ISDUPS, 1, {{4, 4, LONGTYPE}}};
+        while (true) {
+            int handle = isopen(path, ISINOUT + ISMANULOCK);
+            if (isaddindex(handle, &key) != 0) isdelindex(handle, &key);
+            isclose(handle);
+        }
+        return 0;
+    });
+    std::uint8_t record[20] = {};
+    clock_type::time_point end =
+        clock_type::now() + std::chrono::microseconds(static_cast<long>(storm_seconds() * 5e5));
+    int opened = 0, error = 0;
+    while (clock_type::now() < end && error == 0) {
+        int handle = isopen(path, ISINOUT + ISMANULOCK);
+        error = handle < 0 && iserrno != ISERR_LOCKED ? iserrno : 0;
+        if (handle < 0) continue;
+        stlong(++opened, record);
+        if (iswrcurr(handle, record) != 0) error = iserrno;
+        isclose(handle);
+    }
+    kill(changer, SIGKILL);
+    wait_for(changer);
+    EXPECT_EQ(error, 0);
+    EXPECT_GT(opened, 0);
+    EXPECT_EQ(faults_of(path), "");
+}
+
 INSTANTIATE_TEST_SUITE_P(on, kill_storm, testing::Values("/tmp", "/dev/shm"), [](const auto& where) {
     return std::string(where.param == std::string("/tmp") ? "disk" : "memory");
 });

@@ -75,22 +75,47 @@ static int begin_with_record(isam_handle& handle, std::uint32_t number, file_cha
     return error;
 }
 
+// The part of a record in which two differ, to 8 bytes.
+static std::span<const std::uint8_t> changed_part(const std::uint8_t* old, const std::uint8_t* record,
+                                                  std::size_t length) {
+    std::size_t from = 0, to = length;
+    while (from + 8 <= to && std::memcmp(old + from, record + from, 8) == 0) from += 8;
+    while (to >= from + 8 && std::memcmp(old + to - 8, record + to - 8, 8) == 0) to -= 8;
+    return {record + from, to - from};
+}
+
+static bool key_reaches(const is_key_desc& key, std::size_t from, std::size_t length) {
+    return std::any_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
+        std::size_t start = static_cast<std::size_t>(part.start);
+        return start < from + length && from < start + static_cast<std::size_t>(part.length);
+    });
+}
+
 static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t* record) {
     isam_file& file = *handle.file;
     file_change change;
     if (int error = begin_with_record(handle, number, change)) return error;
+    std::span<const std::uint8_t> changed =
+        changed_part(handle.record.data(), record, handle.record.size() - 1);
+    std::size_t from = static_cast<std::size_t>(changed.data() - record);
+    std::uint64_t state = change.view.state;
     tree_entry before, after;
     int order = 0;
     for (const index_key& key : file.keys) {
         order++;
+        if (!key_reaches(key.desc, from, changed.size())) continue;
         value_entry(key, handle.record.data(), number, before);
         value_entry(key, record, number, after);
         if (std::memcmp(before.data(), after.data(), static_cast<std::size_t>(key.length)) == 0) continue;
         tree_remove(change, order, key.length, before.data());
         tree_insert(change, order, key, after.data());
     }
-    alter_data(change, slot_at(file, number), record, slot_size(file) - 1, false);
-    return commit_change(change);
+    bool same_keys = file.control.journal(1)->pages == 0;
+    alter_data(change, slot_at(file, number) + from, changed.data(), changed.size(), false);
+    int error = commit_change(change);
+    // The way to the handle's place is still good.
+    if (error == 0 && same_keys && handle.path_state == state) handle.path_state = change.view.state;
+    return error;
 }
 
 static int remove(isam_handle& handle, std::uint32_t number) {
