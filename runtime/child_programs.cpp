@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <fstream>
+#include <optional>
 
 #include "curses/curses.h"
 #include "dbaccess/dbaccess.h"
@@ -113,7 +114,6 @@ class caller_state {
     std::vector<db_program*> programs;
     std::unique_ptr<trans_def> transaction;
     std::int32_t log_serial = 0;
-    function_scope functions;
 };
 
 static void prepare_child(main_program& child, std::vector<std::string> words, const std::string& directory) {
@@ -182,6 +182,7 @@ static bool run_in_process(op_link record, bool quiet) {
     main_program child;
     prepare_child(child, std::move(words), home && use_network <= 0 ? current_directory() : directory);
     bool ran, other_log;
+    std::optional<function_scope> functions(std::in_place);
     {
         caller_state caller;
         ran = run_child(child, quiet, home != 0);
@@ -193,6 +194,7 @@ static bool run_in_process(op_link record, bool quiet) {
         need_ref_all = 1;
     }
     return_to_directory(home != 0, other_log);
+    functions.reset();  // a directory search goes on, which may have a relative place
     send_program_codes();
     const op_link returning = table_get(record, run_rec::returning);
     if (ran && returning != 0) {

@@ -215,6 +215,7 @@ static void describe_object(const object_info& object, bool show_key) {
 
 static void report_ioerror(std::string_view operation, const object_info* object, int error, bool show_key) {
     if (error == -1) error = iserrno == 0 && errno != 0 ? errno : iserrno;
+    serve_run_signals();  // then the call has failed only because it gave up
     const std::string status = database_error_text(error);
     begin_report("***  I/O ERROR  ***");
     error_line(0, "I/O OPERATION: " + std::string(operation));

@@ -4,7 +4,6 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 prg_rec* prg = nullptr;
@@ -19,7 +18,7 @@ std::int16_t exit_status = 0;
 // The area of the program that ended last: programs that call others over and over take it again.
 static std::span<std::uint8_t> spare_area;
 
-void data_area::fill(const std::uint8_t* from, std::size_t length) {
+bool data_area::fill(const std::uint8_t* from, std::size_t length) {
     constexpr std::size_t farthest = 1 << 24, longest = 1 << 18;  // of a field's place, and of what it takes
     release();
     const std::size_t wanted = std::max(2 * length, farthest) + longest;
@@ -28,10 +27,11 @@ void data_area::fill(const std::uint8_t* from, std::size_t length) {
     } else {
         void* const memory =
             mmap(nullptr, wanted, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (memory == MAP_FAILED) throw std::bad_alloc();
+        if (memory == MAP_FAILED) return false;
         reserved = {static_cast<std::uint8_t*>(memory), wanted};
     }
     std::copy_n(from, length, reserved.data());
+    return true;
 }
 
 void data_area::release() {

@@ -66,7 +66,7 @@ class data_area {
     data_area(const data_area&) = delete;
     data_area& operator=(const data_area&) = delete;
 
-    void fill(const std::uint8_t* from, std::size_t length);  // throws std::bad_alloc
+    bool fill(const std::uint8_t* from, std::size_t length);  // false, with `errno`, for lack of memory
     std::uint8_t* data() const { return reserved.data(); }
 
   private:

@@ -52,6 +52,7 @@ static void backout_signal(int signal_number) {
 }
 
 static void note_interrupt(int signal_number) {
+    if (_batched) must_backout = 1;  // nobody will be asked
     run_signal = signal_number;
 }
 
@@ -77,6 +78,7 @@ void end_on_signal() {
     // The request stays: when a child in this process ends, the program that called it must end, too.
     if (signal_number != SIGINT) tidy_up(signal_number == SIGHUP ? 1 : signal_number);
     run_signal = 0;
+    if (_batched) must_backout = 0;
     if (user_wants_to_abort()) report_signal(signal_number, "(keyboard interrupt)");
 }
 

@@ -158,7 +158,8 @@ static void check_storage(const table_view& table) {
 
 static void make_run_areas() {
     const table_view& table = prg->table;
-    prg->data.fill(table.data, table.data_length);
+    if (!prg->data.fill(table.data, table.data_length))
+        execerror("Can't allocate data area for program (errno=%d)", errno);
     prg->db.table = &table;
     prg->db.data = prg->data.data();
     load_objects(prg->db);
