@@ -2,6 +2,8 @@
 // has a layout after that belongs to somebody else's object too, and can't be defined anew.
 #include "dbutil/dictionary_load.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <map>
@@ -11,6 +13,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary_files.h"
 #include "dbaccess/dictionary_records.h"
+#include "dbaccess/plain_files.h"
 #include "lib/dates.h"
 #include "lib/user_registration.h"
 #include "lib/value_format.h"
@@ -46,11 +49,18 @@ void put_change(std::uint8_t* record, Date date, Time time, text_at user) {
     put(record, user, std::string_view(user_name).substr(0, user.length));
 }
 
+// Whether a record was found. A file that can't be read must not pass for an empty one.
+bool is_found(int dictionary, const dictionary_file& file) {
+    if (dictionary >= 0) return true;
+    if (iserrno != ISERR_END && iserrno != ISERR_NOT_FOUND) fail("'" + file.path(dictname[0]) + "'");
+    return false;
+}
+
 // Numbers of a kind count up from the highest that is in use.
 int next_number(dictionary_file& file, be16_at id, const std::string& what) {
     std::fill_n(file.buffer, file.definition.record_size, 0xFF);
     pos_dict(file, 0, 2);
-    const int number = nxt_dict(file, 0) < 0 ? 1 : get(file.buffer, id) + 1;
+    const int number = is_found(nxt_dict(file, 0), file) ? get(file.buffer, id) + 1 : 1;
     if (number > highest_number) fail(what, "the dictionary is full");
     return number;
 }
@@ -63,17 +73,17 @@ void store(dictionary_file& file, bool exists, const std::string& what) {
 bool find_object(std::string_view name) {
     dict.obj.fill(0);
     put(dict.obj.data(), dict_object::obj_name, name);
-    return get_object(0, 1) >= 0;
+    return is_found(get_object(0, 1), dictionary_files[object_file]);
 }
 bool find_field(std::string_view name) {
     dict.fld.fill(0);
     put(dict.fld.data(), dict_field::fld_name, name);
-    return get_field(0, 1) >= 0;
+    return is_found(get_field(0, 1), dictionary_files[field_file]);
 }
 
 // Reads on to the next record of the object or field that the records are looked at for.
 bool next_of(dictionary_file& file, be16_at owner, int number) {
-    return nxt_dict(file, 0) >= 0 && get(file.buffer, owner) == number;
+    return is_found(nxt_dict(file, 0), file) && get(file.buffer, owner) == number;
 }
 
 // Takes away the object's layout and keys; its fields are added to `left`.
@@ -201,6 +211,25 @@ void store_object(const table_view& program, const object_layout& object) {
     for (const auto& key : object.keys) store_key(object, number, key, fields);
 }
 
+// Loads take turns: each gives out the next free numbers and removes fields that no object has.
+class load_turn {
+  public:
+    load_turn() {
+        const std::string path = dictionary_files[object_file].path(dictname[0]) + ".dat";
+        const io_call open{.op = io_op::open, .mode = dict_mode[0] | mode_lock, .path = path};
+        while ((handle = io_binary(open)) < 0) {
+            if (iserrno != EWOULDBLOCK) fail("'" + path + "'");
+            usleep(10'000);
+        }
+    }
+    ~load_turn() { io_binary({.op = io_op::close, .mode = dict_mode[0], .handle = handle}); }
+    load_turn(const load_turn&) = delete;
+    load_turn& operator=(const load_turn&) = delete;
+
+  private:
+    int handle;
+};
+
 void replace_objects(const table_view& program, const std::vector<object_layout>& objects) {
     std::set<int> left;
     for (const auto& object : objects)
@@ -212,7 +241,8 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
         if (object_with(field) != 0) continue;
         dict.fld.fill(0);
         put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(field));
-        if (get_field(0, 2) >= 0 && del_dict(dictionary_files[field_file], 0) != 0)
+        if (is_found(get_field(0, 2), dictionary_files[field_file]) &&
+            del_dict(dictionary_files[field_file], 0) != 0)
             fail("field " + std::to_string(field));
     }
 }
@@ -235,6 +265,7 @@ int load_dictionary(const table_view& program) {
         const bool is_own = static_cast<std::int16_t>(program.get(link, object_rec::o_dictno)) < 0;
         if (is_own) objects.push_back(read_layout(program, link));
     }
+    const load_turn turn;
     if (begin_trans() != 0) fail("transaction");
     const io_mode before = dict_mode[0];
     if (in_a_trans()) dict_mode[0] |= mode_in_trans | mode_lock;
