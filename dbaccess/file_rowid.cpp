@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 #include "lib/bytes.h"
 
@@ -21,10 +22,12 @@ int get_file_rowid(int fd) {
     return offset < 0 ? -1 : 0;
 }
 
+// An identifier can come from anywhere. Sums with a place that no file reaches must not overflow.
 int set_file_rowid(int fd) {
+    constexpr std::int64_t highest = std::numeric_limits<std::int64_t>::max() / 2;
     const std::int64_t offset =
         static_cast<std::int64_t>(get_be32(isrowid.data() + 4)) << 32 | get_be32(isrowid.data());
-    return io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
+    return offset <= highest && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
 }
 
 static int file_status(int fd, io_file_status& status) {

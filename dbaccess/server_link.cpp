@@ -15,6 +15,7 @@
 #include <cerrno>
 #include <ctime>
 
+#include "dbaccess/dbaccess.h"
 #include "dbaccess/server_connection.h"
 #include "dbaccess/server_format.h"
 #include "dbaccess/server_proof.h"
@@ -229,6 +230,10 @@ int conn_server(std::string_view server) {
     connecting = false;
     if (!failure) {
         if (use_network < 0) use_network = 1;
+        // A server that a program comes to during a transaction takes part in it. The default server is there
+        // before, since the beginning already goes to it.
+        if (in_a_trans() && (use_network != 1 || net_slot != 0))
+            io_net(0, {.op = io_op::begin, .mode = slot_mode(net_slot)});
         return net_slot;
     }
     if (free->connected()) close(free->socket);

@@ -121,11 +121,10 @@ TEST_F(server_clients, have_one_transaction_over_all_their_servers) {
     unsetenv("ZORSERVER");
     EXPECT_EQ(client_status(start_client([&] {
                   test_program program({"localhost:first", "127.0.0.1:second", (data / "own").string()});
-                  for (auto& object : program.objects)
-                      EXPECT_EQ(open_file_ex(object, std::nullopt, open_create), 0);
                   for (const bool commits : {false, true}) {
-                      EXPECT_EQ(begin_trans(), 0);
+                      EXPECT_EQ(begin_trans(), 0);  // the first time, nothing is connected yet
                       for (auto& object : program.objects) {
+                          EXPECT_EQ(commits ? 0 : open_file_ex(object, std::nullopt, open_create), 0);
                           set_customer(object, "0001");
                           EXPECT_EQ(insert(object, 0), 0) << iserrno;
                       }
@@ -137,6 +136,29 @@ TEST_F(server_clients, have_one_transaction_over_all_their_servers) {
                   return 0;
               })),
               0);
+}
+
+TEST_F(server_clients, read_lines_as_far_as_a_reply_carries_them) {
+    std::ofstream(data / "lines") << std::string(40'000, 'x') << "\nnext\n";
+    EXPECT_EQ(
+        client_status(start_client([] {
+            gen_object head{"lines", 'E', 0};
+            gen_field fields[] = {{"text", 5, 'A'}};
+            const object_layout layout = *gen_ob("lines", head, fields, {});
+            std::string text(5, ' ');
+            io_call call{
+                .op = io_op::open, .mode = mode_read_only, .path = "lines", .length = 5, .object = &layout};
+            call.handle = io_extern(call);
+            call.op = io_op::read;
+            call.mode = mode_next;
+            call.record = reinterpret_cast<std::uint8_t*>(text.data());
+            for (const char* line : {"xxxxx", "next "}) {
+                EXPECT_EQ(io_extern(call), 0);
+                EXPECT_EQ(text, line);
+            }
+            return 0;
+        })),
+        0);
 }
 
 // The programs that show what the language does must do the same with their files on a server.
