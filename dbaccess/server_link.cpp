@@ -278,7 +278,13 @@ static int send_to(const server_slot& slot, io_op op) {
     return io_net(0, {.op = op, .mode = slot_mode(static_cast<int>(&slot - net_slots.data()))});
 }
 
+// The indexed files that stay on this host although the data is on the default server.
+static int local_transaction(io_op op) {
+    return use_network == 1 ? io_cisam({.op = op, .mode = mode_local}) : 0;
+}
+
 int io_net_begin() {
+    if (const int result = local_transaction(io_op::begin); result != 0) return result;
     for (const auto& slot : other_servers()) {
         if (!slot.connected()) continue;
         const int result = send_to(slot, io_op::begin);
@@ -288,6 +294,7 @@ int io_net_begin() {
             if (&begun == &slot) break;
             if (begun.connected()) send_to(begun, io_op::roll_back);
         }
+        local_transaction(io_op::roll_back);
         iserrno = error;
         return result;
     }
@@ -295,7 +302,8 @@ int io_net_begin() {
 }
 
 static int end_everywhere(io_op op) {
-    int last_failure = 0, error = iserrno;
+    int error = iserrno, last_failure = local_transaction(op);
+    if (last_failure != 0) error = iserrno;
     for (const auto& slot : other_servers()) {
         if (!slot.connected()) continue;
         if (const int result = send_to(slot, op); result != 0) {
