@@ -249,12 +249,26 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
 
 }  // namespace
 
+// Removes the first files of a dictionary, of which the next one could not be made.
+static void remove_files(const dictionary_place& place, std::size_t count) {
+    const int error = iserrno;
+    for (auto& file : std::span(dictionary_files).first(count)) {
+        const std::string path = file.path(place.path);
+        io_gen_ob({.op = io_op::erase, .mode = place.mode, .path = path}, file.layout);
+    }
+    iserrno = error;
+}
+
 void create_dictionary(const std::string& name) {
     const dictionary_place place = place_dictionary(name);
-    for (auto& file : dictionary_files) {
+    for (std::size_t made = 0; made < dictionary_files.size(); ++made) {
+        auto& file = dictionary_files[made];
         const std::string path = file.path(place.path);
         const int handle = open_dictionary_file(file, path, place.mode | mode_create | mode_keep);
-        if (handle < 0) fail("'" + path + "'");
+        if (handle < 0) {
+            remove_files(place, made);
+            fail("'" + path + "'");
+        }
         io_gen_ob({.op = io_op::close, .mode = place.mode, .handle = handle}, file.layout);
     }
 }
