@@ -4,9 +4,9 @@
 
 #include <map>
 
-#include "compiler/dictionary_access.h"
-#include "compiler/dictionary_records.h"
 #include "compiler/statement_test_source.h"
+#include "dbaccess/dictionary.h"
+#include "dbaccess/dictionary_records.h"
 #include "lib/value_format.h"
 
 int num_dicts = 0, to_open = 0;

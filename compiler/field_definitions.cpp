@@ -1,10 +1,10 @@
 // The FIELD statement and the clauses that define fields, here and in OBJECT statements and routine headers.
 #include "compiler/clauses.h"
-#include "compiler/dictionary_access.h"
-#include "compiler/dictionary_records.h"
 #include "compiler/fields.h"
 #include "compiler/name_checks.h"
 #include "compiler/statements.h"
+#include "dbaccess/dictionary.h"
+#include "dbaccess/dictionary_records.h"
 #include "lib/value_format.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <unordered_map>
 
 #include "compiler/clauses.h"
-#include "compiler/dictionary_access.h"
-#include "compiler/dictionary_records.h"
 #include "compiler/expressions.h"
 #include "compiler/objects.h"
 #include "compiler/statements.h"
+#include "dbaccess/dictionary.h"
+#include "dbaccess/dictionary_records.h"
 #include "lib/program_hooks.h"
 #include "lib/stored_values.h"
 #include "lib/value_format.h"

@@ -3,13 +3,13 @@
 #include <optional>
 
 #include "compiler/clauses.h"
-#include "compiler/dictionary_access.h"
-#include "compiler/dictionary_records.h"
 #include "compiler/fields.h"
 #include "compiler/name_checks.h"
 #include "compiler/object_layouts.h"
 #include "compiler/objects.h"
 #include "compiler/statements.h"
+#include "dbaccess/dictionary.h"
+#include "dbaccess/dictionary_records.h"
 #include "lib/program_hooks.h"
 #include "lib/value_format.h"
 

@@ -1,12 +1,12 @@
 #include "compiler/object_layouts.h"
 
 #include "compiler/clauses.h"
-#include "compiler/dictionary_access.h"
-#include "compiler/dictionary_records.h"
 #include "compiler/expressions.h"
 #include "compiler/fields.h"
 #include "compiler/objects.h"
 #include "compiler/statements.h"
+#include "dbaccess/dictionary.h"
+#include "dbaccess/dictionary_records.h"
 
 static code_link last_object;
 

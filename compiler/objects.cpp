@@ -2,10 +2,10 @@
 #include "compiler/objects.h"
 
 #include "compiler/clauses.h"
-#include "compiler/dictionary_access.h"
 #include "compiler/fields.h"
 #include "compiler/object_layouts.h"
 #include "compiler/statements.h"
+#include "dbaccess/dictionary.h"
 
 namespace {
 

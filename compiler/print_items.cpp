@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "compiler/clauses.h"
-#include "compiler/dictionary_access.h"
-#include "compiler/dictionary_records.h"
 #include "compiler/display_clauses.h"
 #include "compiler/expressions.h"
 #include "compiler/fields.h"
 #include "compiler/inputs.h"
 #include "compiler/report_statements.h"
+#include "dbaccess/dictionary.h"
+#include "dbaccess/dictionary_records.h"
 #include "lib/value_format.h"
 
 bool have_pic;

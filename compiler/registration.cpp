@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "compiler/compiler.h"
-#include "compiler/dictionary_access.h"
 #include "compiler/driver.h"
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/dictionary.h"
 #include "lib/text.h"
 
 namespace {

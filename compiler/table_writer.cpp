@@ -10,7 +10,7 @@
 #include <ctime>
 
 #include "compiler/compiler.h"
-#include "compiler/dictionary_access.h"
+#include "dbaccess/dictionary.h"
 #include "language/compile_messages.h"
 #include "lib/paths.h"
 #include "lib/program_hooks.h"

@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "compiler/compiler.h"
-#include "compiler/dictionary_access.h"
 #include "compiler/driver.h"
 #include "compiler/language_capture.h"
+#include "dbaccess/dictionary.h"
 #include "dbaccess/drivers.h"
 #include "display/display.h"
 #include "language/compile_messages.h"

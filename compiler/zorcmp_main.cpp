@@ -5,9 +5,9 @@
 #include <fstream>
 
 #include "compiler/compiler.h"
-#include "compiler/dictionary_access.h"
 #include "compiler/driver.h"
 #include "compiler/language_capture.h"
+#include "dbaccess/dictionary.h"
 #include "display/display.h"
 #include "language/compile_messages.h"
 #include "lib/paths.h"

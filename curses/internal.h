@@ -41,6 +41,10 @@ void put_character(cell character);       // a cell's character, in the terminal
 constexpr int unseen_on_blanks = A_ALTCHARSET | A_BOLD | A_DIM | A_BLINK;
 bool looks_same(cell character);  // with the attributes that are on now
 
+// How many of the bytes that wait for a read were typed in the shell's mode, in which the line turns Enter
+// into a newline.
+extern int _typed_before;
+
 inline int screen_cols() {
     return _are_wide ? WCOLS : COLS;
 }

@@ -74,7 +74,10 @@ int _getchar(milliseconds limit = for_ever) {
         unsigned char byte;
         errno = 0;
         ssize_t count = read(STDIN_FILENO, &byte, 1);
-        if (count == 1) return byte;
+        if (count == 1) {
+            bool was_mapped = _typed_before > 0 && _typed_before--;
+            return was_mapped && byte == '\n' ? '\r' : byte;
+        }
         if (count == 0 || errno != EAGAIN) return -1;
     }
 }

@@ -1,16 +1,18 @@
 // The terminal line's modes: the changes that screens need, and the saved copies to go back to.
 //
 // The copies hold every setting of the line, so the shell gets back exactly what it had.
+#include <sys/ioctl.h>
 #include <termios.h>
 #include <unistd.h>
 
-#include "curses/curses.h"
+#include "curses/internal.h"
 #include "lib/program_hooks.h"
 
 bool _rawmode = false;
 bool _pfast = false;
 bool _echoit = true;
 bool GT = false;
+int _typed_before = 0;
 
 namespace {
 
@@ -18,7 +20,12 @@ termios _tty{};  // the working copy
 termios start_modes{}, program_modes{};
 
 int apply() {
-    if (!_batched) tcsetattr(_tty_ch, TCSADRAIN, &_tty);
+    if (_batched) return 1;
+    termios before;
+    const bool was_mapped = tcgetattr(_tty_ch, &before) == 0 && (before.c_iflag & ICRNL);
+    tcsetattr(_tty_ch, TCSADRAIN, &_tty);
+    if (was_mapped && !(_tty.c_iflag & ICRNL) && ioctl(_tty_ch, FIONREAD, &_typed_before) != 0)
+        _typed_before = 0;
     return 1;
 }
 
@@ -144,6 +151,7 @@ int nl() {
 
 void flushinp() {
     if (!_batched) tcflush(_tty_ch, TCIFLUSH);
+    _typed_before = 0;
 }
 
 bool newline_returns() {

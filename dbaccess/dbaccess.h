@@ -110,6 +110,7 @@ io_mode close_all_prg(db_program& program, bool end_of_run);
 void close_all(bool end_of_run);
 bool close_one(int count, bool indexed);  // frees a descriptor
 
+const object_field& field_in(const object_info& object, std::uint32_t field);
 int rec_offs(const object_info& object, std::uint32_t field);
 std::uint8_t* copy_fl_fields(object_info& object, std::uint32_t list, std::uint8_t* to,
                              const std::uint8_t* from);

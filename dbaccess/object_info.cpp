@@ -79,9 +79,13 @@ void load_objects(db_program& program) {
     }
 }
 
-int rec_offs(const object_info& object, std::uint32_t field) {
-    if (const object_field* found = object.layout.find(field)) return found->offset;
+const object_field& field_in(const object_info& object, std::uint32_t field) {
+    if (const object_field* const found = object.layout.find(field)) return *found;
     execerror("Internal error in rec_offs");
+}
+
+int rec_offs(const object_info& object, std::uint32_t field) {
+    return field_in(object, field).offset;
 }
 
 static field_choice read_choice(const object_info& object, std::uint32_t list) {
@@ -89,10 +93,8 @@ static field_choice read_choice(const object_info& object, std::uint32_t list) {
     const table_view& table = *object.program->table;
     for (const auto element : table_list(table, list, field_use_rec::next)) {
         const std::uint32_t link = table.get(element, field_use_rec::field);
-        const object_field* const field = object.layout.find(link);
-        if (!field) execerror("Internal error in rec_offs");
         choice.fields.push_back({link, table.get(element, field_use_rec::kind)});
-        choice.ranges.push_back(field->range());
+        choice.ranges.push_back(field_in(object, link).range());
     }
     return choice;
 }

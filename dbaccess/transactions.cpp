@@ -152,7 +152,7 @@ void end_lock_wait() {
 
 bool lock_wait(object_info& object, bool application_lock) {
     const int setting = object.program->lock_wait;
-    if (setting == lock_wait_never) return false;
+    if (setting == lock_wait_never || must_backout > 0) return false;
     const std::time_t now = std::time(nullptr);
     const int error = iserrno;
     helpline.clear();

@@ -120,9 +120,7 @@ static bool merge_record(object_info& object, std::uint32_t list, const std::uin
         });
     }
     for (const auto& listed : chosen_fields(object, list).fields) {
-        const object_field* field = object.layout.find(listed.field);
-        if (!field) execerror("Internal error in rec_offs");
-        if (!merge_field(*field, current, old, wanted, strict)) return false;
+        if (!merge_field(field_in(object, listed.field), current, old, wanted, strict)) return false;
     }
     return true;
 }

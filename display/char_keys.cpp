@@ -138,13 +138,19 @@ bool read_terminal_key(int& key) {
     errno = 0;
     int code = wgetch(current_input.window);
     if (code != NO_KEY) {
+        int timeout = temp_timeout;
         di_reset_timeout();
+        temp_timeout = timeout;  // starts anew where the key doesn't end the wait
         return translate(code, key);
     }
-    bool woken = errno == EINTR && !backout_eintr;
+    bool woken = errno == EINTR;
     serve_signals();  // a hang-up may have come with the lost line
     if (!woken) {
         key = lost_terminal();
+        return true;
+    }
+    if (backout_eintr) {
+        key = di_key_cancel;
         return true;
     }
     if (must_backout || !current_input.window) return false;
@@ -166,7 +172,10 @@ int get_a_chr() {
         if (!read_terminal_key(key)) continue;
         if (key == di_key_timeout) return key;
         log_key(key);
-        if (key == di_key_enter) return key;
+        if (key == di_key_enter) {
+            temp_timeout = 0;
+            return key;
+        }
         key = disp_proc_fn(key);
         if (key != di_key_cancel) back_outs = 0;
         if (key) return key;

@@ -127,41 +127,24 @@ int di_wait_for_child(int child) {
     return status;
 }
 
-// While a child has the terminal, its interrupt and quit keys are not for this program.
-class child_wait {
-  public:
-    child_wait() {
-        struct sigaction action {};
-        action.sa_handler = SIG_DFL;  // an ignored one could not be waited for
-        sigaction(SIGCHLD, &action, nullptr);
-    }
-    ~child_wait() {
-        if (!ignoring) return;
-        sigaction(SIGINT, &interrupt, nullptr);
-        sigaction(SIGQUIT, &quit, nullptr);
-    }
-    child_wait(const child_wait&) = delete;
-    child_wait& operator=(const child_wait&) = delete;
+ignored_interrupts::ignored_interrupts() : interrupt(), quit() {
+    struct sigaction ignore {};
+    ignore.sa_handler = SIG_IGN;
+    sigaction(SIGINT, &ignore, &interrupt);
+    sigaction(SIGQUIT, &ignore, &quit);
+}
 
-    int status_of(int child) {
-        struct sigaction ignore {};
-        ignore.sa_handler = SIG_IGN;
-        sigaction(SIGINT, &ignore, &interrupt);
-        sigaction(SIGQUIT, &ignore, &quit);
-        ignoring = true;
-        return di_wait_for_child(child);
-    }
-
-  private:
-    struct sigaction interrupt {
-    }, quit{};
-    bool ignoring = false;
-};
+ignored_interrupts::~ignored_interrupts() {
+    sigaction(SIGINT, &interrupt, nullptr);
+    sigaction(SIGQUIT, &quit, nullptr);
+}
 
 int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
-    child_wait wait;
+    signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
     const int child = fexec(program, arguments, environment);
-    return child < 0 ? -1 : wait.status_of(child);
+    if (child < 0) return -1;
+    const ignored_interrupts for_the_child;
+    return di_wait_for_child(child);
 }
 
 int fexecu(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {

@@ -7,9 +7,14 @@
 static constexpr int box_button_width = 8;
 static constexpr std::uint32_t box_text_flags = 0x4010;
 
-// A window of the dialog's own over the current one; null, with a message, when there can't be one.
+// A window of the dialog's own over the current one; null, with a message, when there can't be one. What was
+// laid out for a larger screen moves up and to the left.
 static di_window* open_dialog(std::uint32_t style, int height, int width, int row, int col,
                               std::string_view title, std::span<screen_text> prompts) {
+    if (di_character_mode()) {
+        if (row > 0 && row + height > DISP_LINES) row = std::max(DISP_LINES - 1 - height, 0);
+        if (col > 0 && col + width > DISP_WCOLS) col = std::max(DISP_COLS - width, 0);
+    }
     di_window* window = define_window(_curr_win, style, height, width, row, col);
     if (!window) {
         info_str("Can't allocate a window");
@@ -70,18 +75,23 @@ int confirm_proc(di_window*, int choice) {
 
 static constexpr int widest_line = 78, most_lines = 4;
 
-// Lines end at newlines and, where one gets too long for the box, at a blank. A terminal shows 79 characters
-// of a line; the workstation client's proportional letters take more.
-static std::vector<std::string> box_lines(std::string_view text) {
+// A box wider than the screen would turn it into a wide one.
+static int on_screen(int width) {
+    return zorclient_mode ? width : std::min(width, DISP_COLS);
+}
+
+// Lines end at newlines and, where one gets too long for its room, at a blank. The workstation client's
+// proportional letters take less room than a terminal's.
+static std::vector<std::string> box_lines(std::string_view text, int room, int most) {
+    const auto width = static_cast<std::size_t>(std::max(room, 1));
     std::vector<std::string> lines;
-    text = text.substr(0, 511);
-    while (!text.empty() && lines.size() < most_lines) {
+    while (!text.empty() && static_cast<int>(lines.size()) < most) {
         std::size_t end = std::min(text.find('\n'), text.size());
         if (zorclient_mode && end > 90) {
             end = std::min(text.find(' ', 90), end);
-        } else if (!zorclient_mode && end > widest_line + 1) {
-            const std::size_t blank = text.rfind(' ', widest_line + 1);
-            end = blank == text.npos || blank == 0 ? widest_line + 1 : blank;
+        } else if (!zorclient_mode && end > width) {
+            const std::size_t blank = text.rfind(' ', width);
+            end = blank == text.npos || blank == 0 ? width : blank;
         }
         lines.emplace_back(text.substr(0, end));
         const bool at_separator = end < text.size() && (text[end] == '\n' || text[end] == ' ');
@@ -91,72 +101,75 @@ static std::vector<std::string> box_lines(std::string_view text) {
     return lines;
 }
 
-int message_box(std::string_view title, std::string_view text) {
-    const std::vector<std::string> lines = box_lines(text);
+int message_box(std::string_view title, std::string_view text, bool bell) {
+    const int widest = std::max(on_screen(widest_line + 2) - 2, box_button_width);
+    // What takes four lines of a usual screen takes more of a narrow one.
+    const int most = most_lines * ((widest_line + widest - 1) / widest);
+    const std::vector<std::string> lines = box_lines(text.substr(0, 511), widest + 1, most);
     const int line_count = static_cast<int>(lines.size());
     int width = box_button_width;
     for (const std::string& line : lines) width = std::max(width, static_cast<int>(line.size()));
-    width = std::min(width, widest_line);
+    width = std::min(width, widest);
     std::vector<screen_text> prompts;
     for (int line = 0; line < line_count; line++)
         prompts.push_back({line + 1, 1, 1, width + 1, box_text_flags, 0, lines[line]});
     menu_button buttons[] = {{.row = static_cast<std::int16_t>(line_count + 2), .label_number = 3}};
-    disp_beep();
+    if (bell) disp_beep();
     return get_messagebox(line_count + 3, width + 2, -1, -1, title, prompts, buttons, box_button_width,
                           message_proc, 0);
-}
-
-static std::string padded(std::string_view text, int width) {
-    std::string line(text);
-    if (static_cast<int>(line.size()) < width) line.resize(width, ' ');
-    return line;
-}
-
-// A box wider than the screen would turn it into a wide one.
-static int on_screen(int width) {
-    return zorclient_mode ? width : std::min(width, DISP_COLS);
 }
 
 static int length_of(std::string_view text, int longest) {
     return static_cast<int>(std::min<std::size_t>(text.size(), longest));
 }
 
-// One line of text over a row of buttons.
+// The question's lines from row 1 on: one, unless the box is too narrow for it.
+static std::vector<screen_text> question_lines(std::string_view text, int width) {
+    std::vector<screen_text> prompts;
+    for (std::string& line : box_lines(text, width, DISP_LINES)) {
+        if (static_cast<int>(line.size()) < width) line.resize(width, ' ');
+        prompts.push_back({static_cast<int>(prompts.size()) + 1, 0, 1, width, box_text_flags, 0, line});
+    }
+    return prompts;
+}
+
+// A question over a row of buttons.
 static int question_box(std::string_view title, int default_button, std::string_view text, int width,
                         std::span<menu_button> buttons, const choice_proc& proc) {
-    screen_text prompts[] = {{1, 0, 1, width, box_text_flags, 0, padded(text, width)}};
-    return get_messagebox(4, width, -1, -1, title, prompts, buttons, box_button_width, proc, default_button);
+    width = on_screen(width);
+    std::vector<screen_text> prompts = question_lines(text, width);
+    const int lines = static_cast<int>(prompts.size());
+    for (menu_button& button : buttons) button.row = static_cast<std::int16_t>(lines + 2);
+    return get_messagebox(lines + 3, width, -1, -1, title, prompts, buttons, box_button_width, proc,
+                          default_button);
 }
 
 int yes_no_box(std::string_view title, int default_button, std::string_view text) {
-    menu_button buttons[] = {{.row = 3, .label_number = 4}, {.row = 3, .label_number = 5}};
+    menu_button buttons[] = {{.label_number = 4}, {.label_number = 5}};
     const int width = std::max({static_cast<int>(text.size()), calc_menu_length(buttons, box_button_width),
                                 static_cast<int>(title.size()) - 2});
     return question_box(title, default_button, text, std::min(width, widest_line) + 2, buttons, yes_no_proc);
 }
 
 int retry_cancel_box(std::string_view title, int default_button, std::string_view text) {
-    menu_button buttons[] = {{.row = 3, .label_number = 6}, {.row = 3, .label_number = 7}};
+    menu_button buttons[] = {{.label_number = 6}, {.label_number = 7}};
     const int width = std::max(length_of(text, 80), calc_menu_length(buttons, box_button_width));
-    return question_box(title, default_button, text, on_screen(width + 2), buttons, retry_cancel_proc);
+    return question_box(title, default_button, text, width + 2, buttons, retry_cancel_proc);
 }
 
 int confirm_box(std::string_view title, int default_button, std::string_view text, bool with_cancel,
                 bool bottom_right) {
-    const std::int16_t height = with_cancel ? 6 : 4, last_row = height - 1;
-    std::vector<menu_button> buttons = {{.row = last_row, .label_number = 4},
-                                        {.row = last_row, .label_number = 5}};
-    std::vector<screen_text> prompts(1);
-    if (with_cancel) {
-        buttons.push_back({.row = last_row, .label_number = 7});
-        prompts.push_back({.row = 3, .flags = box_text_flags, .text = lang_trans(6016)});
-    }
+    std::vector<menu_button> buttons = {{.label_number = 4}, {.label_number = 5}};
+    if (with_cancel) buttons.push_back({.label_number = 7});
+    const std::string note = with_cancel ? lang_trans(6016) : std::string();
     int width = std::max(length_of(text, 80), calc_menu_length(buttons, box_button_width)) + 4;
     width = std::max(width, length_of(title, 70));
-    if (with_cancel) width = std::max(width, static_cast<int>(prompts[1].text.size()) + 2);
+    if (with_cancel) width = std::max(width, static_cast<int>(note.size()) + 2);
     width = on_screen(width);
-    prompts.back().length = width;
-    prompts[0] = {1, 0, 1, width, box_text_flags, 0, padded(text, width)};
+    std::vector<screen_text> prompts = question_lines(text, width);
+    const int lines = static_cast<int>(prompts.size()), height = lines + (with_cancel ? 5 : 3);
+    if (with_cancel) prompts.push_back({lines + 2, 0, 1, width, box_text_flags, 0, note});
+    for (menu_button& button : buttons) button.row = static_cast<std::int16_t>(height - 1);
 
     int row = -1, col = -1;
     if (bottom_right && main_win) {
@@ -242,6 +255,16 @@ int get_o2m_review(int height, int width, int row, int col, std::string_view tit
     start_o2m_array(review, element);
     const int result = di_get_review_arrow(window, buttons, 0, button_width, proc, stop);
     restore_o2m_array(outer);
+    destroy_window(window);
+    return result;
+}
+
+int get_form(int height, int width, int row, int col, std::string_view title, std::span<screen_text> prompts,
+             std::span<screen_field> fields, std::span<menu_button> buttons, int button_width,
+             const form_proc& proc, int input_mode) {
+    di_window* window = open_dialog(0, height, width, row, col, title, prompts);
+    if (!window) return -1;
+    const int result = di_get_form(window, fields, buttons, button_width, proc, input_mode);
     destroy_window(window);
     return result;
 }

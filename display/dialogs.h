@@ -46,7 +46,7 @@ using choice_proc = std::function<int(di_window* window, int choice)>;
 int get_messagebox(int height, int width, int row, int col, std::string_view title,
                    std::span<screen_text> prompts, std::span<menu_button> buttons, int button_width,
                    const choice_proc& proc, int current);
-int message_box(std::string_view title, std::string_view text);
+int message_box(std::string_view title, std::string_view text, bool bell = true);
 int yes_no_box(std::string_view title, int default_button,
                std::string_view text);  // 0 Yes, 1 No, -1 cancelled
 int retry_cancel_box(std::string_view title, int default_button, std::string_view text);

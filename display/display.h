@@ -321,7 +321,7 @@ extern int x_scroll_bar_button;
 extern std::int16_t msgflag;  // above 0 a message waits for OK, below 0 an information text is shown
 
 [[gnu::format(printf, 1, 2)]] void message(const char* format, ...);
-void message_str(std::string_view text);
+void message_str(std::string_view text, bool bell = true);
 [[gnu::format(printf, 1, 2)]] void dispmsg(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void info_msg(const char* format, ...);
 void info_str(std::string_view text);

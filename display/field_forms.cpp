@@ -231,21 +231,6 @@ int di_get_screen(di_window* window, std::span<screen_field> table, bool entry_m
 
 // --- forms with buttons ---
 
-int get_form(int height, int width, int row, int col, std::string_view title, std::span<screen_text> prompts,
-             std::span<screen_field> fields, std::span<menu_button> buttons, int button_width,
-             const form_proc& proc, int input_mode) {
-    di_window* window = define_window(_curr_win, 0, height, width, row, col);
-    if (!window) {
-        info_str("Can't allocate a window");
-        return -1;
-    }
-    activate_window(window, title);
-    print_screen_text(window, prompts);
-    const int result = di_get_form(window, fields, buttons, button_width, proc, input_mode);
-    destroy_window(window);
-    return result;
-}
-
 int di_get_form(di_window* window, std::span<screen_field> fields, std::span<menu_button> buttons,
                 int button_width, const form_proc& proc, int input_mode) {
     center_menu(window, buttons, button_width);

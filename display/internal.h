@@ -67,4 +67,17 @@ inline bool di_goes_to_message_line(const di_window* window, double row) {
 void di_batch_text(const di_window* window, double row, double col, std::string_view text);
 void di_end_batch_line();
 
+// While a child has the terminal, its interrupt and quit keys are not for this program. To be made after the
+// fork: the child must not inherit that they are ignored.
+class ignored_interrupts {
+  public:
+    ignored_interrupts();
+    ~ignored_interrupts();
+    ignored_interrupts(const ignored_interrupts&) = delete;
+    ignored_interrupts& operator=(const ignored_interrupts&) = delete;
+
+  private:
+    struct sigaction interrupt, quit;
+};
+
 int di_wait_for_child(int child);  // its wait status, 0 when it can't be waited for

@@ -55,7 +55,8 @@ int calc_menu_length(std::span<menu_button> table, int button_width) {
 
 void center_menu(di_window* window, std::span<menu_button> table, int button_width) {
     if (!window && !(window = di_get_std_win())) return;
-    int col = (window->width - calc_menu_length(table, button_width)) / 2;
+    // A row wider than the window begins at its edge: fields of a negative column would be centred.
+    int col = std::max((window->width - calc_menu_length(table, button_width)) / 2, 0);
     for (menu_button& entry : table) {
         entry.col = static_cast<std::int16_t>(col);
         col += calc_menubutton_length(entry, button_width) + 1;

@@ -105,6 +105,27 @@ TEST_F(boxes, show_long_messages_whole_and_at_most_four_lines) {
     EXPECT_EQ(trimmed(seen[13]), "");
 }
 
+TEST_F(boxes, show_everything_on_narrow_screens) {
+    scoped_value<int> cols(DISP_COLS, 40), wide_cols(DISP_WCOLS, 40);
+    std::string text = "Shall";
+    for (int i = 10; i < 30; i++) text += " word" + std::to_string(i);
+    const auto shows_all = [&] {
+        std::string screen;
+        for (const std::string& row : seen) screen += row + " ";
+        for (int i = 10; i < 30; i++)
+            EXPECT_NE(screen.find(" word" + std::to_string(i) + " "), screen.npos) << i;
+        EXPECT_NE(screen.find(" &"), screen.npos) << "no button";
+    };
+    script = {di_key_enter, 'y', 'y'};
+    message_box("", text);
+    shows_all();
+    EXPECT_EQ(yes_no_box("", 0, text), 0);
+    shows_all();
+    EXPECT_EQ(confirm_box("", 0, text, true, false), 1);
+    shows_all();
+    EXPECT_EQ(widths.find('W'), widths.npos);
+}
+
 TEST_F(boxes, ask_and_translate_the_answer) {
     struct {
         std::vector<int> keys;

@@ -23,11 +23,11 @@ void message(const char* format, ...) {
     message_str(text);
 }
 
-void message_str(std::string_view text) {
+void message_str(std::string_view text, bool bell) {
     if (_batched || must_backout) {
         info_str(text);
     } else {
-        message_box(talven_name, text);
+        message_box(talven_name, text, bell);
     }
     msgflag = 0;
 }

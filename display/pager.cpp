@@ -9,6 +9,7 @@
 
 #include "display/child_process.h"
 #include "display/internal.h"
+#include "display/notifications.h"
 
 static constexpr std::uint32_t prompt_flags = di_fld_reverse, output_flags = 0x2000000;
 static constexpr std::size_t longest_line = 78;
@@ -99,7 +100,10 @@ void pager::show_all(int descriptor) {
     std::array<char, 512> block;
     while (!cancelled) {
         const ssize_t length = read(descriptor, block.data(), block.size());
-        if (length < 0 && errno == EINTR) continue;
+        if (length < 0 && errno == EINTR) {
+            serve_signals();
+            continue;
+        }
         if (length <= 0) break;
         if (!any_output && frame == -2) draw_frame();
         any_output = true;
@@ -150,17 +154,21 @@ int wrun_child(const arg_vector& arguments, di_window* window, int frame) {
     }
     tmp_end_disp_int();
     std::fflush(nullptr);
+    signal(SIGCHLD, SIG_DFL);
     const pid_t child = fork();
     if (child == 0) run_with_output_to(ends[1], arguments);
     const int error = errno;
     close(ends[1]);
-    if (child > 0) output.show_all(ends[0]);
-    close(ends[0]);
-    take_terminal_back();
     if (child < 0) {
+        close(ends[0]);
+        take_terminal_back();
         fail("Could not fork child (errno=%d)", error);
         return -1;
     }
+    const ignored_interrupts for_the_child;
+    output.show_all(ends[0]);
+    close(ends[0]);
+    take_terminal_back();
     output.finish();
     return di_wait_for_child(child);
 }

@@ -47,6 +47,8 @@ static void end_after_io(int signal_number) {
 }
 
 static void end_tidily(int signal_number) {
+    // A lost line is told several times: by the system, and by the reader that finds it gone.
+    if (end_signal && signal_number == SIGHUP) return;
     if (end_signal) {
         end_after_io(signal_number);
         return;

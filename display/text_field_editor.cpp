@@ -285,7 +285,7 @@ int edit_text_field(di_field* field, std::span<char> buffer, int length) {
 
     if (no_echo) {
         field->text.clear();
-    } else if (result > 0) {
+    } else if (result >= 0) {
         field->text = editor.text;
     }
     draw_text_field(field, field->text);

@@ -6,6 +6,7 @@ from="$(cd "$(dirname "$0")" && pwd)/lib"
 to="$1"
 
 directory() { [ -d "$to/$2" ] || install -d -m "$1" "$to/$2"; }
+directory 755 ""
 directory 755 bin
 directory 755 lib
 directory 755 lbin     # the site's own programs
@@ -19,10 +20,11 @@ file() { [ -e "$to/lib/$2" ] || { cat > "$to/lib/$2.new" && chmod "$1" "$to/lib/
 for name in printers printcap zorcmnd product_name; do file 644 "$name" < "$from/$name"; done
 head -c 512 /dev/zero | file 644 zorctrl  # zero bytes mean the defaults
 
-# The first user may do everything and registers the others.
+# The first user may do everything and registers the others. Without a name he is known by his number.
+me="$(id -un 2>/dev/null || id -u)"
 {
-    echo "$(id -un):9:E::Installed this system"
-    if [ -n "${SUDO_USER:-}" ] && [ "$SUDO_USER" != "$(id -un)" ]; then echo "$SUDO_USER:9:E::Installed this system"; fi
+    echo "$me:9:E::Installed this system"
+    if [ -n "${SUDO_USER:-}" ] && [ "$SUDO_USER" != "$me" ]; then echo "$SUDO_USER:9:E::Installed this system"; fi
 } | file 644 zoruser
 
 # Every user's programs write to these. Made only when first needed, they would shut out all but their maker.

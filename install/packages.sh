@@ -8,7 +8,10 @@ while read -r name; do
 done < packages.txt
 [ ${#missing[@]} -gt 0 ] || exit 0
 as_root=()
-[ "$(id -u)" = 0 ] || as_root=(sudo)
+if [ "$(id -u)" != 0 ]; then
+    command -v sudo > /dev/null || { echo "Let root install these packages first: ${missing[*]}"; exit 1; }
+    as_root=(sudo)
+fi
 export DEBIAN_FRONTEND=noninteractive
 "${as_root[@]}" apt-get update -q
 "${as_root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}"

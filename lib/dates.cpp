@@ -6,6 +6,7 @@
 #include <cmath>
 #include <ctime>
 
+#include "lib/number_tables.h"
 #include "lib/settings.h"
 
 std::uint16_t def_date = 0;
@@ -117,7 +118,7 @@ std::int64_t ztime() {
 static double rounded_within(double magnitude, double limit) {
     if (!(magnitude <= limit)) return 0;
     const double whole = std::floor(magnitude);
-    return magnitude - whole >= 0.49999998 ? whole + 1 : whole;
+    return rounds_up(magnitude, whole) ? whole + 1 : whole;
 }
 
 std::int32_t double2long(double value) {

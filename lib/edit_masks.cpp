@@ -116,12 +116,11 @@ std::string format_too_large(double value, std::string_view mask) {
 }
 
 std::string format_number(double value, field_desc descriptor, std::string_view mask) {
-    const bool negative = value < 0;
-    if (fmt_val_have_overflow || !std::isfinite(value) ||
-        (negative && !(descriptor & fd_signed) && _zor_trap_errors))
-        return std::string(number_width(mask), '?');
-
+    const std::string overflow(number_width(mask), '?');
+    if (fmt_val_have_overflow || !std::isfinite(value)) return overflow;
     std::string digits = rounded_digits(std::fabs(value), decimals(descriptor));
+    const bool negative = shows_negative(value, digits);
+    if (negative && !(descriptor & fd_signed) && _zor_trap_errors) return overflow;
     const auto width = static_cast<std::size_t>(integer_digits(descriptor) + decimals(descriptor));
     if (digits == "0") digits.clear();
     if (digits.size() > width) return format_too_large(value, mask);
@@ -161,7 +160,7 @@ std::string format_date_time(double value, std::string_view mask, char type) {
     const moment when = moment_of(value, mask, type);
     calendar_date date = convdate(when.day_number);
     const int month = date.month;
-    if (date_format != '1' && holds(mask, "M")) std::swap(date.day, date.month);
+    if (date_format != '1' && holds(mask, "D") && holds(mask, "M")) std::swap(date.day, date.month);
     const int year = date.year + _zor_year_offset;
     const int hour = when.seconds / 3600;
 

@@ -1,7 +1,9 @@
-// Powers of ten and the largest values by number of digits, once for all. Who asks decides the rule: key
-// ranges and counters hold 10^n - 1, while the language's max_value shows fifteen nines and then zeros.
+// Powers of ten, the largest values by number of digits, and how exact amounts are, once for all. Who asks
+// decides the rule: key ranges and counters hold 10^n - 1, while the language's max_value shows fifteen nines
+// and then zeros.
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 __extension__ using exact_integer = unsigned __int128;
@@ -36,3 +38,20 @@ inline constexpr auto largest_shown = [] {
         table[n] = static_cast<double>((exact_power_of_ten(15) - 1) * exact_power_of_ten(n - 15));
     return table;
 }();
+
+// How far a decimal amount and its sums can be off as a double. Doubles get coarser with their size, so a
+// fixed margin would stop doing its work at a few million with two decimals; this one never spans two numbers
+// of fifteen digits.
+constexpr double decimal_error(double magnitude) {
+    return std::clamp(magnitude * 0x1p-51, 2e-8, 0.2);
+}
+
+inline constexpr double coarse_from = 4e7;  // up to here the error is the least one
+
+// Whether a number from 0 is rounded up from its whole part. A fraction that misses the half by no more than
+// its error is one: 1.005 in cents is 100.49999999999999.
+constexpr bool rounds_up(double magnitude, double whole) {
+    if (magnitude < coarse_from) [[likely]]
+        return magnitude - whole >= 0.49999998;
+    return magnitude - whole >= 0.5 - decimal_error(magnitude);
+}

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <vector>
 
 #include "lib/paths.h"
 #include "lib/program_hooks.h"
@@ -33,8 +34,9 @@ struct locked_table {
         if (talvendir.empty()) get_talven();
         open_file();
         if (fd < 0 && (errno == EMFILE || errno == ENFILE) && close_a_file() == 0) open_file();
-        while (fd >= 0 && flock(fd, LOCK_EX) != 0 && errno == EINTR) {
-        }
+        // A stopped program that holds the lock may delay others, but not keep them out.
+        for (int tries = 0; fd >= 0 && tries < 2000 && flock(fd, LOCK_EX | LOCK_NB) != 0; ++tries)
+            usleep(1000);
     }
     ~locked_table() {
         if (fd >= 0) close(fd);
@@ -47,6 +49,12 @@ struct locked_table {
     bool read_at(off_t at, utab_record& record) const {
         return pread(fd, record.data(), utab_bytes, at) == utab_bytes;
     }
+    // Fills the block with the records from a place on; returns how many there are.
+    std::size_t read_block(off_t at, std::vector<utab_record>& block) const {
+        const ssize_t length = pread(fd, block.data(), block.size() * utab_bytes, at);
+        return length > 0 ? static_cast<std::size_t>(length) / utab_bytes : 0;
+    }
+    off_t end() const { return lseek(fd, 0, SEEK_END) / utab_bytes * utab_bytes; }
     bool write_at(off_t at, const utab_record& record) const {
         errno = ENOSPC;  // what a short write means
         return pwrite(fd, record.data(), utab_bytes, at) == utab_bytes;
@@ -84,26 +92,33 @@ std::string terminal_name() {
 }
 
 // Finds the session's slot; true when it holds the record of a live session on the same terminal, which
-// becomes `tab_rec`. Terminals reuse their own record only, batch and API sessions a free one of their kind.
+// becomes `tab_rec`. Terminals reuse their own record only, batch and API sessions a free one of their kind,
+// and others none: they make the table long, so it is read in blocks.
 bool find_slot(const locked_table& table, const std::string& terminal) {
     const bool shares_records = terminal.empty() || terminal == "<api>";
     const std::string wanted = terminal.empty() && _batched ? "<batched>" : terminal;
-    off_t found = -1;
+    slot = -1;
+    std::vector<utab_record> block(256);
     off_t at = 0;
-    for (utab_record record; table.read_at(at, record); at += utab_bytes) {
-        if (wanted.empty() || terminal_of(record) != wanted) continue;
-        if (shares_records) {
-            if (found < 0 && is_free(record)) found = at;
-            continue;
+    for (bool more = !wanted.empty(); more;) {
+        const std::size_t count = table.read_block(at, block);
+        more = count == block.size();
+        for (std::size_t i = 0; i < count; ++i, at += utab_bytes) {
+            const utab_record& record = block[i];
+            if (terminal_of(record) != wanted) continue;
+            const bool free = is_free(record);
+            if (shares_records) {
+                if (free && slot < 0) slot = at;
+                continue;
+            }
+            slot = at;
+            if (free) continue;
+            tab_rec = old_tab_rec = record;
+            tab_rec[utab_outlived] = 0;
+            return true;
         }
-        found = at;
-        if (is_free(record)) continue;
-        tab_rec = old_tab_rec = record;
-        tab_rec[utab_outlived] = 0;
-        slot = at;
-        return true;
     }
-    slot = found < 0 ? at : found;
+    if (slot < 0) slot = table.end();
     return false;
 }
 

@@ -10,12 +10,20 @@
 #include "lib/bytes.h"
 #include "lib/number_tables.h"
 #include "lib/value_format.h"
+#include "lib/value_stack.h"
 
 namespace {
 
 constexpr double two_to_64 = 18446744073709551616.0;
+constexpr double most_exact = 2e15;  // up to here the error of a decimal amount is less than a half
 constexpr std::uint8_t zero_exponent = 0xC0;
-constexpr int most_pairs = 19;  // decimal digit pairs that a 128-bit integer holds
+constexpr int enough_pairs = 9;  // that a 64-bit integer holds, more than a double tells apart
+constexpr int most_pairs = 19;   // that a 128-bit integer holds
+constexpr auto exact_powers = [] {
+    std::array<exact_integer, 2 * most_pairs + 1> table{};
+    for (int n = 0; n <= 2 * most_pairs; ++n) table[n] = exact_power_of_ten(n);
+    return table;
+}();
 
 constexpr auto binary_widths = [] {
     std::array<std::uint8_t, 64> table{};
@@ -74,28 +82,52 @@ double get_digits(const std::uint8_t* field, field_desc desc) {
     return negative && value != 0 ? -value : value;
 }
 
-double get_packed(const std::uint8_t* field, field_desc desc) {
-    const int pairs = digit_pairs(desc);
-    const bool positive = field[0] & 0x80;
-    const int exponent = positive ? (field[0] & 0x7F) - 64 : 63 - (field[0] & 0x7F);
-    double value = 0;
-    for (int i = 1; i <= pairs; ++i) value = value * 100 + (positive ? field[i] : 99 - field[i]);
-    for (int places = 2 * (pairs - exponent); places > 0; places -= 38)
-        value /= powers_of_ten[std::min(places, 38)];
-    return positive ? value : -value;
+// So many pairs as an integer. Those of a negative number are stored as what they lack to 99.
+inline std::int64_t pairs_from(const std::uint8_t* first, int count, bool positive) {
+    const int zero = positive ? 0 : 99;
+    std::int64_t digits = 0;
+    for (int i = 0; i < count; ++i) digits = digits * 100 + (first[i] - zero);
+    return digits;
 }
 
-// To the nearest integer, where a fraction from 0.49999998 counts as a half: sums of cents don't fall short.
-// For values from 0 to below 2^64.
-std::uint64_t rounded(double value) {
-    if (value >= two_to_64 / 2) return static_cast<std::uint64_t>(value);
+// More digits than a double holds: without the zeros behind it, an amount is exact all the same.
+[[gnu::noinline]] double get_long_packed(const std::uint8_t* field, int pairs, int exponent, bool positive) {
+    int first = 1;
+    while (first < pairs && field[first] == (positive ? 0 : 99)) ++first;
+    const int count = std::min(pairs + 1 - first, enough_pairs);
+    std::int64_t digits = pairs_from(field + first, count, positive);
+    int places = 2 * (first - 1 + count - exponent);
+    for (; digits != 0 && digits % 10 == 0; --places) digits /= 10;
+    auto value = static_cast<double>(digits);
+    scale(value, -places);
+    return value;
+}
+
+double get_packed(const std::uint8_t* field, field_desc desc) {
+    const bool positive = field[0] & 0x80;
+    const int pairs = digit_pairs(desc);
+    const int exponent = std::min(positive ? (field[0] & 0x7F) - 64 : 63 - (field[0] & 0x7F), pairs);
+    const int places = 2 * (pairs - exponent);
+    if (pairs > 8 || places > 38) return get_long_packed(field, pairs, exponent, positive);
+    return static_cast<double>(pairs_from(field + 1, pairs, positive)) / powers_of_ten[places];
+}
+
+// To the nearest integer; 0 from 2^64.
+inline std::uint64_t nearest(double value) {
     const auto whole = static_cast<std::int64_t>(value);
-    return static_cast<std::uint64_t>(whole + (value - static_cast<double>(whole) >= 0.49999998));
+    return static_cast<std::uint64_t>(whole + rounds_up(value, static_cast<double>(whole)));
+}
+[[gnu::noinline]] std::uint64_t nearest_to_large(double value) {
+    if (value < two_to_64 / 2) return nearest(value);
+    return value < two_to_64 ? static_cast<std::uint64_t>(value) : 0;
+}
+inline std::uint64_t rounded(double value) {
+    return value < coarse_from ? nearest(value) : nearest_to_large(value);
 }
 
 void put_binary(double value, field_desc desc, std::uint8_t* field) {
     const double scaled = std::fabs(value) * powers_of_ten[decimals(desc)];
-    std::uint64_t stored = scaled < two_to_64 ? rounded(scaled) : 0;
+    std::uint64_t stored = rounded(scaled);
     if (value < 0 && desc & fd_signed) stored = 0 - stored;
     switch (binary_widths[all_digits(desc)]) {
         case 2: put_be16(field, static_cast<std::uint16_t>(stored)); break;
@@ -141,34 +173,50 @@ void put_digits(double value, field_desc desc, std::uint8_t* field) {
 template <class integer>
 void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
     while (count > 0) {
-        const auto pair = static_cast<std::uint8_t>(value % 100);
-        pairs[--count] = negative ? 99 - pair : pair;
-        value /= 100;
+        auto part = static_cast<std::uint32_t>(value % 100000000);  // short divisions are quick
+        value /= 100000000;
+        for (int i = 0; i < 4 && count > 0; ++i, part /= 100) {
+            const auto pair = static_cast<std::uint8_t>(part % 100);
+            pairs[--count] = negative ? 99 - pair : pair;
+        }
     }
 }
 
+// The digits of a number with more decimal places than a double holds: behind an amount with the field's own
+// decimals they are zeros, not the error of its double.
+[[gnu::noinline]] exact_integer long_digits(double magnitude, int places, int own_places) {
+    const double amount = magnitude * powers_of_ten[own_places];
+    if (places >= own_places && amount < most_exact) {
+        const std::uint64_t whole = rounded(amount);
+        if (static_cast<double>(whole) / powers_of_ten[own_places] == magnitude)
+            return whole * exact_powers[places - own_places];
+    }
+    const double scaled = magnitude * powers_of_ten[places];
+    return scaled < two_to_64 ? rounded(scaled) : static_cast<exact_integer>(scaled);
+}
+
+// `integer` holds the digits of all pairs.
+template <class integer>
 void put_packed(double value, field_desc desc, std::uint8_t* field) {
     const int width = digit_pairs(desc), pairs = std::min(width, most_pairs);
-    std::memset(field + 1, 0, static_cast<std::size_t>(width));
-    field[0] = zero_exponent;
     const double magnitude = std::fabs(value);
     int exponent = 0;  // pairs before the decimal point
     while (exponent <= pairs && magnitude >= powers_of_ten[2 * exponent]) ++exponent;
-    if (exponent > pairs || std::isnan(value)) return;  // too large: zero
-
-    double scaled = magnitude * powers_of_ten[2 * (pairs - exponent)];
-    if (scaled + 0.50000002 >= powers_of_ten[2 * pairs]) {  // 99.999 becomes 100, which takes a pair more
-        if (++exponent > pairs) return;
-        scaled = powers_of_ten[2 * (pairs - 1)];
+    integer digits = 0;  // also for what is too large
+    if (exponent <= pairs && !std::isnan(value)) {
+        const int places = 2 * (pairs - exponent);
+        const double scaled = magnitude * powers_of_ten[places];
+        digits = scaled < most_exact ? rounded(scaled)
+                                     : static_cast<integer>(long_digits(magnitude, places, decimals(desc)));
+        if (digits >= static_cast<integer>(exact_powers[2 * pairs]))  // 99.999 has become 100: a pair more
+            digits = ++exponent > pairs ? 0 : digits / 100;
     }
-    const bool negative = value < 0 && desc & fd_signed;
-    if (scaled < 0.49999998) return;
+    if (digits == 0) exponent = 0;
+    const bool negative = value < 0 && desc & fd_signed && digits != 0;
     field[0] = static_cast<std::uint8_t>(negative ? 63 - exponent : zero_exponent + exponent);
-    if (scaled < two_to_64)
-        write_pairs(rounded(scaled), field + 1, pairs, negative);
-    else
-        write_pairs(static_cast<exact_integer>(scaled), field + 1, pairs, negative);
-    if (negative) std::memset(field + 1 + pairs, 99, static_cast<std::size_t>(width - pairs));
+    write_pairs(digits, field + 1, pairs, negative);
+    if (width > pairs)
+        std::memset(field + 1 + pairs, negative ? 99 : 0, static_cast<std::size_t>(width - pairs));
 }
 
 // Nines in every digit, written as they are: the double next to sixteen nines already has seventeen digits.
@@ -227,7 +275,8 @@ void store_val(double value, field_desc desc, std::uint8_t* field) {
     else if (desc & fd_float)
         put_float(value, desc, field);
     else if (desc & fd_packed)
-        put_packed(value, desc, field);
+        digit_pairs(desc) <= enough_pairs ? put_packed<std::uint64_t>(value, desc, field)
+                                          : put_packed<exact_integer>(value, desc, field);
 }
 
 void high_val(std::uint8_t* field, field_desc desc, char type) {

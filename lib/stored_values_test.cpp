@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <string>
 
 #include "lib/value_format.h"
@@ -67,6 +68,7 @@ TEST(stored_values, have_their_bytes) {
         {123.45, packed(3, 2, fd_signed), "C201172D"},
         {-123.45, packed(3, 2, fd_signed), "3D624C36"},
         {-123.45, packed(3, 2), "C201172D"},
+        {4411069383.9448, packed(11, 4), "C52C0B065D535E3000"},
         {0, packed(3, 2), "C0000000"},
         {-0.0000001, packed(3, 2, fd_signed), "C0000000"},
         {12345.6, packed(3, 2), "C301172E"},
@@ -119,6 +121,28 @@ TEST(stored_values, come_back_exactly_at_every_width) {
                     get_val(field, desc, back);
                     EXPECT_EQ(back, sign * amount) << desc;
                 }
+}
+
+TEST(stored_values, are_rounded_like_exact_decimals) {
+    std::mt19937_64 random(1);
+    for (int digits_kept = 4; digits_kept <= 14; ++digits_kept) {
+        std::int64_t limit = 1;
+        for (int i = 0; i < digits_kept; ++i) limit *= 10;
+        for (int i = 0; i < 2000; ++i) {
+            std::int64_t cents = static_cast<std::int64_t>(random() % static_cast<std::uint64_t>(limit));
+            const int tenths = i % 2 ? 5 : static_cast<int>(random() % 10);
+            const double amount = static_cast<double>(cents * 10 + tenths) / 1000;
+            cents += tenths >= 5;
+            for (const field_desc kind : {fd_binary, fd_digits}) {
+                std::uint8_t field[20];
+                double back;
+                store_val(amount, make_desc(kind, 14, 2), field);
+                get_val(field, make_desc(kind, 14, 2), back);
+                ASSERT_EQ(back, static_cast<double>(cents) / 100) << amount << " in " << kind;
+            }
+            ASSERT_EQ(rounded_digits(amount, 2), std::to_string(cents)) << amount;
+        }
+    }
 }
 
 TEST(stored_values, have_highest_and_lowest_ones) {

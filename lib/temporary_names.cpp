@@ -26,7 +26,7 @@ std::string get_tmp_dir() {
 }
 
 std::string private_tmp_dir() {
-    if (private_directory_owner == getpid() && access(private_directory.c_str(), W_OK) == 0)
+    if (private_directory_owner == getpid() && eaccess(private_directory.c_str(), W_OK) == 0)
         return private_directory;
     std::string directory = get_tmp_dir() + "/talven.XXXXXX";
     if (!mkdtemp(directory.data())) return {};

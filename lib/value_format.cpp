@@ -45,7 +45,7 @@ double power10(int n) {
 std::string rounded_digits(double magnitude, int places) {
     const double scaled = magnitude * power10(places);
     double whole = std::floor(scaled);
-    if (scaled - whole >= 0.49999998) whole += 1;
+    if (rounds_up(scaled, whole)) whole += 1;
     return whole < 1e18 ? std::to_string(static_cast<std::uint64_t>(whole)) : text_format("%.0f", whole);
 }
 
@@ -69,10 +69,10 @@ static std::string format_number(double value, field_desc descriptor, bool with_
     const bool is_signed = descriptor & fd_signed;
     const int width = integers + is_signed + with_currency + (places ? places + 1 : 0);
     const std::string overflow(static_cast<std::size_t>(width), '?');
-    const bool negative = value < 0;
-    if (fmt_val_have_overflow || !std::isfinite(value) || (negative && !is_signed)) return overflow;
-
+    if (fmt_val_have_overflow || !std::isfinite(value)) return overflow;
     std::string digits = rounded_digits(std::fabs(value), places);
+    const bool negative = shows_negative(value, digits);
+    if (negative && !is_signed) return overflow;
     if (static_cast<int>(digits.size()) <= places)
         digits.insert(0, static_cast<std::size_t>(places + 1) - digits.size(), '0');
     const std::size_t whole = digits.size() - static_cast<std::size_t>(places);

@@ -15,8 +15,12 @@ int bytesize(field_desc descriptor);
 double power10(int n);
 
 // The digits of a number rounded to so many decimal places, without the point: 12.345 at 2 places is "1235".
-// A fraction from 0.49999998 counts as a half.
 std::string rounded_digits(double magnitude, int places);
+
+// Whether a number with these digits gets a sign: not what sums leave of zero, such as -0.00000000000000003.
+inline bool shows_negative(double value, std::string_view digits) {
+    return value < -2e-8 || (value < 0 && digits != "0");
+}
 
 // The three-character month of dates: English months in capitals, configured names as they are, perhaps
 // shorter.

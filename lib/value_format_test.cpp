@@ -26,6 +26,7 @@ TEST(value_format, numbers_fill_their_width) {
         {-99999999, make_desc(fd_float | fd_signed, 6, 0), 'N', "-1.0E+8"},
         {1e40, make_desc(fd_float, 4, 0), 'N', "????"},
         {123, make_desc(fd_float, 2, 0), 'N', "??"},
+        {0.3 - 0.2 - 0.1, make_desc(fd_float, 5, 2), 'N', "    0.00"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(fmt_val(c.value, c.descriptor, c.type), c.text) << c.value;
@@ -157,6 +158,7 @@ TEST(pictures, show_values_as_written) {
     }
     date_format = '2';
     EXPECT_EQ(fmt_numed(37061, 0x2080, "D/M/Y"), "06/21/01");
+    EXPECT_EQ(fmt_numed(37061, 0x2080, "M/Y"), "06/01");
     date_format = '1';
 }
 

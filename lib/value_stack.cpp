@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "lib/number_tables.h"
 #include "lib/program_hooks.h"
 
 stack_entry stack[stack_size];
@@ -15,8 +14,6 @@ std::uint32_t def_cmp_collate = 0;
 void (*zero_div_proc)() = nullptr;
 
 namespace {
-
-constexpr double same_number = 2e-8;  // numbers closer than this are equal
 
 [[noreturn]] void stop(const char* why) {
     sp = -1;
@@ -71,7 +68,7 @@ void rem() {
     const double dividend = stack[left].number, divisor = std::fabs(stack[left + 1].number);
     double rest = divisor == 0.0 ? dividend : std::fmod(dividend, divisor);
     // A rest that equals the divisor but for rounding is none: 0.3 holds 0.1 three times.
-    if (rest == 0 || std::fabs(divisor - std::fabs(rest)) < same_number) rest = 0;
+    if (rest == 0 || std::fabs(divisor - std::fabs(rest)) < decimal_error(std::fabs(dividend))) rest = 0;
     replace_operands(left, rest);
 }
 
@@ -96,34 +93,27 @@ int stack_not() {
     return truth;
 }
 
+// Below 0, 0 or above 0 for the two texts on top.
+[[gnu::noinline]] static int compare_texts(int left, std::uint16_t flags) {
+    if (is_numeric(st_desc[left]) || is_numeric(st_desc[left + 1])) operror();
+    const std::string_view a = stack_text(left), b = stack_text(left + 1);
+    const bool ignore_case = flags & cmp_ignore_case;
+    if (flags & cmp_is_like) return cmp_like(a, b, ignore_case);
+    if (ignore_case) return cmpalpha_nocase(a, b);
+    const std::uint32_t choice = flags & (cmp_collating | cmp_bytes) ? flags : flags | def_cmp_collate;
+    return choice & cmp_collating ? hooks.io_sort_cmp_str(a, b) : cmpalpha(a, b);
+}
+
 int compare(std::uint16_t flags) {
-    const int left = pop_right_operand(), right = left + 1;
-    int order;
-    if (!(flags & cmp_is_like) && is_numeric(st_desc[left])) {
-        order = cmp(stack[left].number, stack[right].number);
-    } else {
-        if (is_numeric(st_desc[left]) || is_numeric(st_desc[right])) operror();
-        const std::string_view a = stack_text(left), b = stack_text(right);
-        const bool ignore_case = flags & cmp_ignore_case;
-        const std::uint32_t choice = flags & (cmp_collating | cmp_bytes) ? flags : flags | def_cmp_collate;
-        if (flags & cmp_is_like)
-            order = cmp_like(a, b, ignore_case);
-        else if (ignore_case)
-            order = cmpalpha_nocase(a, b);
-        else
-            order = choice & cmp_collating ? hooks.io_sort_cmp_str(a, b) : cmpalpha(a, b);
-    }
+    const int left = pop_right_operand();
+    const bool numbers = !(flags & cmp_is_like) && is_numeric(st_desc[left]);
+    const int order = numbers ? cmp(stack[left].number, stack[left + 1].number) : compare_texts(left, flags);
     const bool truth = flags & (order < 0 ? cmp_less : order == 0 ? cmp_equal : cmp_greater);
     if (flags & cmp_decides && truth == !(flags & cmp_false_decides)) return truth;
 
     if (!(flags & cmp_keep_stack)) sp = 0;
     replace_by_truth(sp, truth);
     return truth;
-}
-
-int cmp(double a, double b) {
-    const double difference = a - b;
-    return difference < -same_number ? -1 : difference > same_number;
 }
 
 int cmp(std::string_view a, std::string_view b) {

@@ -2,10 +2,12 @@
 // are doubles; texts are referred to in place, so their bytes must stay unchanged until the entry is used.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <string_view>
 
 #include "lib/field_desc.h"
+#include "lib/number_tables.h"
 #include "lib/stored_values.h"
 
 union stack_entry {
@@ -109,9 +111,12 @@ enum compare_flag : std::uint16_t {
 int compare(std::uint16_t flags);
 extern std::uint32_t def_cmp_collate;  // added to the flags of text comparisons that choose no order
 
-// Below 0, 0 or above 0. Numbers within 2e-8 of each other are equal; trailing blanks and what follows a NUL
-// byte don't count in texts.
-int cmp(double a, double b);
+// Below 0, 0 or above 0. Numbers are equal when they differ by no more than the error of a sum, at least
+// 2e-8; trailing blanks and what follows a NUL byte don't count in texts.
+inline int cmp(double a, double b) {
+    const double difference = a - b, error = decimal_error(std::fabs(a));
+    return (difference > error) - (difference < -error);
+}
 int cmp(std::string_view a, std::string_view b);
 int cmp(const stack_entry& a, const stack_entry& b, field_desc desc_a, field_desc desc_b);
 int cmpalpha(std::string_view a, std::string_view b);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 
 #include "lib/program_hooks.h"
@@ -75,7 +76,8 @@ TEST_F(value_stack, refuses_operators_without_operands) {
 TEST_F(value_stack, remainders_have_the_sign_of_the_dividend) {
     const struct {
         double dividend, divisor, rest;
-    } cases[] = {{7, 3, 1}, {-7, 3, -1}, {7, -3, 1}, {0.3, 0.1, 0}, {-0.3, 0.1, 0}, {5, 0, 5}, {-6, 3, 0}};
+    } cases[] = {{7, 3, 1},      {-7, 3, -1},           {7, -3, 1}, {0.3, 0.1, 0},
+                 {-0.3, 0.1, 0}, {700000000.3, 0.1, 0}, {5, 0, 5},  {-6, 3, 0}};
     for (const auto& c : cases) {
         push_number(c.dividend);
         push_number(c.divisor);
@@ -139,6 +141,21 @@ TEST_F(value_stack, comparisons_decide_chains_without_pushing) {
     EXPECT_EQ(compare(cmp_equal | cmp_ignore_case), 1);
     push_texts("ABC", "A%");
     EXPECT_EQ(compare(cmp_is_like | cmp_less), 0) << "NOT LIKE";
+}
+
+TEST(number_comparison, finds_sums_equal_and_amounts_apart_up_to_fifteen_digits) {
+    std::mt19937_64 random(1);
+    for (std::int64_t limit = 1000; limit < 1000000000000000; limit *= 10) {
+        for (int i = 0; i < 1000; ++i) {
+            const auto a = static_cast<std::int64_t>(random() % static_cast<std::uint64_t>(limit / 2));
+            const auto b = static_cast<std::int64_t>(random() % static_cast<std::uint64_t>(limit / 2));
+            const auto amount = [](std::int64_t cents) { return static_cast<double>(cents) / 100; };
+            ASSERT_EQ(cmp(amount(a) + amount(b), amount(a + b)), 0) << a << " + " << b;
+            ASSERT_EQ(cmp(amount(a + b), amount(a + b + 1)), -1) << a << " + " << b;
+        }
+    }
+    EXPECT_EQ(cmp(5000000000000002, 5000000000000001), 1) << "whole numbers are exact";
+    EXPECT_EQ(cmp(1.0001, 1), 1);
 }
 
 TEST(text_comparison, leaves_padding_out) {

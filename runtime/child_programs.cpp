@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <fstream>
+#include <optional>
 
 #include "curses/curses.h"
 #include "dbaccess/dbaccess.h"
@@ -77,6 +78,7 @@ static std::vector<std::string> read_return_file(const std::string& name) {
     if (!file) miscerror("Can't open return parameters file (err=%d)", errno);
     std::vector<std::string> values;
     for (std::string line; std::getline(file, line);) values.push_back(strip_trail(line));
+    unlink(name.c_str());
     return values;
 }
 
@@ -112,7 +114,6 @@ class caller_state {
     std::vector<db_program*> programs;
     std::unique_ptr<trans_def> transaction;
     std::int32_t log_serial = 0;
-    function_scope functions;
 };
 
 static void prepare_child(main_program& child, std::vector<std::string> words, const std::string& directory) {
@@ -181,6 +182,7 @@ static bool run_in_process(op_link record, bool quiet) {
     main_program child;
     prepare_child(child, std::move(words), home && use_network <= 0 ? current_directory() : directory);
     bool ran, other_log;
+    std::optional<function_scope> functions(std::in_place);
     {
         caller_state caller;
         ran = run_child(child, quiet, home != 0);
@@ -192,6 +194,7 @@ static bool run_in_process(op_link record, bool quiet) {
         need_ref_all = 1;
     }
     return_to_directory(home != 0, other_log);
+    functions.reset();  // a directory search goes on, which may have a relative place
     send_program_codes();
     const op_link returning = table_get(record, run_rec::returning);
     if (ran && returning != 0) {
@@ -265,11 +268,13 @@ static void add_enquiry_words(outside_run& run) {
     if (_batched) run.words.push_back("-b");
 }
 
-// With an ON ERROR clause a program that can't be found is left to the handler.
+// With an ON ERROR clause a program that can't be found is left to the handler. The child searches the path
+// again, and would not find a relative place along it.
 static bool find_program(std::string& name, bool has_handler) {
     if (!has_handler) return true;
     change_ext(name, ".op6");
     name = findfile(name, environment_text("ZORPATH"));
+    if (!name.empty() && name[0] != '/') name = current_directory() + '/' + name;
     return !name.empty();
 }
 
@@ -340,14 +345,18 @@ int run_external(op_code operation, op_link record, op_link error_end) {
     run.record = record;
     run.flags = table_get(record, run_rec::flags);
     if (const op_link home = table_get(record, run_rec::home)) run.home = cmd_move(home);
-    if (!prepare_words(run)) return 0;
-    if (!run.has(run_rec::batch) && !run.home.empty()) change_or_fail(run.home);
+    const bool elsewhere = !run.has(run_rec::batch) && !run.home.empty();
+    if (elsewhere) change_or_fail(run.home);
     std::string name = cmd_move(table_get(record, run_rec::name));
-    if (operation == op_call && !find_program(name, has_handler)) return 0;
+    const std::vector<std::string> parameters = parameter_words(
+        table_get(record, run_rec::params), parameter_limit(record), array_counts::by_element);
+    // The run's files are made last: an error in an operand ends this program and would leave them behind.
+    if ((operation == op_call && !find_program(name, has_handler)) || !prepare_words(run)) {
+        if (elsewhere) change_or_fail(prg_main->directory);
+        return 0;
+    }
     run.words.push_back(name);
-    for (std::string& word : parameter_words(table_get(record, run_rec::params), parameter_limit(record),
-                                             array_counts::by_element))
-        run.words.push_back(std::move(word));
+    run.words.insert(run.words.end(), parameters.begin(), parameters.end());
 
     const int status = start_and_wait(run);
     show_screen_again(run);

@@ -1,18 +1,31 @@
 #include "runtime/command_words.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "lib/dates.h"
+#include "lib/number_tables.h"
 #include "lib/text.h"
 #include "lib/value_format.h"
 #include "lib/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 
+// The decimals that a number of this size still has. More would show what the conversion adds, and make a
+// word that is too long to be read as a number.
+static int known_decimals(double value) {
+    constexpr double exact = 9e15, longest = 1e15;
+    int places = 8;
+    while (places > 2 && std::fabs(value) * powers_of_ten[places] > exact) --places;
+    return std::fabs(value) < longest ? places : 0;
+}
+
 static std::string number_word(double value, char type) {
     if (type == 'D' || type == 'T') return fmt_val(value, fd_float, type);
-    std::string word = fmt_val(value, make_desc(fd_float | fd_signed, 18, 8), 'N');
+    const int places = known_decimals(value);
+    std::string word = fmt_val(value, make_desc(fd_float | fd_signed, 18, places), 'N');
     word.erase(0, word.find_first_not_of(' '));
+    if (places == 0) return word;
     word.erase(word.find_last_not_of("0 ") + 1);
     if (word.ends_with('.') || word.ends_with(',')) word.pop_back();
     return word;

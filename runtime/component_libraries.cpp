@@ -51,10 +51,11 @@ static prg_rec* load_library(const std::string& path, const std::string& name, i
     auto record = std::make_unique<prg_rec>();
     prg_rec* const library = record.get();
     library->main = prg_main;
+    library->path = path;
+    library->path_element = element;
     prg_main->loaded.push_back(std::move(record));
     set_prg_ptrs(library);
     if (loadop(path, false, false) != 0) tidy_up(-1);
-    library->path_element = element;
     library->name = name;
     run_library_init();
     return library;
@@ -71,6 +72,7 @@ static void load_shl(op_link library, int first, const std::string& routine) {
     prg_rec* const user = prg;
     prg_rec* program = loaded_program(path);
     if (!program) program = load_library(path, name, element);
+    program->path_element = element;  // a path may lead to one file twice, and the search must get on
     user->libraries.push_back({library, program});
     set_prg_ptrs(program);
 }

@@ -3,6 +3,9 @@
 // leaves through it.
 #include "runtime/dispatch.h"
 
+#include <sys/resource.h>
+
+#include <algorithm>
 #include <cstring>
 
 #include "display/display.h"
@@ -72,7 +75,8 @@ static void assign_all(const std::uint8_t* op) {
     proc(link_in(op, op_set_operands::value));
     std::uint8_t* to = field_addr(nullptr, field, 0, object);
     const int size = element_size(field), count = element_count(field);
-    for (curr_sub = 0; curr_sub < count; ++curr_sub, to += size) {
+    for (int element = 0; element < count; ++element, to += size) {
+        curr_sub = static_cast<std::int16_t>(element);
         sp = 0;  // the same value again
         store(to, descriptor(field), type_letter(field));
         join_field(field, object);
@@ -175,8 +179,27 @@ static void note_exit_value(const std::uint8_t* op) {
     scr->status = static_cast<std::int16_t>(value ? get_nexpr(value, -1) : -1);
 }
 
+// Routines that call each other without end, and chains of a damaged table that contain themselves, are
+// stopped while the process's stack still has room for the report.
+static std::uintptr_t find_stack_floor() {
+    constexpr std::size_t megabyte = 1 << 20, most = 64 * megabyte;
+    rlimit limit{};
+    getrlimit(RLIMIT_STACK, &limit);
+    const std::size_t size = std::min<std::size_t>(limit.rlim_cur, most);
+    const auto top = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
+    return top - size + std::min(size / 2, megabyte);
+}
+static const std::uintptr_t stack_floor = find_stack_floor();
+
+[[noreturn, gnu::noinline]] static void too_deep() {
+    miscerror("Procedures call each other without end");
+}
+
 int proc(op_link start) {
     if (start == 0) return walk_ended;
+    if (reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < stack_floor) [[unlikely]]
+        too_deep();
+    serve_run_signals();
     const std::uint8_t* op = table_at(start);
     while (op) {
         const int code = get(op, op_record::code);

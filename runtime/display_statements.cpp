@@ -15,7 +15,7 @@
 #include "runtime/shown_values.h"
 #include "runtime/statements.h"
 
-// Where a DISPLAY without a row or column goes: behind the last one.
+// Where a DISPLAY without a row or column goes, on the screen: behind the last one.
 static double last_row = 1, next_column = 1;
 
 // --- attributes ---
@@ -66,10 +66,10 @@ struct shown_item {
 };
 
 static void place(shown_item& item) {
-    double row = row_col_fp(get(item.record, display_item_rec::row)) + scr->row;
-    double column = row_col_fp(get(item.record, display_item_rec::column)) + scr->column;
-    if (row == 0) row = last_row;
-    if (column == 0) column = next_column;
+    double row = row_col_fp(get(item.record, display_item_rec::row));
+    double column = row_col_fp(get(item.record, display_item_rec::column));
+    row = row == 0 ? last_row : row + scr->row;
+    column = column == 0 ? next_column : column + scr->column;
     item.row = row - scr->window->row - 1;
     item.column = std::trunc(column - scr->window->col - 1);
     last_row = row;
@@ -126,7 +126,7 @@ static void draw(const shown_item& item) {
     };
     disp_text_fp(scr->window, item.flags, item.row, item.column, item.text, width, item.scale,
                  colour(display_item_rec::foreground), colour(display_item_rec::background));
-    next_column = item.column + width + 1;
+    next_column = scr->window->col + item.column + width + 1;
 }
 
 int disp(op_link, op_link link, bool refresh, bool measure_only) {

@@ -11,6 +11,7 @@
 #include <fstream>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/scroll_log.h"
 #include "dbaccess/server_link.h"
 #include "display/display.h"
 #include "lib/paths.h"
@@ -93,6 +94,7 @@ static void settle_data() {
     if (must_backout < 0) stop_exit_all();
     if (_fatal_error >= 0) undo_transaction();
     if (!_fatal_io && !_fatal_error) close_all(true);
+    close_all_scroll_fds();
 }
 
 static void drop_window() {
@@ -118,8 +120,11 @@ static void begin_report(const char* title, bool on_screen = true) {
 // --- the end ---
 
 static void list_routines() {
+    constexpr int most = 100;  // an endless recursion has thousands
     const prg_rec* program = prg_main;
+    int listed = 0;
     for (const scr_frame* frame = scr; frame; frame = frame->caller) {
+        if (listed++ == most) return error_line(2, "...");
         if (frame->program != program) {
             program = frame->program;
             error_line(1, program->path + ":");
@@ -210,6 +215,7 @@ static void describe_object(const object_info& object, bool show_key) {
 
 static void report_ioerror(std::string_view operation, const object_info* object, int error, bool show_key) {
     if (error == -1) error = iserrno == 0 && errno != 0 ? errno : iserrno;
+    serve_run_signals();  // then the call has failed only because it gave up
     const std::string status = database_error_text(error);
     begin_report("***  I/O ERROR  ***");
     error_line(0, "I/O OPERATION: " + std::string(operation));

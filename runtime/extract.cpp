@@ -28,7 +28,7 @@ struct extraction {
     key_spec next_record, locked_record;
     bool finished = false;     // FINISH WHEN came true
     bool any_record = false;   // one has passed the conditions
-    bool lock_failed = false;  // somebody else holds the record
+    bool read_failed = false;  // the records didn't come to their end
     record_buffer at_start;    // what was current before the statement
     record_buffer previous;    // what was current before the last read
     record_buffer read;        // the record read last
@@ -74,8 +74,12 @@ struct no_current_record {
     object_info& object;
 };
 
-bool is_locked() {
-    return iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED;
+// There is no such record, or not any more. Other errors must not look like the end of the file: the program
+// would go on as if it had seen all records.
+bool is_absent() {
+    constexpr int before_first = 10004;
+    return iserrno == 0 || iserrno == ISERR_END || iserrno == ISERR_NOT_FOUND ||
+           iserrno == ISERR_NO_CURRENT || iserrno == before_first;
 }
 
 // --- reading
@@ -120,13 +124,13 @@ bool next_record(extraction& run) {
         }
         if (!run.spec.has(index_spec::lock)) return true;
         if (!read_record(run, run.locked_record)) {
-            if (is_locked()) break;
+            if (!is_absent()) break;
             continue;  // gone in the meantime
         }
         if (passes(run)) return true;
         if (run.finished) return false;
     }
-    run.lock_failed = is_locked();
+    run.read_failed = !is_absent();
     return false;
 }
 
@@ -136,10 +140,9 @@ bool is_changed(const extraction& run, op_link group, const std::uint8_t* record
     for (op_link entry = table_get(group, extract_group_rec::fields); entry != 0;
          entry = table_get(entry, list_rec::next)) {
         const op_link link = table_get(entry, list_rec::item);
-        const object_field* const field = run.object.layout.find(link);
-        if (!field) execerror("Internal error in rec_offs");
+        const object_field& field = field_in(run.object, link);
         const std::uint8_t* const current = field_addr(nullptr, link, 0, run.spec.object);
-        if (std::memcmp(current, record + field->offset, field->size) != 0) return true;
+        if (std::memcmp(current, record + field.offset, field.size) != 0) return true;
     }
     return false;
 }
@@ -190,7 +193,7 @@ int extract(op_link record) {
             if (step == loop_step::back_out) break;
         }
     }
-    if (run.lock_failed) ioerror("EXTRACT (GET)", &run.object, -1);
+    if (run.read_failed) ioerror("EXTRACT (GET)", &run.object, -1);
     if (run.any_record) return finish_groups(run);
     run.make_current(run.at_start);  // positioning has put the key into the fields
     return walk_ended;

@@ -20,12 +20,27 @@ static bool kept_apart(op_link object) {
     return object != 0 && (object_at(object).layout.flags & object_rec::no_joins) != 0;
 }
 
+static std::size_t storage_size(const std::uint8_t* field) {
+    return std::size_t{get(field, field_rec::f_occurs)} * get(field, field_rec::f_size);
+}
+
+std::uint8_t* local_storage(scr_frame& frame, op_link field) {
+    const std::uint8_t* const record = table_at(field);
+    const std::size_t place = get(record, field_rec::f_addr);
+    const field_desc desc = get(record, field_rec::f_desc);
+    const std::size_t bytes = std::max<std::size_t>(storage_size(record), is_numeric(desc) ? 0 : desc);
+    if (place + bytes > frame.locals.size()) throw bad_table_link(field);
+    return frame.locals.data() + place;
+}
+
 static std::uint8_t* storage(op_link field, op_link object) {
     const std::uint8_t* const record = table_at(field);
     if (static_cast<std::int16_t>(get(record, field_rec::f_dictno)) == field_rec::local_field)
-        return scr->locals.data() + get(record, field_rec::f_addr);
+        return local_storage(*scr, field);
     if (kept_apart(object)) return object_at(object).record() + rec_offs(object_at(object), field);
-    return dhead + get(record, field_rec::f_addr);
+    const std::size_t place = get(record, field_rec::f_addr);
+    if (place + storage_size(record) > prg->table.data_length) throw bad_table_link(field);
+    return dhead + place;
 }
 
 static std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element) {
@@ -125,9 +140,8 @@ void copyout_fl(object_info& object, op_link fields) {
     const auto [known, is_new] = lists.try_emplace(fields);
     if (is_new) {
         for (const auto entry : table_list(prg->table, fields, fldlist_rec::fl_next)) {
-            const object_field* const field = object.layout.find(table_get(entry, fldlist_rec::fl_field));
-            if (!field) execerror("Internal error in rec_offs");
-            field_copies(known->second, object, *field);
+            const op_link field = table_get(entry, fldlist_rec::fl_field);
+            field_copies(known->second, object, field_in(object, field));
         }
     }
     carry_out(object, known->second);
@@ -141,11 +155,6 @@ static const object_key& key_of(const object_info& object, int number, const cha
     execerror("Internal error - %s", asked_by);
 }
 
-static const object_field& field_of(const object_info& object, op_link link) {
-    if (const object_field* const field = object.layout.find(link)) return *field;
-    execerror("Internal error in rec_offs");
-}
-
 static std::size_t parts_taken(const object_key& key, int asked) {
     return asked <= 0 ? key.parts.size() : std::min<std::size_t>(asked, key.parts.size());
 }
@@ -155,7 +164,7 @@ void key2field(const key_spec& spec) {
     const object_key& key = key_of(object, spec.index, "key2field");
     const std::size_t count = parts_taken(key, spec.key_fields);
     for (std::size_t i = 0; i < count; ++i) {
-        const object_field& field = field_of(object, key.parts[i].field);
+        const object_field& field = field_in(object, key.parts[i].field);
         std::memcpy(field_addr(nullptr, field.field, 0, spec.object), altrec.data() + field.offset,
                     field.size);
         join_field(field.field, spec.object);
@@ -167,7 +176,7 @@ bool is_same(const object_info& object, int parts) {
     const object_key& key = key_of(object, object.o_index, "is_same");
     const std::size_t count = parts_taken(key, parts);
     for (std::size_t i = 0; i < count; ++i) {
-        const object_field& field = field_of(object, key.parts[i].field);
+        const object_field& field = field_in(object, key.parts[i].field);
         const std::uint8_t* const current = field_addr(nullptr, field.field, 0, object.layout.link);
         if (std::memcmp(current, altrec.data() + field.offset, field.size) != 0) return false;
     }
@@ -197,13 +206,13 @@ void movekeys(const key_spec& spec) {
     op_link value = spec.values;
     std::size_t part = 0;
     for (; part < key.parts.size() && (value != 0 || part < asked); ++part) {
-        const object_field& field = field_of(object, key.parts[part].field);
+        const object_field& field = field_in(object, key.parts[part].field);
         push_key_part(object, field, value ? table_get(value, list_rec::item) : 0);
         store(altrec.data() + field.offset, field.desc, field.type);
         if (value) value = table_get(value, list_rec::next);
     }
     for (; part < key.parts.size(); ++part) {
-        const object_field& field = field_of(object, key.parts[part].field);
+        const object_field& field = field_in(object, key.parts[part].field);
         std::uint8_t* const to = altrec.data() + field.offset;
         if (highest != key.parts[part].descending)
             high_val(to, field.desc, field.type);

@@ -28,6 +28,9 @@ std::uint8_t* field_addr(std::uint8_t* base, op_link field, op_link subscript, o
 std::uint8_t* field_addr_ex(std::uint8_t* base, op_link field, op_link object, op_link subscript,
                             int element);
 
+// Where a field stands in a routine's locals.
+std::uint8_t* local_storage(scr_frame& frame, op_link field);
+
 // The element `curr_sub` was assigned: brings the other records that hold the field up to date.
 void join_field(op_link field, op_link object);
 // A record was read into the object's buffer: brings the other records that share fields with it up to date.

@@ -22,10 +22,12 @@ static field_argument get_fld_info(std::uint32_t reference, bool of_row) {
             .type = type_letter(field)};
 }
 
+// Fields that the program itself never uses have no storage.
 static op_link field_named(op_link first, std::string_view name) {
     constexpr std::size_t compared = 30;
     for (const auto field : table_list(prg->table, first, field_rec::f_next))
-        if (table_text(table_get(field, field_rec::f_name)).substr(0, compared) == name.substr(0, compared))
+        if (table_get(field, field_rec::f_addr) != 0 &&
+            table_text(table_get(field, field_rec::f_name)).substr(0, compared) == name.substr(0, compared))
             return field;
     return 0;
 }

@@ -103,11 +103,6 @@ const object_key& key_of(const object_info& object, int number, const char* aske
     miscerror("Internal error in %s - 1", asked_by);
 }
 
-const object_field& field_of(const object_info& object, const object_key_part& part) {
-    if (const object_field* const field = object.layout.find(part.field)) return *field;
-    execerror("Internal error in rec_offs");
-}
-
 // The records whose key begins with the text given for the last part: after it stand the highest characters.
 int get_full_last(const reading& r) {
     object_info& object = r.object;
@@ -119,7 +114,7 @@ int get_full_last(const reading& r) {
         r.spec.key_fields ? static_cast<std::size_t>(r.spec.key_fields) : key.parts.size();
     const std::size_t last = std::min(given, key.parts.size()) - 1;
 
-    const object_field& field = field_of(object, key.parts[last]);
+    const object_field& field = field_in(object, key.parts[last].field);
     std::uint8_t* const text = altrec.data() + field.offset;
     const std::size_t significant = strip_trail(text_view(text, field.size)).size();
     std::memset(text + significant, key.parts[last].descending ? 0x00 : 0xFF, field.size - significant);
@@ -128,7 +123,7 @@ int get_full_last(const reading& r) {
     pos_file(object, get_previous | r.lock(), altrec.data(), r.spec.fields);
     if (r.read_on() != 0) return -1;
     for (std::size_t i = 0; i <= last; ++i) {
-        const object_field& part = field_of(object, key.parts[i]);
+        const object_field& part = field_in(object, key.parts[i].field);
         const std::uint8_t* const wanted = field_addr(nullptr, part.field, 0, r.spec.object);
         const std::size_t length = i == last ? significant : part.size;
         if (std::memcmp(wanted, altrec.data() + part.offset, length) == 0) continue;
@@ -305,7 +300,7 @@ void fill_key(const object_info& object, int parts, bool low) {
     if (!found) execerror("Internal error - fill_key");
     const std::size_t copied = parts < 1 ? found->parts.size() : static_cast<std::size_t>(parts);
     for (std::size_t i = 0; i < found->parts.size(); ++i) {
-        const object_field& field = field_of(object, found->parts[i]);
+        const object_field& field = field_in(object, found->parts[i].field);
         std::uint8_t* const to = altrec.data() + field.offset;
         if (i < copied)
             std::memcpy(to, object.record() + field.offset, field.size);

@@ -1,4 +1,6 @@
 // The translations of a program's texts, made for one compiled table.
+#include <cstring>
+
 #include "display/display.h"
 #include "lib/message_texts.h"
 #include "lib/program_hooks.h"
@@ -48,9 +50,7 @@ static const std::uint8_t* translation(int item, std::uint16_t& length) {
     if (place == 0 || place >= bytes.size()) return nullptr;
     // A page of zeros behind the file ends a text that has no end of its own.
     const std::uint8_t* const text = bytes.data() + place;
-    std::uint16_t count = 0;
-    while (text[count] != 0) ++count;
-    length = count;
+    length = static_cast<std::uint16_t>(strnlen(reinterpret_cast<const char*>(text), 0xFFFF));
     return text;
 }
 

@@ -36,13 +36,14 @@ struct field_form {
 
 static void clear_locals(op_link routine, scr_frame& frame) {
     const std::size_t size = table_get(routine, screen_rec::s_locsize);
-    frame.locals.assign(size, 0);
+    constexpr std::size_t longest_number = 64;  // that a damaged field record can claim
+    frame.locals.reserve(size + longest_number);
+    frame.locals.resize(size);
     for (const auto field :
          table_list(prg->table, table_get(routine, screen_rec::s_locals), field_rec::f_next)) {
         const field_form local(field);
         if (local.place == 0) continue;
-        if (local.place + local.bytes() > size) throw bad_table_link(field);
-        set_null_val(frame.locals.data() + local.place, local.desc, local.type, local.count);
+        set_null_val(local_storage(frame, field), local.desc, local.type, local.count);
     }
 }
 
@@ -59,7 +60,7 @@ static void load_command_line(op_link routine, scr_frame& frame) {
     for (const auto entry :
          table_list(prg->table, table_get(routine, screen_rec::s_params), param_rec::next)) {
         const field_form field(table_get(entry, param_rec::field));
-        std::uint8_t* to = frame.locals.data() + field.place;
+        std::uint8_t* to = local_storage(frame, field.link);
         for (int element = 0; element < field.count; ++element, to += field.size) {
             if (next >= words.size()) miscerror("Insufficient number of parameters passed to program");
             store_word(words[next++], to, field);
@@ -116,8 +117,9 @@ static void load_arguments(op_link routine, scr_frame& frame, op_link arguments,
     while (entry != 0 && arguments != 0) {
         const field_form field(table_get(entry, param_rec::field));
         entry = table_get(entry, param_rec::next);
+        std::uint8_t* const to = local_storage(frame, field.link);
         if (caller) set_prg_ptrs(caller);
-        load_argument(table_get(arguments, list_rec::item), field, frame.locals.data() + field.place);
+        load_argument(table_get(arguments, list_rec::item), field, to);
         arguments = table_get(arguments, list_rec::next);
         if (caller) set_prg_ptrs(own);
     }
@@ -163,24 +165,25 @@ static void return_field(const field_form& from, const std::uint8_t* source, op_
     return_elements(from, source, target, to, same);
 }
 
-static void return_to_caller(op_link returns, const scr_frame& frame, op_link targets, prg_rec* caller) {
+static void return_to_caller(op_link returns, scr_frame& frame, op_link targets, prg_rec* caller) {
     prg_rec* const own = prg;
     while (returns != 0 && targets != 0) {
         const field_form from(table_get(returns, param_rec::field));
+        const std::uint8_t* const source = local_storage(frame, from.link);
         returns = table_get(returns, param_rec::next);
         if (caller) set_prg_ptrs(caller);
-        return_field(from, frame.locals.data() + from.place, targets);
+        return_field(from, source, targets);
         targets = table_get(targets, returning_rec::next);
         if (caller) set_prg_ptrs(own);
     }
     curr_sub = 0;
 }
 
-static std::vector<std::string> returned_words(op_link returns, const scr_frame& frame) {
+static std::vector<std::string> returned_words(op_link returns, scr_frame& frame) {
     std::vector<std::string> words;
     for (const auto entry : table_list(prg->table, returns, param_rec::next)) {
         const field_form from(table_get(entry, param_rec::field));
-        const std::uint8_t* source = frame.locals.data() + from.place;
+        const std::uint8_t* source = local_storage(frame, from.link);
         for (int element = 0; element < from.count; ++element, source += from.size) {
             pushfld(source, from.desc, from.type);
             words.push_back(cmd_move(0));

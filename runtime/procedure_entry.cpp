@@ -9,7 +9,6 @@
 #include "runtime/procedures.h"
 #include "runtime/routine_windows.h"
 #include "runtime/screens.h"
-#include "runtime/signals.h"
 #include "runtime/statement_operations.h"
 #include "runtime/statements.h"
 
@@ -88,7 +87,6 @@ void do_procedure(op_link routine, int call_flags, op_link modes, op_link initia
                   op_link targets, prg_rec* caller) {
     if (leads_to_library(routine, call_flags))
         return do_external_procedure(routine, call_flags, arguments, targets);
-    serve_run_signals();
 
     scr_frame frame;
     frame.caller = scr;

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/scroll_log.h"
 #include "dbaccess/server_link.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
@@ -32,10 +33,16 @@ bool is_beta_release() {
 
 static void release_prg_rec() {
     if (!_fatal_io && !_fatal_error) sel_finish_all();
+    close_scroll_logs(prg->db);
     if (!head) return;
     audit_off(0);
-    for (const auto definition : table_list(prg->table, get(head, op_header::h_reports), report_rec::next))
-        rep_finish(definition);
+    try {
+        for (const auto definition :
+             table_list(prg->table, get(head, op_header::h_reports), report_rec::next))
+            rep_finish(definition);
+    } catch (const bad_table_link&) {
+        // the run of a damaged program still ends in order
+    }
 }
 
 static void leave_programs(const main_program& main) {

@@ -56,6 +56,24 @@ struct object_copies {
     std::unordered_map<op_link, std::vector<data_copy>> of_lists;  // after reads with a field list
 };
 
+// A program's fields and record buffers. So much memory is reserved behind them that every place and size a
+// field_rec can give is the program's own, also in a damaged table: who reads or stores a field needn't check
+// them. Only elements of arrays can lie further away.
+class data_area {
+  public:
+    data_area() = default;
+    ~data_area() { release(); }
+    data_area(const data_area&) = delete;
+    data_area& operator=(const data_area&) = delete;
+
+    bool fill(const std::uint8_t* from, std::size_t length);  // false, with `errno`, for lack of memory
+    std::uint8_t* data() const { return reserved.data(); }
+
+  private:
+    void release();
+    std::span<std::uint8_t> reserved;
+};
+
 // An object that AUDIT has switched on, with its record as last read.
 struct audited_object {
     object_info* object;
@@ -72,7 +90,7 @@ struct prg_rec {
 
     std::shared_ptr<mapped_table> image, language;
     table_view table;
-    std::vector<std::uint8_t> data;     // the program's fields and record buffers
+    data_area data;
     db_program db;                      // the objects and their states
     std::vector<object_copies> copies;  // by object number
 

@@ -28,17 +28,12 @@ void make_empty(object_info& object, const object_field& field) {
                 static_cast<std::size_t>(field.width()));
 }
 
-const object_field& field_of(const object_info& object, op_link field) {
-    if (const object_field* const found = object.layout.find(field)) return *found;
-    execerror("Internal error in rec_offs");
-}
-
 // Applies a change to the listed fields, or to all others.
 template <class Change>
 void for_fields(const object_info& object, op_link list, bool listed, Change change) {
     if (listed) {
         for (; list != 0; list = table_get(list, fldlist_rec::fl_next))
-            change(field_of(object, table_get(list, fldlist_rec::fl_field)));
+            change(field_in(object, table_get(list, fldlist_rec::fl_field)));
     } else {
         for (const object_field& field : object.layout.fields)
             if (!is_listed(list, field.field)) change(field);

@@ -35,11 +35,14 @@ static void wake_again(int) {
 }
 
 static void backout_signal(int signal_number) {
-    if (signal_number == SIGHUP || signal_number == SIGPIPE) {  // the terminal is gone
+    // An input call that gives up raises SIGHUP: behind another signal that doesn't mean that the terminal,
+    // which must get its modes back, is gone.
+    const bool first = run_signal == 0 || run_signal == SIGINT;
+    if (first && (signal_number == SIGHUP || signal_number == SIGPIPE)) {
         _batched = 1;
         zorclient_mode = 0;
     }
-    run_signal = signal_number;
+    if (first) run_signal = signal_number;
     must_backout = 1;
     _no_output = 1;
     backout_eintr = 1;
@@ -49,6 +52,7 @@ static void backout_signal(int signal_number) {
 }
 
 static void note_interrupt(int signal_number) {
+    if (_batched) must_backout = 1;  // nobody will be asked
     run_signal = signal_number;
 }
 
@@ -70,9 +74,11 @@ static bool user_wants_to_abort() {
 
 void end_on_signal() {
     const int signal_number = run_signal;
-    run_signal = 0;
     alarm(0);
+    // The request stays: when a child in this process ends, the program that called it must end, too.
     if (signal_number != SIGINT) tidy_up(signal_number == SIGHUP ? 1 : signal_number);
+    run_signal = 0;
+    if (_batched) must_backout = 0;
     if (user_wants_to_abort()) report_signal(signal_number, "(keyboard interrupt)");
 }
 

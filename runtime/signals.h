@@ -1,5 +1,5 @@
 // How signals end a run. Handlers only set flags; the run acts on them where nothing is half done: at every
-// loop pass and procedure entry, and in input calls and lock waits, which give up.
+// loop pass and wherever a chain of operations begins, and in input calls and lock waits, which give up.
 #pragma once
 
 #include <csignal>

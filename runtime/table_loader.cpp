@@ -132,10 +132,10 @@ int find_on_path(std::string& path, const std::string& name, int first) {
 
 // --- loading ---
 
-// A field may only lie where its storage is. What a program addresses later is then a matter of its
-// subscripts.
+// A field may only lie where its storage is. Fields that the program never uses have none.
 static void check_fields(const table_view& table, std::uint32_t first, std::size_t storage) {
     for (const auto link : table_list(table, first, field_rec::f_next)) {
+        if (table.get(link, field_rec::f_addr) == 0) continue;
         const std::size_t bytes =
             std::size_t{table.get(link, field_rec::f_occurs)} * table.get(link, field_rec::f_size);
         const field_desc desc = table.get(link, field_rec::f_desc);
@@ -158,7 +158,8 @@ static void check_storage(const table_view& table) {
 
 static void make_run_areas() {
     const table_view& table = prg->table;
-    prg->data.assign(table.data, table.data + table.data_length);
+    if (!prg->data.fill(table.data, table.data_length))
+        execerror("Can't allocate data area for program (errno=%d)", errno);
     prg->db.table = &table;
     prg->db.data = prg->data.data();
     load_objects(prg->db);
@@ -177,7 +178,9 @@ static int refuse(bool quiet, const std::string& why) {
     return -1;
 }
 
+// Component libraries come with the path where their caller found them.
 static bool find_table(const std::string& name) {
+    if (!prg->path.empty()) return true;
     prg->path_element = find_on_path(prg->path, name, 0);
     if (prg->path_element >= 0) return true;
     if (!compile_on_demand(name, compile_reason::missing)) return false;

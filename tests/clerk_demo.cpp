@@ -144,8 +144,8 @@ int main() {
         {.row = 22, .label = "&Form"},    {.row = 22, .label = "&Items"}, {.row = 22, .label = "Fi&les"},
         {.row = 22, .label = "&Mail"},    {.row = 22, .label = "&Popup"}, {.row = 22, .label = "&Ask"},
         {.row = 22, .label = "&Tell"},    {.row = 22, .label = "&Run"},   {.row = 22, .label = "&Output"},
-        {.row = 22, .label = "&Compute"}, {.row = 22, .label = "&Note"},  {.row = 22, .label = "&Wait"},
-        {.row = 22, .label = "&Quit"}};
+        {.row = 22, .label = "&Comp"},    {.row = 22, .label = "&Note"},  {.row = 22, .label = "&Wait"},
+        {.row = 22, .label = "&Endless"}, {.row = 22, .label = "&Quit"}};
     center_menu(desk, menu, 0);
     const std::string long_text =
         "A message that is too long for one line of the box goes on in the next line of it, "
@@ -180,6 +180,10 @@ int main() {
             case 9: compute(); break;
             case 10: edit_note(); break;
             case 11: wait_shortly(); break;
+            case 12:
+                info_msg("stopped by %d",
+                         run_child({"sh", "-c", "echo endless; exec sleep 100"}, 5, 30, 5, 20, 1));
+                break;
             default: choice = -1;
         }
     }

@@ -100,9 +100,13 @@ TEST(text_editor, wraps_scrolls_and_keeps_what_was_typed) {
     shown("one-extra ", "ordinary ", "two three ");
     user.do_and_wait(escape, "text 32 [one-extraordinary two three four]");
 
-    // A blank typed where the line ends must not be passed by what follows.
     user.do_and_wait("t", "four");
     for (int i = 0; i < 18; i++) user.type("\033[3~");
+    user.do_and_wait("\033[23~", "text 0 []");
+    shown("    ", "    ", "    ");
+    user.type("t");
+    for (int i = 0; i < 18; i++) user.type("\033[3~");
+    // A blank typed where the line ends must not be passed by what follows.
     user.type("one three ");
     shown("one three ", "    ", "    ");
     user.type("four");

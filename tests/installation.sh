@@ -7,22 +7,25 @@ export TALVEN
 trap 'rm -rf "$TALVEN"' EXIT
 me="$(id -un)"
 
-install_it() { cmake --install "$build" --prefix "$TALVEN" > /dev/null; }
-# expect STATUS TEXT: what hello says and how it ends.
+install_it() { (umask 077 && cmake --install "$build" --prefix "$TALVEN" > /dev/null); }
+# expect STATUS TEXT: what the program says and how it ends.
 expect() {
     status=0
-    output="$("$TALVEN/bin/hello" < /dev/null 2>&1)" || status=$?
+    output="$("$TALVEN/bin/zorspl" -b "$TALVEN/hello" < /dev/null 2>&1)" || status=$?
     [ "$status" = "$1" ] && [[ "$output" == $2 ]] && return
     echo "wanted $1 and '$2', got $status and '$output'"
     exit 1
 }
 
 install_it
-expect 0 "Hello $me, this is TALVEN-4GL Release *"
+cp "$(dirname "$0")/4gl/hello.spl" "$TALVEN"
+(cd "$TALVEN" && bin/zorcmp -ln hello < /dev/null)
+expect 0 "Hello, world"
 [ "$(stat -c %a "$TALVEN/lib/zorutab" "$TALVEN/lib/error.log" | uniq)" = 666 ]
+[ "$(stat -c %a "$TALVEN/bin" "$TALVEN/bin/zorspl" "$TALVEN/lib" | uniq)" = 755 ]  # all users may run the programs
 
 # The site's registration stays when the system is installed again.
-echo "nobody:1" > "$TALVEN/lib/zoruser"
+echo "someone else:1" > "$TALVEN/lib/zoruser"
 install_it
 expect 255 "Sorry, user is not registered in the system - $me"
 mkdir "$TALVEN/nls/fr"

@@ -26,10 +26,11 @@ run() { # ARGUMENTS...: fills status and output
 }
 
 program texts <<'END'
-PROCEDURE main DISPLAY "ab" @ 2, 3 DISPLAY "cd" @ 2, 10 MESSAGE "hello" END-PROCEDURE
+PROCEDURE main DISPLAY "ab" @ 2, 3 DISPLAY "cd" @ 2, 10 MESSAGE "hello" DO inner1 END-PROCEDURE
+PROCEDURE inner1 WINDOW @ 5, 3 TO @ 9, 40 DISPLAY "ab" @ 6, 5 "cd" "ef" END-PROCEDURE
 END
 run -b texts
-check 'texts at their columns' "$output" $'  ab     cd\nhello'
+check 'texts at their columns' "$output" $'  ab     cd\nhello\n    abcdef'
 
 program values <<'END'
 PROCEDURE main PARAMETERS n PIC 99.9 t PIC X(4) due OCCURS 2 TYPE DATE
@@ -78,18 +79,41 @@ PROCEDURE main
   MESSAGE a[1] a[2] b d mine EXIT-STATUS
   CALL "values" EXTERNAL PARAMETERS 2.5 "x y" "1/1/20" "2/2/21" RETURNING a b d
   MESSAGE a[1] a[2] b d mine EXIT-STATUS
+  COMMAND "echo" PARAMETERS 0.25 1 / 3 12345678901.5 99999999999999.98 123456789012345
   CALL "nowhere" ON ERROR MESSAGE "not found" END-ON
   CALL "values" PARAMETERS 2.5 ON ERROR MESSAGE "failed" END-ON
+  CALL "lost" ON ERROR MESSAGE "lost" END-ON
   COMMAND "sh" PARAMETERS "-c" "exit 5"
   MESSAGE "sh " EXIT-STATUS
 END-PROCEDURE
 END
+program lost <<'END'
+FIELD a PIC 9
+PROCEDURE main CALL "values" EXTERNAL HOME "/nowhere" RETURNING a END-PROCEDURE
+END
 run -b caller
 check 'the same values from both kinds of child' "$(sed -n 1p <<< "$output")" "$(sed -n 2p <<< "$output")"
 check 'the values' "$(sed -n 1p <<< "$output" | tr -s ' ')" ' 5.00 -2.50x y 02-FEB-202142 3'
-check 'failures of children' "$(grep -xE 'not found|failed|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" 'not found|failed|sh 5|'
+check 'numbers as words' "$(grep ^0.25 <<< "$output")" '0.25 0.33333333 12345678901.5 99999999999999.98 123456789012345'
+check 'failures of children' "$(grep -xE 'not found|failed|lost|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" 'not found|failed|lost|sh 5|'
 check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
+
+program looking <<'END'
+FIELD entry1 PIC X(4)
+PROCEDURE main
+  IF START_DIR_SEARCH("tmp", "^sub") SET entry1 = NEXT_DIR_ENTRY END-IF
+  CALL "moving"
+  SET entry1 = NEXT_DIR_ENTRY
+  IF entry1 = "sub1" OR entry1 = "sub2" MESSAGE "both" END-IF
+END-PROCEDURE
+END
+program moving <<'END'
+PROCEDURE main IF CD("/") AND START_DIR_SEARCH("/", "tmp") END-IF END-PROCEDURE
+END
+mkdir tmp/sub1 tmp/sub2
+run -b looking
+check 'a search goes on after a child has moved away' "$output" both
 
 mkdir first second
 (cd second && program parts <<'END'
@@ -120,7 +144,10 @@ END
 )
 run -b user
 check 'a library earlier on the path' "$output" $'42\nfirst'
-rm first/parts.op6 second/parts.op6
+rm first/parts.op6
+ZORPATH="first:second:second" run -b "$work/user"
+check 'a library in a relative folder' "$output" $'42\nsecond'
+rm second/parts.op6
 run -b user
 check 'a missing library' "$(grep -c "Can't find 'parts.op6' (containing 'tally')" <<< "$output")" 1
 unset KVX ZORPATH
@@ -129,16 +156,27 @@ program endless <<'END'
 FIELD i PIC 99
 PROCEDURE main MESSAGE "on" WHILE i < 1 SET i = 0 END-WHILE END-PROCEDURE
 END
-stopped_by() { # SIGNAL: the exit status
+program waiting <<'END'
+FIELD i PIC 99
+PROCEDURE main FOR i = 1 TO 9 CALL "endless" ON ERROR MESSAGE "again" END-ON END-FOR END-PROCEDURE
+END
+program recursion <<'END'
+PROCEDURE main DO main END-PROCEDURE
+END
+run -b recursion
+check 'an endless recursion' "$status $(sed -n 2p <<< "$output")" '255 Procedures call each other without end'
+stopped_by() { # SIGNAL PROGRAM
     rm -f output # of the run before, which said "on" too
-    "$TALVEN/bin/zorspl" -b endless > output 2>&1 &
+    "$TALVEN/bin/zorspl" -b "$2" > output 2>&1 &
     until grep -qs on output; do sleep 0.01; done
     kill "-$1" $!
     wait $!
 }
-stopped_by TERM
+stopped_by TERM endless
 check 'a computing run ends on SIGTERM' "$? $(cat output)" '15 on'
-stopped_by INT
+stopped_by TERM waiting
+check 'and so do the programs that wait for it' "$? $(cat output)" '15 on'
+stopped_by INT endless
 check 'an interrupted run says so' "$? $(grep -c 'TERMINATION SIGNAL: 2 (keyboard interrupt)' output)" '255 1'
 
 program patient <<'END'
@@ -165,11 +203,37 @@ PROCEDURE main
   EXTRACT ord WHERE SLEEP(1) > 1 END-EXTRACT
 END-PROCEDURE
 END
+rm -f output
 "$TALVEN/bin/zorspl" -b searching > output 2>&1 &
-until grep -q on output; do sleep 0.01; done
+until grep -qs on output; do sleep 0.01; done
 kill $!
 wait $!
 check 'a search that finds nothing ends on SIGTERM' "$?" 15
+
+program locking <<'END'
+FIELD i PIC 99
+OBJECT ord TYPE ISAM FILE "ord" RECORD i END-RECORD KEY IS i
+PROCEDURE main GET ord FIRST LOCK MESSAGE "locked" WHILE i < 99 SET i = 1 END-WHILE END-PROCEDURE
+END
+"$TALVEN/bin/zorspl" -b locking > first/output 2>&1 &
+holder=$!
+until grep -qs locked first/output; do sleep 0.01; done
+rm -f output
+"$TALVEN/bin/zorspl" -b locking > output 2>&1 &
+until grep -qs 'WAITING FOR ord' output; do sleep 0.01; done
+kill $!
+wait $!
+check 'and so does a wait for a lock' "$?" 15
+kill $holder
+wait $holder
+
+program silent <<'END'
+FIELD i PIC 99
+OBJECT kept TYPE ISAM FILE "kept" RECORD i END-RECORD KEY IS i
+PROCEDURE main OPEN kept CREATE MESSAGE "a" INSERT kept MESSAGE "b" CLOSE kept OPEN kept GET kept FIRST END-PROCEDURE
+END
+"$TALVEN/bin/zorspl" -b silent >&- 2>&-
+check 'messages to a closed output stay out of the data' "$?" 0
 
 truncate -s 200 patient.op6
 run -b patient

@@ -21,6 +21,7 @@ endfunction()
 program_test(compile_runs compile_runs.sh)
 program_test(language_programs 4gl/run)
 program_test(program_runs program_runs.sh)
+program_test(sample_runs sample_runs.sh)
 
 screen_test(compiler_screen_test zorcmp zorpp)
 target_compile_definitions(compiler_screen_test PRIVATE

@@ -1,6 +1,7 @@
 // A user's way through menus, forms, lists and boxes on every terminal, and what signals and children do to
 // it.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -157,10 +158,25 @@ TEST_F(session, unwinds_when_the_user_stops_all) {
 
 TEST_F(session, ends_a_wait_at_the_program_s_own_timeout) {
     user.wait_for("Quit");
-    user.type("w");
+    user.type("w\x0c");  // drawing the screen again doesn't end the wait
     user.wait_for("key -21");
     user.type("wx");
     user.wait_for("key 120");
+}
+
+TEST_F(session, takes_keys_that_were_typed_ahead) {
+    user.type("a\r");  // while the line still is in the shell's mode
+    user.wait_for("answer 0");
+}
+
+TEST_F(session, outlives_the_interrupt_of_a_program_whose_output_it_shows) {
+    user.wait_for("Quit");
+    user.type("e");
+    user.wait_for("endless");
+    user.type("\x10");
+    user.wait_for("PRESS <ENTER>");
+    user.type("\r");
+    user.wait_for("stopped by 2");
 }
 
 TEST(piped_keys, are_signed_key_codes) {
@@ -178,6 +194,16 @@ TEST_F(session, gives_the_terminal_back_when_it_is_ended) {
     EXPECT_EQ(user.wait_for_end(), SIGTERM);
     EXPECT_TRUE(user.echoes());
     EXPECT_EQ(user.find("desk").row, -1);  // the shell's own screen is back
+}
+
+TEST_F(session, ends_in_order_when_told_twice_that_the_line_is_gone) {
+    user.wait_for("Quit");
+    user.type("c");
+    user.wait_for("computing");
+    kill(user.process(), SIGHUP);
+    usleep(50000);  // the system and the key reader both tell
+    kill(user.process(), SIGHUP);
+    EXPECT_EQ(user.wait_for_end(), SIGHUP);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
@@ -76,19 +77,31 @@ void control_show_progress(shared_control& control) {
     if (control.block != nullptr && control.file.writable) control.block->state += 4;
 }
 
-static void read_boot(char (&boot)[40]) {
-    std::memset(boot, 0, sizeof boot);
+using boot_name = std::array<char, sizeof control_block::boot>;
+
+static boot_name read_boot() {
+    boot_name boot = {};
     int descriptor = open("/proc/sys/kernel/random/boot_id", O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) return;
-    if (read(descriptor, boot, sizeof boot - 1) < 0) boot[0] = 0;
+    if (descriptor < 0) return boot;
+    if (read(descriptor, boot.data(), boot.size() - 1) < 0) boot[0] = 0;
     close(descriptor);
+    return boot;
+}
+
+static const boot_name& this_boot() {
+    static const boot_name boot = read_boot();
+    return boot;
 }
 
 bool control_is_of_this_boot(const shared_control& control) {
-    char boot[40];
-    read_boot(boot);
-    return boot[0] != 0 && std::memcmp(control.block->mark, control_mark, sizeof control_mark) == 0 &&
-           std::memcmp(control.block->boot, boot, sizeof boot) == 0;
+    return this_boot()[0] != 0 && std::memcmp(control.block->mark, control_mark, sizeof control_mark) == 0 &&
+           std::memcmp(control.block->boot, this_boot().data(), this_boot().size()) == 0;
+}
+
+bool control_is_of_another_machine(const shared_control& control) {
+    const char* boot = control.block->boot;
+    return boot[0] != 0 && this_boot()[0] != 0 &&
+           std::memcmp(boot, this_boot().data(), this_boot().size()) != 0;
 }
 
 static constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
@@ -113,7 +126,7 @@ std::size_t control_least_size(const shared_control& control) {
 void control_format(shared_control& control) {
     control_block& block = *control.block;
     std::memset(block.mark, 0, sizeof block.mark);  // not valid until all is in place
-    read_boot(block.boot);
+    std::memcpy(block.boot, this_boot().data(), this_boot().size());
     block.owner = 0;
     block.number = 0;  // no index file has it
     block.index_reserved = block.data_reserved = 0;
@@ -193,7 +206,7 @@ static bool own_soon(shared_control& control, std::uint32_t mark) {
     return false;
 }
 
-bool control_own(shared_control& control) {
+static bool become_owner(shared_control& control) {
     std::atomic<std::uint32_t>& owner = control.block->owner;
     std::uint32_t free = 0;
     if (owner.compare_exchange_strong(free, control.me)) return true;
@@ -223,7 +236,14 @@ bool control_own(shared_control& control) {
     }
 }
 
+bool control_own(shared_control& control) {
+    if (control.owned == 0 && !become_owner(control)) return false;
+    control.owned++;
+    return true;
+}
+
 void control_disown(shared_control& control) {
+    if (--control.owned > 0) return;
     if (control.block->owner.exchange(0) & has_waiters)
         syscall(SYS_futex, &control.block->owner, FUTEX_WAKE, 1, nullptr, nullptr, 0);
 }

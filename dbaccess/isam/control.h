@@ -10,14 +10,14 @@
 //  3. A change is prepared as whole new pages in journal 1, where nobody looks. One store into `state` makes
 //     it valid. From then on readers take these pages from the journal, and whoever owns the files finishes
 //     the change, as often as needed. A second store ends that, once all stands in the files.
-//  4. Index pages are written through a map where the file system allows that: a process that dies halfway
-//     leaves half a page, which rule 3 mends. Records are written with pwrite, which can report an error.
+//  4. Index pages and records are written through a map where the file system allows that and room was set
+//     aside for them: a process that dies halfway leaves half of them, which rule 3 mends. Everything else is
+//     written with pwrite, which can report an error.
 //  5. A change that cannot be written is taken back in the same way: journal 2, filled with the old pages,
 //     becomes valid in place of journal 1.
 //  6. Control files look like leftovers, and get deleted while they are in use. So whoever may change the
-//  files
-//     also keeps a lock on the index file, and nobody who finds that held begins anew with another control
-//     file.
+//     files also keeps a lock on the index file; who finds that held does not begin anew with another control
+//     file. Machines that share a file system do not share memory: the second one is refused.
 //  7. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
 #pragma once
 
@@ -65,6 +65,7 @@ struct shared_control {
     std::uint32_t data_blocks = 0;            // size of one data image
     std::uint32_t first_slots = 0;            // enough for nearly every change
     std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
+    int owned = 0;                            // how often this process has taken the right to change
 
     std::uint8_t* at(std::uint32_t number) const { return file.bytes + number * page_size; }
     std::uint32_t* rows() const { return reinterpret_cast<std::uint32_t*>(at(rows_block)); }
@@ -107,7 +108,8 @@ std::size_t control_least_size(const shared_control& control);  // one that is s
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first);
 int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);
-void control_show_progress(shared_control& control);  // to those who wait for `setup`
+bool control_is_of_another_machine(const shared_control& control);  // once it is known to be in use
+void control_show_progress(shared_control& control);                // to those who wait for `setup`
 
 bool control_claim_row(shared_control& control);
 bool control_lives(shared_control& control, std::uint32_t identity);

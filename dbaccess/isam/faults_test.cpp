@@ -194,7 +194,12 @@ TEST(full_disk, refuses_inserts_but_neither_deletes_nor_what_fits_after_them) {
 TEST(full_disk, kills_nobody_who_changes_a_copied_file) {
     scratch_directory directory;
     int status = wait_for(start_child([&] {
-        if (unshare(geteuid() == 0 ? CLONE_NEWNS : CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
+        std::string user = "0 " + std::to_string(geteuid()) + " 1",
+                    group = "0 " + std::to_string(getegid()) + " 1";
+        if (unshare(CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
+            !(std::ofstream("/proc/self/setgroups") << "deny" << std::flush) ||
+            !(std::ofstream("/proc/self/uid_map") << user << std::flush) ||
+            !(std::ofstream("/proc/self/gid_map") << group << std::flush) ||
             mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
             mount("none", directory.path.c_str(), "tmpfs", 0, "size=2m") != 0)
             return 77;
@@ -325,19 +330,31 @@ TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
     }
 }
 
-TEST(damaged_files, whoever_deletes_the_control_file_of_an_open_file_shuts_the_others_out) {
+// What somebody does to the control file while it is in use.
+class lost_control : public testing::TestWithParam<void (*)(const std::string& name)> {};
+
+TEST_P(lost_control, lets_nobody_else_in) {
     scratch_directory directory;
     std::string path = directory.file("open");
     build(path, 60);
     int handle = isopen(path, ISINOUT + ISMANULOCK);
-    std::filesystem::remove(path + ".lok");
-    EXPECT_EQ(wait_for(start_child(
-                  [&] { return isopen(path, ISINOUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED; })),
+    GetParam()(path + ".lok");
+    EXPECT_EQ(wait_for(start_child([&] {
+                  return iserase(path) == 0 || iserrno != ISERR_LOCKED ||
+                         isopen(path, ISINOUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED;
+              })),
               0);
     EXPECT_EQ(iswrcurr(handle, make_record(205).data()), 0) << iserrno;
     isclose(handle);
     EXPECT_EQ(faults_of(path), "");
 }
+
+INSTANTIATE_TEST_SUITE_P(when, lost_control,
+                         testing::Values([](const std::string& name) { std::filesystem::remove(name); },
+                                         [](const std::string& name) {  // another machine, on a shared disk
+                                             std::fstream file(name, std::ios::in | std::ios::out);
+                                             file.seekp(offsetof(control_block, boot)) << "elsewhere";
+                                         }));
 
 TEST(damaged_files, a_control_file_of_a_newer_copy_is_not_believed) {
     scratch_directory directory;

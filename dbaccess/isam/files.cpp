@@ -95,10 +95,12 @@ static bool names_lead_here(const isam_file& file) {
            (file.control.file.descriptor < 0 || leads_to(file.control.file.path, file.control.file));
 }
 
+bool maps_can_be_written(const isam_file& file) {
+    return storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+}
+
 // Who only reads gets maps that a stray pointer cannot harm.
-static int map_parts(isam_file& file, file_use use) {
-    bool writable =
-        use == file_use::change && storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+static int map_parts(isam_file& file, bool writable) {
     if (int error = storage_map(file.index, file.index.size, writable)) return error;
     return storage_map(file.data, file.data.size, writable);
 }
@@ -217,7 +219,7 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
 static int join(isam_file& file, file_use use, bool exclusive) {
     shared_control& control = file.control;
     bool first = false;
-    if (int error = map_parts(file, use)) return error;
+    if (int error = map_parts(file, use == file_use::change && maps_can_be_written(file))) return error;
     if (!enter(file, exclusive, first)) return ISERR_LOCKED;
     // Not before: somebody could have been adding an index.
     if (int error = read_head(file, use)) return error;
@@ -227,8 +229,9 @@ static int join(isam_file& file, file_use use, bool exclusive) {
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
-    } else if (int error = map_control(file)) {
-        return error;
+    } else {
+        if (int error = map_control(file)) return error;
+        if (control_is_of_another_machine(control)) return ISERR_LOCKED;
     }
     if (!lock_index(file.index, byte_mode::shared)) return ISERR_LOCKED;
     return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
@@ -265,8 +268,8 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
     file = find_open(path);
     if (file != nullptr) {
         if (use != file_use::read && file->only_readable) return EACCES;
-        if (use == file_use::change && !file->index.map_writable)
-            if (int error = map_parts(*file, use)) return error;
+        if (use == file_use::change && !file->index.map_writable && maps_can_be_written(*file))
+            if (int error = map_parts(*file, true)) return error;
         if (exclusive)
             if (int error = exclude_others(*file)) return error;
         file->handles++;

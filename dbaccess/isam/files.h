@@ -26,6 +26,7 @@ void admit_others(isam_file& file);
 isam_file* find_open(const std::string& path);
 isam_file& remember_file(std::unique_ptr<isam_file> file);
 void close_parts(isam_file& file);
+bool maps_can_be_written(const isam_file& file);
 std::string control_name(const std::string& path);  // beside the index file that a link leads to
 void vouch_for_indexes(isam_file& file);            // the next process to open the file need not compare them
 std::vector<std::uint8_t> first_pages(const isam_file& file);  // 0 to 3, of a file without records

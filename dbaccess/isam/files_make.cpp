@@ -63,7 +63,7 @@ static int create_files(isam_file& file) {
     std::size_t needed = control_first_size(file.control);
     if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
     if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
-    bool writable = storage_keeps_promises(file.index) && storage_keeps_promises(file.data);
+    bool writable = maps_can_be_written(file);
     if (error == 0) error = storage_map(file.index, 0, writable);
     if (error == 0) error = storage_map(file.data, 0, writable);
     if (error == 0) error = storage_map(file.control.file, 0, true);
@@ -124,7 +124,10 @@ int erase_file(const std::string& path) {
     bool exists = access((path + ".idx").c_str(), F_OK) == 0;
     int error = lock_names(control, path, exists ? O_CREAT : 0);
     if (error != 0 && error != ENOENT) return error;
-    error = remove_names(path);
+    mapped_file index;
+    bool used = storage_open(index, path + ".idx", O_RDWR) == 0 && !lock_index(index, byte_mode::alone);
+    error = used ? ISERR_LOCKED : remove_names(path);
+    storage_close(index);
     storage_close(control.file);
     return error;
 }

@@ -35,8 +35,7 @@ void take_back(const set_variable& variable) {
 }
 
 void get_env(int at, int) {
-    constexpr std::size_t longest_name = 79;
-    const std::string name(name_text(at, longest_name));
+    const std::string name(name_text(at));
     const char* value = std::getenv(name.c_str());
     give_copy(at, value ? value : "");  // the same expression may set the variable
 }
