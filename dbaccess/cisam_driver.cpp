@@ -1,8 +1,8 @@
 // The driver of indexed files. Beside what the kit does it keeps, for every open file, the current record
 // as this process last read it, and appends every change to the transaction log.
 //
-// 1. While a permanent log exists, the file's byte of the log is locked around a change and its log record,
-//    so that the records of one file stand in the order of its changes, whichever process made them.
+// 1. While a permanent log exists, nobody else changes the file between a change and its log record, so that
+//    the records of one file stand in the order of its changes, whichever process made them.
 // 2. Inside a transaction only records that were read with a lock are changed: their saved copies are the
 //    before images from which the transaction can be undone.
 // 3. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
@@ -44,31 +44,16 @@ void set_no_current(cisam_node& node) {
     node.locked_out = 0;
 }
 
-int log_file_lock(const cisam_node& node) {
-    if (node.log_lock_offset == 0) return 0;
-    if (_trans_def->fd < 0 && tr_log_open() != 0) return -1;
-    if (io_lock(_trans_def->fd, node.log_lock_offset, 1, SEEK_SET, io_locking::wait) == 0) return 0;
-    return io_fail(errno);
-}
-
-void log_file_unlock(const cisam_node& node) {
-    if (node.log_lock_offset == 0 || !_trans_def || _trans_def->fd < 0) return;
-    io_lock(_trans_def->fd, node.log_lock_offset, 1, SEEK_SET, io_locking::unlock);
-}
-
 // The order of one file's log records is kept for as long as this stands.
 class file_log_lock {
   public:
-    explicit file_log_lock(const cisam_node& node) : held(tr_permanent() ? &node : nullptr) {
-        if (held && log_file_lock(node) != 0) {
-            held = nullptr;
-            failed = true;
-        }
+    explicit file_log_lock(int file) : handle(tr_permanent() ? file : -1) {
+        if (handle >= 0) failed = ishold(handle) != 0;
     }
     ~file_log_lock() {
-        if (!held) return;
+        if (handle < 0) return;
         const int error = iserrno;
-        log_file_unlock(*held);
+        isletgo(handle);
         iserrno = error;
     }
     file_log_lock(const file_log_lock&) = delete;
@@ -76,7 +61,7 @@ class file_log_lock {
     bool failed = false;
 
   private:
-    const cisam_node* held;
+    const int handle;
 };
 
 // --- reading
@@ -206,10 +191,10 @@ int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
 int cisam_write(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, false) != 0) return -1;
-    const file_log_lock log(node);
-    if (log.failed || iswrcurr(call.handle, call.record) != 0) return -1;
+    const file_log_lock log(call.handle);
+    const int lock = in_trans && (call.mode & mode_lock) ? ISLOCK : 0;
+    if (log.failed || iswrcurr(call.handle, call.record, lock) != 0) return -1;
     const std::int32_t number = isrecnum;
-    if (in_trans && (call.mode & mode_lock)) isread(call.handle, tmprec.data(), ISCURR + ISLOCK);
     node.changed |= in_trans;
     if ((tr_permanent() || in_trans) &&
         tr_insert(call.handle, number, whole(node, call.record), in_trans) != 0) {
@@ -236,7 +221,7 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
     const bool logged = tr_permanent() || in_trans;
     if (check_change(node, call, true) != 0) return -1;
     if (!call.fields.empty() && node.lock == unlocked) return io_fail(10003);
-    const file_log_lock log(node);
+    const file_log_lock log(call.handle);
     if (log.failed) return -1;
     static std::array<std::uint8_t, io_max_record> merged;
     const std::uint8_t* record = call.record;
@@ -267,7 +252,7 @@ int cisam_delete(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     const bool logged = tr_permanent() || in_trans;
     if (check_change(node, call, true) != 0) return -1;
-    const file_log_lock log(node);
+    const file_log_lock log(call.handle);
     if (log.failed || (logged && fetch_before(node, call) != 0) || isdelcurr(call.handle) != 0) return -1;
     const std::int32_t number = isrecnum;
     node.changed |= in_trans;

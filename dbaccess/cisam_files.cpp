@@ -54,15 +54,6 @@ static int check_file(int handle, const io_call& call, is_file_info& info) {
     return 0;
 }
 
-// A byte of the log, far behind its end, that stands for this file in every process.
-static std::int64_t log_lock_offset(const std::string& path) {
-    struct stat status;
-    if (stat((path + ".idx").c_str(), &status) != 0) return 0;
-    constexpr std::int64_t inode_bits = (std::int64_t{1} << 50) - 1;
-    const std::int64_t device = static_cast<std::int64_t>(status.st_dev & 0x7FF);
-    return (device << 50 | (static_cast<std::int64_t>(status.st_ino) & inode_bits)) | std::int64_t{1} << 61;
-}
-
 int cisam_open(const io_call& call) {
     if (!keys_are_sound(call.keys)) return io_fail(ISERR_KEY);
     const std::string path(call.path);
@@ -79,10 +70,7 @@ int cisam_open(const io_call& call) {
     cisam_node& node = cisam_nodes[handle] = {};
     node.saved.resize(info.record_length);
     node.length = call.length;
-    if (exclusive)
-        node.lock = whole_file;
-    else
-        node.log_lock_offset = log_lock_offset(path);
+    if (exclusive) node.lock = whole_file;
     if (!call.keys.empty()) isstart(handle, &call.keys[0], 0, node.saved.data(), ISFIRST);
     return handle;
 }

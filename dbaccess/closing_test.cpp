@@ -69,6 +69,35 @@ TEST_F(closing, changes_and_their_undoing_get_the_descriptors_of_other_files) {
     }
 }
 
+TEST_F(closing, a_file_that_has_grown_gets_a_descriptor_to_be_read_on) {
+    const auto work = [](int first, int records) {
+        test_program program({"a"});
+        for (int id = first; id < first + records; ++id) {
+            set_customer(program.objects[0], std::to_string(id));
+            EXPECT_EQ(insert(program.objects[0], 0), 0);
+        }
+    };
+    other_process other([&](other_process& self) {
+        work(2000, 1000);
+        self.turn();
+    });
+    test_program program({"a", "b", "c"});
+    for (auto& object : program.objects) create(object);
+    work(1000, 1);
+    object_info& customers = program.objects[0];
+    ASSERT_EQ(readkey(customers, get_first), 0);
+    vclose();
+    std::vector<int> taken;
+    for (int fd = dup(0); fd >= 0; fd = dup(0)) taken.push_back(fd);
+    other.turn();
+    int records = 0;
+    while (nextprev(customers, get_next) == 0) ++records;
+    const int error = iserrno;
+    for (const int fd : taken) close(fd);
+    EXPECT_EQ(records, 1000);
+    EXPECT_EQ(error, ISERR_END);
+}
+
 TEST_F(closing, the_end_of_a_run_undoes_an_open_transaction) {
     test_program program({"cust"});
     object_info& customers = program.objects[0];

@@ -62,6 +62,22 @@ TEST_F(reading, another_index_and_another_open_keep_the_place) {
     EXPECT_EQ(id_of(customers), "0001");
 }
 
+TEST_F(reading, goes_on_from_the_old_place_when_another_program_has_changed_the_key) {
+    test_program program({"cust"}), second({"cust"});
+    object_info &customers = program.objects[0], &other = second.objects[0];
+    create(customers);
+    fill(customers, {"0001", "0002"});
+    ASSERT_EQ(pos_index(customers, 2), 0);
+    ASSERT_EQ(nextprev(customers, get_next), 0);
+    ASSERT_EQ(read_customer(other, "0001"), 0);
+    set_text(other, name_field, "Z");
+    ASSERT_EQ(update(other, 0), 0);
+    set_amount(customers, 5);
+    ASSERT_EQ(update(customers, 0), 0);
+    ASSERT_EQ(nextprev(customers, get_next), 0);
+    EXPECT_EQ(id_of(customers), "0002");
+}
+
 // Among equal keys, whoever deletes the record beside which the file was closed, before or after that.
 TEST_F(reading, a_closed_file_goes_on_where_its_record_was) {
     test_program program({"cust"}), second({"cust"});

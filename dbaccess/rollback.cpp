@@ -3,8 +3,7 @@
 //
 // 1. The walk goes on whatever one step answers: every change that can be undone is undone.
 // 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
-//    and are led to the new one.
-//    The log is told as well: whoever follows it goes through the same.
+//    and are led to the new one. The log tells it to those who follow it and will meet the new number.
 // 3. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
 //    now.
 #include "dbaccess/rollback.h"
@@ -27,8 +26,11 @@ static constexpr int bad_log_record = 119;
 static int reverse(const tr_change& change) {
     switch (change.type) {
         case tr_rec_type::insert: return isdelrec(change.handle, change.number);
-        case tr_rec_type::remove:
-            return change.before.empty() ? 0 : iswrcurr(change.handle, change.before.data());
+        case tr_rec_type::remove: {
+            // In a rollback nobody may change it before its older changes are undone and the log knows it.
+            const int lock = _trans_def && _trans_def->rolling_back ? ISLOCK : 0;
+            return change.before.empty() ? 0 : iswrcurr(change.handle, change.before.data(), lock);
+        }
         default:
             return change.before.empty() ? 0 : isrewrec(change.handle, change.number, change.before.data());
     }
@@ -103,12 +105,7 @@ static int undo_record(const tr_change& change) {
     const std::int32_t number = tr_find_recno(change.handle, change.number);
     const std::int32_t after = tr_undo({change.type, change.handle, number, change.before});
     if (after < 0) return iserrno;
-    if (change.type == tr_rec_type::remove) {
-        tr_add_recno(change.handle, change.number, after);
-        // Nobody may change it before the transaction's older changes of it are undone and the log knows it.
-        log_record again;
-        isread(change.handle, again.data(), ISCURR + ISLOCK);
-    }
+    if (change.type == tr_rec_type::remove) tr_add_recno(change.handle, change.number, after);
     if (change.type == tr_rec_type::insert)
         std::erase_if(_trans_def->moved, [&](const auto& entry) {
             return entry.handle == change.handle && entry.logged == change.number;

@@ -220,6 +220,7 @@ static int write_change(const tr_change& change, int length, bool chain) {
     if (length > 0 && wr_tr_head(change.type, length, chain) == 0) return 0;
     const int error = iserrno;
     tr_undo(change);
+    isletgo(change.handle);  // two rollbacks that hold each other's files would wait for ever
     return abort_with(error);
 }
 

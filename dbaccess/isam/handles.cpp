@@ -14,6 +14,9 @@ static constexpr std::size_t max_handles = 4096;
 static std::vector<std::unique_ptr<isam_handle>> handles;
 
 int result(int error) {
+    // A file that could not be looked at is not damaged.
+    if (error == ISERR_FORMAT && storage_unseen != 0) error = storage_unseen;
+    storage_unseen = 0;
     iserrno = error;
     return error == 0 ? 0 : -1;
 }
@@ -114,6 +117,7 @@ int isclose(int handle) {
     isam_handle* closing = find_handle(handle);
     if (closing == nullptr) return -1;
     release_locks(*closing);
+    isletgo(handle);
     close_file(*closing->file, closing->exclusive);
     handles[static_cast<std::size_t>(handle)].reset();
     return result(0);
@@ -135,6 +139,22 @@ int isrelease(int handle) {
     if (holder == nullptr) return -1;
     release_locks(*holder);
     return result(holder->locks.empty() ? 0 : ISERR_LOCKED);
+}
+
+int ishold(int handle) {
+    isam_handle* holder = find_handle(handle);
+    if (holder == nullptr) return -1;
+    if (holder->file->only_readable) return result(ISERR_NOT_OPEN);
+    if (!control_own(holder->file->control)) return result(ISERR_LOCKED);
+    holder->holds++;
+    return result(0);
+}
+
+int isletgo(int handle) {
+    isam_handle* holder = find_handle(handle);
+    if (holder == nullptr) return -1;
+    for (; holder->holds > 0; holder->holds--) control_disown(holder->file->control);
+    return result(0);
 }
 
 int vclose() {

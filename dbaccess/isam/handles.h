@@ -34,6 +34,7 @@ struct isam_handle {
 
     std::vector<std::uint8_t> record;  // room for one record with its mark
     std::unordered_set<std::uint32_t> locks;
+    int holds = 0;  // see ishold
 };
 
 // nullptr with iserrno ISERR_NOT_OPEN.

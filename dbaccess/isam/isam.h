@@ -109,12 +109,16 @@ int isstart(int handle, const is_key_desc* key, int length, const void* record, 
 int isposition(int handle, const is_key_desc* key, std::int32_t number, void* record);
 
 int isread(int handle, void* record, int place);
-int iswrcurr(int handle, const void* record);
+int iswrcurr(int handle, const void* record, int lock = 0);  // ISLOCK: nobody else can lock it before
 int isrewcurr(int handle, const void* record);
 int isrewrec(int handle, std::int32_t number, const void* record);
 int isdelcurr(int handle);
 int isdelrec(int handle, std::int32_t number);
 int isrelease(int handle);  // all record locks of the handle
+
+// Between these two no other process changes the file: what belongs to one change can be done beside it.
+int ishold(int handle);
+int isletgo(int handle);
 
 // Closes descriptors that can be opened again when they are needed. Returns how many became free.
 int vclose();

@@ -208,7 +208,7 @@ struct model_test {
         EXPECT_EQ(buffer, model.records.at(found));
         place.place = place::on;
         place.number = found;
-        place.at = buffer;
+        if (how != ISCURR) place.at = buffer;  // it may have another key by now
     }
 
     void insert(int handle, model_handle& place) {

@@ -75,7 +75,11 @@ int isread(int number, void* record, int how) {
         handle->path_state = ~std::uint64_t{0};
         return result(error);
     }
-    stand_on(*handle, place::on, found, handle->record.data());
+    // Another process may have changed the current record's key: reading on goes on from where it stood.
+    if (how == ISCURR)
+        handle->place = place::on;
+    else
+        stand_on(*handle, place::on, found, handle->record.data());
     std::memcpy(record, handle->record.data(), handle->record.size() - 1);
     isrecnum = static_cast<std::int32_t>(found);
     return result(0);

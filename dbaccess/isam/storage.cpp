@@ -91,10 +91,14 @@ int storage_descriptor(mapped_file& file) {
     return file.descriptor = descriptor;
 }
 
+int storage_unseen = 0;
+
 bool storage_refresh(mapped_file& file, std::size_t end) {
     int descriptor = storage_descriptor(file);
     struct stat status;
-    if (descriptor < 0 || fstat(descriptor, &status) != 0) return false;
+    bool seen = descriptor >= 0 && fstat(descriptor, &status) == 0;
+    storage_unseen = seen ? 0 : errno;
+    if (!seen) return false;
     std::size_t size = static_cast<std::size_t>(status.st_size);
     if (file.bytes != nullptr && size > file.mapped && storage_map(file, size, file.map_writable) != 0)
         size = file.mapped;

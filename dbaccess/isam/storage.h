@@ -29,7 +29,8 @@ struct mapped_file {
 int storage_open(mapped_file& file, const std::string& path, int flags, int mode = 0);
 int storage_map(mapped_file& file, std::size_t least, bool writable);
 void storage_close(mapped_file& file);
-bool storage_release(mapped_file& file);    // closes the descriptor only; it comes back when needed
+bool storage_release(mapped_file& file);  // closes the descriptor only; it comes back when needed
+extern int storage_unseen;                // why the end of a file that has grown could not be looked at, or 0
 int storage_descriptor(mapped_file& file);  // the descriptor, reopened if it was released; -1: errno says why
 bool storage_refresh(mapped_file& file, std::size_t end);  // is the file `end` bytes long by now?
 

@@ -47,7 +47,7 @@ static std::uint32_t take_number(file_change& change, bool& appended) {
 }
 
 static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::uint8_t>& slot,
-                  std::uint32_t& number) {
+                  std::uint32_t& number, bool lock) {
     file_change change;
     if (int error = begin_change(file, change)) return error;
     bool appended;
@@ -62,6 +62,7 @@ static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::
     std::memcpy(slot.data(), record, slot.size() - 1);
     slot.back() = record_exists;
     alter_data(change, slot_at(file, number), slot.data(), slot.size(), appended);
+    if (lock && change.error == 0) change.error = lock_record(file.control, number);
     return commit_change(change);
 }
 
@@ -151,13 +152,15 @@ static bool has_current(const isam_handle& handle) {
     return handle.place == place::on || handle.place == place::before;
 }
 
-int iswrcurr(int handle, const void* record) {
+int iswrcurr(int handle, const void* record, int lock) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
     std::uint32_t number = 0;
-    if (int error = insert(*writer->file, bytes, writer->record, number)) return result(error);
+    int error = insert(*writer->file, bytes, writer->record, number, lock == ISLOCK);
+    if (lock == ISLOCK && number != 0) writer->locks.insert(number);
+    if (error != 0) return result(error);
     stand_on(*writer, place::on, number, bytes);
     isrecnum = static_cast<std::int32_t>(number);
     return result(0);
