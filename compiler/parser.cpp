@@ -133,4 +133,5 @@ void parse() {
     while (getword() != w_end) proc_stat();
     if (compiling.scr != 0) endscreen(false);
     if (errflg == 0) whole_program_passes();
+    check_dictionary_objects();
 }

@@ -1,5 +1,9 @@
 // One load is one transaction. First the old layouts and keys of the program's objects go. A field that still
 // has a layout after that belongs to somebody else's object too, and can't be defined anew.
+//
+// Compilers read the dictionary at any time, without locks. So an object's record has the size 0 while its
+// layout and keys are replaced, and is written anew behind them: who finds the same record before and after
+// has read all of the object.
 #include "dbutil/dictionary_load.h"
 
 #include <unistd.h>
@@ -41,9 +45,12 @@ std::string_view fitting(std::string_view text, text_at place, const std::string
     return text;
 }
 
+// Each change is later than the one before, so that it shows.
 template <typename Date, typename Time>
 void put_change(std::uint8_t* record, Date date, Time time, text_at user) {
-    const std::int64_t now = ztime();
+    const std::int64_t before =
+        (std::int64_t{get(record, date)} - day_of_1970) * seconds_per_day + get(record, time);
+    const std::int64_t now = std::max<std::int64_t>(ztime(), before + 1);
     put(record, date, static_cast<unsigned>(now / seconds_per_day + day_of_1970));
     put(record, time, static_cast<std::uint32_t>(now % seconds_per_day));
     put(record, user, std::string_view(user_name).substr(0, user.length));
@@ -209,8 +216,6 @@ void store_object(const table_view& program, const object_layout& object) {
     fill_object(record.data(), program, object);
     put_change(record.data(), dict_object::obj_date, dict_object::obj_time, dict_object::obj_user);
     const int number = get(record.data(), dict_object::obj_id);
-    dict.obj = record;
-    store(dictionary_files[object_file], exists, what);
 
     std::map<std::uint32_t, int> fields;
     for (const auto& field : object.fields) {
@@ -224,6 +229,8 @@ void store_object(const table_view& program, const object_layout& object) {
         dict.key = make_key(number, key, fields);
         store(dictionary_files[key_file], false, what + ", key " + std::to_string(key.number));
     }
+    dict.obj = record;
+    store(dictionary_files[object_file], exists, what);
 }
 
 bool has_field(const table_view& program, const object_field& field, int number) {
@@ -235,8 +242,7 @@ bool has_field(const table_view& program, const object_field& field, int number)
     return wanted == dict.fld && get(dict.fld.data(), dict_field::fld_name) == field.name;
 }
 
-// Whether all of the object is there already. Compilers read the dictionary at any time, and would meet a
-// part of an object that is entered just then: the least that can be done is to leave alone what is right.
+// Whether all of the object is there already: then no compiler needs to be disturbed.
 bool has_object(const table_view& program, const object_layout& object) {
     if (!find_object(object.name)) return false;
     auto wanted = dict.obj;
@@ -288,9 +294,12 @@ class load_turn {
 
 void replace_objects(const table_view& program, const std::vector<object_layout>& objects) {
     std::set<int> left;
-    for (const auto& object : objects)
-        if (find_object(object.name))
-            forget_layout(get(dict.obj.data(), dict_object::obj_id), left, name_of(object));
+    for (const auto& object : objects) {
+        if (!find_object(object.name)) continue;
+        put(dict.obj.data(), dict_object::obj_recsize, 0u);
+        store(dictionary_files[object_file], true, name_of(object));
+        forget_layout(get(dict.obj.data(), dict_object::obj_id), left, name_of(object));
+    }
     for (const auto& object : objects) store_object(program, object);
     // Fields that no object has any more were part of an old layout.
     for (const int field : left) {

@@ -1,6 +1,7 @@
 // zorspl, the runtime of 4GL programs, at a terminal and in batch.
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 
 #include "curses/curses.h"
@@ -132,6 +133,7 @@ int main(int argc, char** argv) {
     if (!data_area.empty()) di_data_area(data_area, is_beta_release());
     choose_program(main, std::move(arguments));
     conn_server();
+    iserrno = errno = 0;  // that no server is named is no error of the program
     main.directory = start_directory();
     try {
         run(main);
