@@ -25,13 +25,9 @@
 
 // --- SET ---
 
-// An expression chain: nothing in it stops the walk.
-static void run_expression(op_link chain) {
-    if (const std::uint8_t* const rest = evaluate(table_at(chain))) proc(static_cast<op_link>(rest - head));
-}
-
 // A field of the same form is copied as it is.
 static bool copied_directly(const std::uint8_t* value, const std::uint8_t* target, std::uint8_t* to) {
+    if (link_in(value, op_record::next) != 0 || get(value, op_record::code) != op_push_field) return false;
     const op_link link = link_in(value, op_push_field_operands::field);
     const std::uint8_t* const source = table_at(link);
     if (get(source, field_rec::f_desc) != get(target, field_rec::f_desc) ||
@@ -44,30 +40,43 @@ static bool copied_directly(const std::uint8_t* value, const std::uint8_t* targe
     return true;
 }
 
-// Pushes the value, or copies it and returns true.
-static bool take_value(op_link chain, const std::uint8_t* target, std::uint8_t* to) {
-    const std::uint8_t* const value = table_at(chain);
-    if (link_in(value, op_record::next) == 0) {
-        const int code = get(value, op_record::code);
-        if (code == op_push_field && copied_directly(value, target, to)) return true;
-        if (code == op_push_literal) {
-            push_literal(value);
-            return false;
-        }
-    }
-    run_expression(chain);
-    return false;
+static void store_number(double number, const std::uint8_t* target, std::uint8_t* to) {
+    const field_desc desc = get(target, field_rec::f_desc);
+    if (desc & fd_binary) return store_binary(number, desc, to);
+    if (!is_numeric(desc)) operror();
+    store_val(number, desc, to);
 }
 
-static void assign(const std::uint8_t* op) {
+// The value has been calculated as far as that was simple.
+[[gnu::noinline]] static void assign_any(const std::uint8_t* op, const calculation& begun) {
     const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
     const std::uint8_t* const target = table_at(field);
+    const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
     std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
-    if (!take_value(link_in(op, op_set_operands::value), target, to))
-        store_value(to, get(target, field_rec::f_desc), static_cast<char>(get(target, field_rec::f_type)));
+    if (!copied_directly(value, target, to)) {
+        const chain_result result = finish_chain(value, begun);
+        if (result.in_hand)
+            store_number(result.number, target, to);
+        else
+            store(to, get(target, field_rec::f_desc), static_cast<char>(get(target, field_rec::f_type)));
+    }
     curr_sub = element;
-    if (link_in(target, field_rec::f_join) != 0) join_field(field, object);
+    join_field(field, object);
+}
+
+// Most assignments store a calculated number in a field that stands alone.
+static void assign(const std::uint8_t* op) {
+    const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
+    if (link_in(value, op_record::next) == 0) return assign_any(op, {value, 0});
+    const calculation result = calculate(value);
+    const std::uint8_t* const target = table_at(link_in(op, op_set_operands::field));
+    const field_desc desc = get(target, field_rec::f_desc);
+    const bool stands_alone = !has_link(op, op_set_operands::subscript) &&
+                              !has_link(op, op_set_operands::object) && !is_local(target) &&
+                              !has_link(target, field_rec::f_join);
+    if (result.rest || sp >= 0 || !stands_alone || !(desc & fd_binary)) return assign_any(op, result);
+    store_binary(result.value, desc, dhead + link_in(target, field_rec::f_addr));
 }
 
 static void assign_all(const std::uint8_t* op) {
@@ -89,17 +98,18 @@ static void assign_all(const std::uint8_t* op) {
 // keeps its last one, instead of counting on from a value that was cut.
 static bool step_held(const std::uint8_t* op) {
     const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
-    std::uint8_t* const to = field_addr(nullptr, field, link_in(op, op_set_operands::subscript), object);
+    const std::uint8_t* const target = table_at(field);
+    std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
-    proc(link_in(op, op_set_operands::value));
-    if (sp != 0 || !is_numeric(st_desc[0])) operror();
-    if (!can_hold(descriptor(field), stack[0].number)) {
-        sp = -1;
-        return false;
-    }
-    store(to, descriptor(field), type_letter(field));
+    const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
+    const chain_result next = finish_chain(value, calculate(value));
+    if (!next.in_hand && (sp != 0 || !is_numeric(st_desc[0]))) operror();
+    const double number = next.in_hand ? next.number : stack[0].number;
+    sp = -1;
+    if (!can_hold(get(target, field_rec::f_desc), number)) return false;
+    store_number(number, target, to);
     curr_sub = element;
-    join_field(field, object);
+    if (has_link(target, field_rec::f_join)) join_field(field, object);
     return true;
 }
 
@@ -117,12 +127,21 @@ static bool next_step(op_link chain) {
 
 // --- loops ---
 
-// A condition leaves one value.
-static bool is_true(op_link condition, const char* fault) {
-    run_expression(condition);
+[[gnu::noinline]] static bool finish_condition(const std::uint8_t* op, const calculation& begun,
+                                               const char* fault) {
+    const chain_result result = finish_chain(op, begun);
+    if (result.in_hand) return result.number != 0;
     if (sp != 0) miscerror("%s", fault);
     sp = -1;
     return stack[0].number != 0;
+}
+
+// A condition leaves one value.
+static inline bool is_true(op_link condition, const char* fault) {
+    const std::uint8_t* const op = table_at(condition);
+    const calculation result = calculate(op);
+    if (!result.rest && sp < 0) return result.value != 0;
+    return finish_condition(op, result, fault);
 }
 
 // What a loop does after its body: go on, end, or hand the result up.

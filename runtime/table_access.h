@@ -27,3 +27,14 @@ inline const std::uint8_t* next_of(const std::uint8_t* op, int length) {
         return behind;
     return link ? table_at(link) : nullptr;
 }
+
+inline bool is_local(const std::uint8_t* field) {
+    return static_cast<std::int16_t>(get(field, field_rec::f_dictno)) == field_rec::local_field;
+}
+
+// Whether the place of the field that an operation pushes follows from the field's record alone: it's neither
+// subscripted nor local nor reached through an object.
+inline bool is_plain(const std::uint8_t* op, const std::uint8_t* field) {
+    return !has_link(op, op_push_field_operands::subscript) &&
+           !has_link(op, op_push_field_operands::object) && !is_local(field);
+}
