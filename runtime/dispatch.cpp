@@ -48,14 +48,14 @@ static void store_number(double number, const std::uint8_t* target, std::uint8_t
 }
 
 // The value has been calculated as far as that was simple.
-[[gnu::noinline]] static void assign_any(const std::uint8_t* op, const calculation& begun) {
+[[gnu::noinline]] static void assign_any(const std::uint8_t* op, calculation begun) {
     const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
     const std::uint8_t* const target = table_at(field);
     const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
     std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
     if (!copied_directly(value, target, to)) {
-        const chain_result result = finish_chain(value, begun);
+        const chain_result result = finish_chain(value, begun.rest == value ? calculate(value) : begun);
         if (result.in_hand)
             store_number(result.number, target, to);
         else
@@ -65,18 +65,21 @@ static void store_number(double number, const std::uint8_t* target, std::uint8_t
     join_field(field, object);
 }
 
-// Most assignments store a calculated number in a field that stands alone.
+// Most assignments store a calculated number in a field whose place follows from its record alone.
 static void assign(const std::uint8_t* op) {
-    const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
+    const std::uint8_t* const value =
+        follow(link_in(op, op_set_operands::value), op + op_kinds[op_set].length);
     if (link_in(value, op_record::next) == 0) return assign_any(op, {value, 0});
     const calculation result = calculate(value);
-    const std::uint8_t* const target = table_at(link_in(op, op_set_operands::field));
+    const op_link field = link_in(op, op_set_operands::field);
+    const std::uint8_t* const target = table_at(field);
     const field_desc desc = get(target, field_rec::f_desc);
-    const bool stands_alone = !has_link(op, op_set_operands::subscript) &&
-                              !has_link(op, op_set_operands::object) && !is_local(target) &&
-                              !has_link(target, field_rec::f_join);
-    if (result.rest || sp >= 0 || !stands_alone || !(desc & fd_binary)) return assign_any(op, result);
+    if (result.rest || sp >= 0 || has_link(op, op_set_operands::subscript) ||
+        has_link(op, op_set_operands::object) || is_local(target) || !(desc & fd_binary))
+        return assign_any(op, result);
     store_binary(result.value, desc, dhead + link_in(target, field_rec::f_addr));
+    curr_sub = 0;
+    if (has_link(target, field_rec::f_join)) join_field(field, 0);
 }
 
 static void assign_all(const std::uint8_t* op) {
@@ -101,8 +104,7 @@ static bool step_held(const std::uint8_t* op) {
     const std::uint8_t* const target = table_at(field);
     std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
-    const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
-    const chain_result next = finish_chain(value, calculate(value));
+    const chain_result next = evaluate_chain(link_in(op, op_set_operands::value));
     if (!next.in_hand && (sp != 0 || !is_numeric(st_desc[0]))) operror();
     const double number = next.in_hand ? next.number : stack[0].number;
     sp = -1;
@@ -127,8 +129,7 @@ static bool next_step(op_link chain) {
 
 // --- loops ---
 
-[[gnu::noinline]] static bool finish_condition(const std::uint8_t* op, const calculation& begun,
-                                               const char* fault) {
+[[gnu::noinline]] static bool finish_condition(const std::uint8_t* op, calculation begun, const char* fault) {
     const chain_result result = finish_chain(op, begun);
     if (result.in_hand) return result.number != 0;
     if (sp != 0) miscerror("%s", fault);
@@ -137,8 +138,7 @@ static bool next_step(op_link chain) {
 }
 
 // A condition leaves one value.
-static inline bool is_true(op_link condition, const char* fault) {
-    const std::uint8_t* const op = table_at(condition);
+static inline bool is_true(const std::uint8_t* op, const char* fault) {
     const calculation result = calculate(op);
     if (!result.rest && sp < 0) return result.value != 0;
     return finish_condition(op, result, fault);
@@ -160,7 +160,7 @@ static int while_loop(const std::uint8_t* op) {
     const op_link condition = link_in(op, op_while_operands::condition),
                   body = link_in(op, op_while_operands::body);
     const op_link step = link_in(op, op_while_operands::step);
-    while (is_true(condition, "Internal op table error for WHILE")) {
+    while (is_true(table_at(condition), "Internal op table error for WHILE")) {
         serve_run_signals();
         const int result = proc_group(scr->routine, body, 0);
         const after_body what = act_on(result);
@@ -177,7 +177,7 @@ static int repeat_loop(const std::uint8_t* op) {
         serve_run_signals();
         int result = proc_group(scr->routine, link_in(op, op_repeat_operands::before), 0);
         if (result == walk_ended) {
-            if (is_true(condition, "Internal op table error for UNTIL")) return walk_ended;
+            if (is_true(table_at(condition), "Internal op table error for UNTIL")) return walk_ended;
             result = proc_group(scr->routine, link_in(op, op_repeat_operands::after), 0);
         }
         const after_body what = act_on(result);
@@ -237,7 +237,8 @@ int proc(op_link start) {
                 continue;
             case op_set_array: assign_all(op); break;
             case op_if:
-                if (is_true(link_in(op, op_if_operands::condition), "Internal error in op table for IF")) {
+                if (is_true(follow(link_in(op, op_if_operands::condition), op + op_kinds[op_if].length),
+                            "Internal error in op table for IF")) {
                     op = next_of(op, op_kinds[op_if].length);
                     continue;
                 }

@@ -19,20 +19,21 @@ static constexpr be16_at part_offset{4}, part_desc{7};
 // Reads a number whose place follows from its record alone. Returns the operation behind it, and `op` itself
 // for every other operand or operation.
 [[gnu::always_inline]] static inline const std::uint8_t* take_number(const std::uint8_t* op, double& value) {
-    const int code = get(op, op_record::code);
-    if (code == op_push_field) {
+    if (pushes_plainly(op)) {
         const std::uint8_t* const field = table_at(link_in(op, op_push_field_operands::field));
         const field_desc desc = get(field, field_rec::f_desc);
-        if (!(desc & fd_binary) || !is_plain(op, field) ||
+        if (!(desc & fd_binary) || is_local(field) ||
             !load_binary(dhead + link_in(field, field_rec::f_addr), desc, value))
             return op;
         return next_of(op, op_kinds[op_push_field].length);
     }
-    if (code != op_push_literal) return op;
+    if (get(op, op_record::code) != op_push_literal) return op;
     const field_desc desc = get(op, op_literal_operands::desc);
-    if (!(desc & fd_binary) || !load_binary(table_at(link_in(op, op_literal_operands::literal)), desc, value))
-        return op;
-    return next_of(op, op_kinds[op_push_literal].length);
+    if (!(desc & fd_binary)) return op;
+    constexpr int length = op_kinds[op_push_literal].length;
+    const std::uint8_t* const literal = follow(link_in(op, op_literal_operands::literal), op + length);
+    if (!load_binary(literal, desc, value)) return op;
+    return next_of(op, length + binary_width(desc));
 }
 
 // As `rem`, for whole numbers that aren't negative; false for others.
@@ -121,36 +122,32 @@ static void push_calculated(const std::uint8_t* op, const calculation& result) {
 
 // --- texts ---
 
-static bool is_text(const std::uint8_t* op, std::string_view& text) {
-    const std::uint8_t* from;
-    field_desc length;
-    if (get(op, op_record::code) == op_push_literal) {
-        length = get(op, op_literal_operands::desc);
-        from = table_at(link_in(op, op_literal_operands::literal));
-    } else if (get(op, op_record::code) == op_push_field) {
+// As `take_number`, for a text.
+static inline const std::uint8_t* take_text(const std::uint8_t* op, std::string_view& text) {
+    if (pushes_plainly(op)) {
         const std::uint8_t* const field = table_at(link_in(op, op_push_field_operands::field));
-        if (!is_plain(op, field)) return false;
-        length = get(field, field_rec::f_desc);
-        from = dhead + link_in(field, field_rec::f_addr);
-    } else {
-        return false;
+        const field_desc length = get(field, field_rec::f_desc);
+        if (is_numeric(length) || is_local(field)) return op;
+        text = text_view(dhead + link_in(field, field_rec::f_addr), length);
+        return next_of(op, op_kinds[op_push_field].length);
     }
-    text = text_view(from, length);
-    return !is_numeric(length);
+    const field_desc length = get(op, op_literal_operands::desc);
+    if (get(op, op_record::code) != op_push_literal || is_numeric(length)) return op;
+    text = text_view(table_at(link_in(op, op_literal_operands::literal)), length);
+    return next_of(op, op_kinds[op_push_literal].length + length);
 }
 
 // Most conditions on texts compare two of them byte by byte. Returns where the walk goes on with the outcome,
 // and `op` itself for all others.
 static const std::uint8_t* compare_texts(const std::uint8_t* op, double& truth) {
     constexpr int special = cmp_decides | cmp_is_like | cmp_collating | cmp_ignore_case;
+    if (lu_fld != 0 || def_cmp_collate != 0) return op;
     std::string_view left, right;
-    if (lu_fld != 0 || !is_text(op, left)) return op;
-    const std::uint8_t* next = next_of(op, op_kinds[get(op, op_record::code)].length);
-    if (!next || !is_text(next, right)) return op;
-    next = next_of(next, op_kinds[get(next, op_record::code)].length);
-    if (!next || get(next, op_record::code) != op_compare || def_cmp_collate != 0 ||
-        (get(next, op_condition::flags) & special))
-        return op;
+    const std::uint8_t* const second = take_text(op, left);
+    if (second == op || !second) return op;
+    const std::uint8_t* const next = take_text(second, right);
+    if (next == second || !next || get(next, op_record::code) != op_compare) return op;
+    if (get(next, op_condition::flags) & special) return op;
     const int order = cmpalpha(left, right);
     return conclude(next, get(next, op_condition::flags),
                     order < 0   ? cmp_less
@@ -161,7 +158,7 @@ static const std::uint8_t* compare_texts(const std::uint8_t* op, double& truth) 
 
 // --- whole chains ---
 
-chain_result finish_chain(const std::uint8_t* op, const calculation& begun) {
+chain_result finish_chain(const std::uint8_t* op, calculation begun) {
     const std::uint8_t* rest = begun.rest;
     if (!rest && sp < 0) return {true, begun.value};
     if (rest != op) {

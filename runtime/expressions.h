@@ -23,7 +23,14 @@ struct chain_result {
     bool in_hand;
     double number;
 };
-chain_result finish_chain(const std::uint8_t* op, const calculation& begun);
+chain_result finish_chain(const std::uint8_t* op, calculation begun);
+
+inline chain_result evaluate_chain(op_link chain) {
+    const std::uint8_t* const op = table_at(chain);
+    const calculation result = calculate(op);
+    if (!result.rest && sp < 0) return {true, result.value};
+    return finish_chain(op, result);
+}
 
 // The address of a field as an operation names it; without a detour for the plain ones.
 inline std::uint8_t* addressed(const std::uint8_t* field, op_link link, op_link subscript, op_link object) {

@@ -28,33 +28,47 @@ inline int binary_width(field_desc desc) {
 [[gnu::always_inline]] inline bool load_binary(const std::uint8_t* field, field_desc desc, double& value) {
     constexpr std::int64_t most_exact = std::int64_t{1} << 53;
     const bool with_sign = desc & fd_signed;
-    const int width = binary_width(desc);
-    if (width == 4) {
-        const std::uint32_t bits = get_be32(field);
-        value = with_sign ? static_cast<std::int32_t>(bits) : std::int64_t{bits};
-    } else if (width == 2) {
-        const std::uint16_t bits = get_be16(field);
-        value = with_sign ? static_cast<std::int16_t>(bits) : bits;
-    } else if (width == 8) {
-        const auto bits = static_cast<std::int64_t>(get_be64(field));
-        if (bits > most_exact || bits < -most_exact) return false;
-        value = static_cast<double>(bits);
-    } else {
-        return false;
+    switch (binary_width(desc)) {
+        case 4: {
+            const std::uint32_t bits = get_be32(field);
+            value = with_sign ? static_cast<std::int32_t>(bits) : std::int64_t{bits};
+            break;
+        }
+        case 2: {
+            const std::uint16_t bits = get_be16(field);
+            value = with_sign ? static_cast<std::int16_t>(bits) : bits;
+            break;
+        }
+        case 6: {
+            const std::int64_t high =
+                with_sign ? static_cast<std::int16_t>(get_be16(field)) : get_be16(field);
+            value = static_cast<double>(high * (std::int64_t{1} << 32) + get_be32(field + 2));
+            break;
+        }
+        default: {
+            const auto bits = static_cast<std::int64_t>(get_be64(field));
+            if (bits > most_exact || bits < -most_exact) return false;
+            value = static_cast<double>(bits);
+        }
     }
     if (desc & fd_decimals) value /= powers_of_ten[decimals(desc)];
     return true;
 }
 
 [[gnu::always_inline]] inline void store_binary(double value, field_desc desc, std::uint8_t* field) {
+    constexpr double too_large = 9e18;
     const double scaled = std::fabs(desc & fd_decimals ? value * powers_of_ten[decimals(desc)] : value);
-    const int width = binary_width(desc);
-    if (!(scaled < coarse_from) || width > 4) return store_val(value, desc, field);
-    auto stored = static_cast<std::int32_t>(scaled);
-    stored += rounds_up(scaled, stored);
+    if (!(scaled < too_large)) [[unlikely]]
+        return store_val(value, desc, field);
+    auto stored = static_cast<std::int64_t>(scaled);
+    stored += rounds_up(scaled, static_cast<double>(stored));
     if (value < 0 && (desc & fd_signed)) stored = -stored;
-    if (width == 4)
-        put_be32(field, static_cast<std::uint32_t>(stored));
-    else
-        put_be16(field, static_cast<std::uint16_t>(stored));
+    switch (binary_width(desc)) {
+        case 4: return put_be32(field, static_cast<std::uint32_t>(stored));
+        case 2: return put_be16(field, static_cast<std::uint16_t>(stored));
+        case 6:
+            put_be16(field, static_cast<std::uint16_t>(stored >> 32));
+            return put_be32(field + 2, static_cast<std::uint32_t>(stored));
+        default: put_be64(field, static_cast<std::uint64_t>(stored));
+    }
 }
