@@ -200,6 +200,10 @@ TEST_F(plain_files, blocks_and_directories) {
     EXPECT_EQ(io_binary(info), 0);
     EXPECT_EQ(answer.status.size, 10);
 
+    EXPECT_GE(open(io_binary, mode_lock), 0);
+    EXPECT_EQ(open(io_binary, mode_create | mode_lock), -1);
+    EXPECT_EQ(contents(), "0123456789") << "emptied under another's lock";
+
     for (const char* name : {"report1", "report2", "other"}) std::ofstream{name};
     const auto next = [&] {
         const int result =
