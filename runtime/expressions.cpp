@@ -92,9 +92,23 @@ static inline const std::uint8_t* conclude(const std::uint8_t* op, int flags, in
     return next == operation ? op : next;
 }
 
+// The same when the right side may be two operands that are joined first, as in a + b * c.
+static const std::uint8_t* join_term(const std::uint8_t* op, double& value) {
+    double right = 0, last = 0;
+    const std::uint8_t* rest = take_number(op, right);
+    if (rest == op || !rest) return op;
+    if (const std::uint8_t* const operation = take_number(rest, last); operation != rest) {
+        if (!operation || get(operation, op_record::code) == op_compare) return op;
+        rest = combine(operation, right, last);
+        if (rest == operation || !rest) return op;
+    }
+    const std::uint8_t* const next = combine(rest, value, right);
+    return next == rest ? op : next;
+}
+
 [[gnu::noinline]] static calculation calculate_on(const std::uint8_t* op, double value) {
     while (op) {
-        const std::uint8_t* const next = join_next(op, value);
+        const std::uint8_t* const next = join_term(op, value);
         if (next == op) break;
         op = next;
     }
@@ -109,8 +123,7 @@ calculation calculate(const std::uint8_t* op) {
     const std::uint8_t* const second = take_number(op, value);
     if (second == op || !second) return {second, value};
     const std::uint8_t* const third = join_next(second, value);
-    if (third == second || !third) return {third, value};
-    return calculate_on(third, value);
+    return third ? calculate_on(third, value) : calculation{nullptr, value};
 }
 
 // A number that `calculate` took from `op` on. One that nothing was done with keeps its type letter.
