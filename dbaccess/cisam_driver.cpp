@@ -5,7 +5,9 @@
 //    the records of one file stand in the order of its changes, whichever process made them.
 // 2. Inside a transaction only records that were read with a lock are changed: their saved copies are the
 //    before images from which the transaction can be undone.
-// 3. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
+// 3. What a transaction frees, numbers and values of unique keys, stays with it until it ends: it may have to
+//    bring the old records back.
+// 4. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
 //    is, or without value when it is another record.
 #include <cerrno>
 #include <cstring>
@@ -235,7 +237,9 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
     }
     // The record held: reading on goes on from where it stood, whatever its key is now.
     const bool held = (call.mode & mode_current) && node.number >= 0;
-    if (held ? isrewrec(call.handle, node.number, record) : isrewcurr(call.handle, record)) return -1;
+    const int lock = in_trans ? ISLOCK : 0;
+    if (held ? isrewrec(call.handle, node.number, record, lock) : isrewcurr(call.handle, record, lock))
+        return -1;
     const std::int32_t number = isrecnum;
     node.changed |= in_trans;
     if (logged &&
@@ -253,7 +257,9 @@ int cisam_delete(cisam_node& node, const io_call& call) {
     const bool logged = tr_permanent() || in_trans;
     if (check_change(node, call, true) != 0) return -1;
     const file_log_lock log(call.handle);
-    if (log.failed || (logged && fetch_before(node, call) != 0) || isdelcurr(call.handle) != 0) return -1;
+    if (log.failed || (logged && fetch_before(node, call) != 0) ||
+        isdelcurr(call.handle, in_trans ? ISLOCK : 0) != 0)
+        return -1;
     const std::int32_t number = isrecnum;
     node.changed |= in_trans;
     const int result = logged ? tr_delete(call.handle, number, whole(node, tmprec.data()), in_trans) : 0;
@@ -289,7 +295,7 @@ int cisam_close(const io_call& call) {
 int cisam_release(const io_call& call) {
     cisam_node* node = cisam_find_node(call.handle);
     if (node && node->lock == locked) node->lock = unlocked;
-    return isrelease(call.handle);
+    return isrelease(call.handle, !node || !node->changed);
 }
 
 int cisam_info(const io_call& call) {

@@ -29,7 +29,8 @@ static int reverse(const tr_change& change) {
         case tr_rec_type::remove: {
             // In a rollback nobody may change it before its older changes are undone and the log knows it.
             const int lock = _trans_def && _trans_def->rolling_back ? ISLOCK : 0;
-            return change.before.empty() ? 0 : iswrcurr(change.handle, change.before.data(), lock);
+            return change.before.empty() ? 0
+                                         : iswrrec(change.handle, change.number, change.before.data(), lock);
         }
         default:
             return change.before.empty() ? 0 : isrewrec(change.handle, change.number, change.before.data());
@@ -38,7 +39,8 @@ static int reverse(const tr_change& change) {
 
 // What a while or another file's descriptor can mend.
 static bool can_try_again() {
-    if (iserrno == ISERR_LOCKED) return usleep(locked_pause) == 0 || errno == EINTR;
+    if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
+        return usleep(locked_pause) == 0 || errno == EINTR;
     if (iserrno != EMFILE && iserrno != ENFILE) return false;
     return vclose() > 0 || close_a_file() == 0;
 }

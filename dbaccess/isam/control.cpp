@@ -130,7 +130,7 @@ void control_format(shared_control& control) {
     block.owner = 0;
     block.number = 0;  // no index file has it
     block.index_reserved = block.data_reserved = 0;
-    block.locks = 0;
+    block.locks = block.value_locks = 0;
     std::uint32_t next = data_block + 2 * control.data_blocks;
     for (std::uint32_t slot = 0; slot < control.first_slots; slot++) control.slots()[slot] = next++;
     block.journal_slots = control.first_slots;
@@ -172,6 +172,12 @@ bool control_claim_row(shared_control& control) {
         return true;
     }
     return false;
+}
+
+void control_drop_locks(shared_control& control) {
+    std::uint32_t row = control.me / generations, generation = (control.me + 1) % generations;
+    control.me = row * generations + generation;
+    __atomic_store_n(&control.rows()[row], generation, __ATOMIC_SEQ_CST);
 }
 
 bool control_lives(shared_control& control, std::uint32_t identity) {

@@ -26,7 +26,7 @@ enum {                      // errors, beside the system's 2, 13, 17, 24, 28...
     ISERR_NO_CURRENT = 112,
     ISERR_FILE_LOCKED = 113,
     ISERR_NO_SPACE = 131,
-    ISERR_KEY_LOCKED = 144,
+    ISERR_KEY_LOCKED = 144,  // another process keeps that value of a unique key, see below
 };
 
 // Log records carry these numbers, so they never change.
@@ -110,11 +110,18 @@ int isposition(int handle, const is_key_desc* key, std::int32_t number, void* re
 
 int isread(int handle, void* record, int place);
 int iswrcurr(int handle, const void* record, int lock = 0);  // ISLOCK: nobody else can lock it before
-int isrewcurr(int handle, const void* record);
-int isrewrec(int handle, std::int32_t number, const void* record);
-int isdelcurr(int handle);
-int isdelrec(int handle, std::int32_t number);
-int isrelease(int handle);  // all record locks of the handle
+
+// With ISLOCK the change can be taken back: the values of unique keys that it frees stay with this process,
+// and no other one can use them before isrelease.
+int isrewcurr(int handle, const void* record, int lock = 0);
+int isrewrec(int handle, std::int32_t number, const void* record, int lock = 0);
+int isdelcurr(int handle, int lock = 0);
+int isdelrec(int handle, std::int32_t number, int lock = 0);
+
+// Takes a delete back: inserts under this number, when it is still free, and leaves the place of the handle.
+int iswrrec(int handle, std::int32_t number, const void* record, int lock = 0);
+
+int isrelease(int handle, bool values = true);  // all record locks of the handle, and the values it keeps
 
 // Between these two no other process changes the file: what belongs to one change can be done beside it.
 int ishold(int handle);
