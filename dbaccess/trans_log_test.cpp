@@ -131,9 +131,17 @@ static void limit_file_size(std::uintmax_t bytes) {
     setrlimit(RLIMIT_FSIZE, &limit);
 }
 
-// The log is full: first for a moment, so that only a part of a record fits, then for good.
+// The log is full: first for a moment, so that only a part of a record fits, then for good. Who has no log
+// can use the file meanwhile.
 TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
     signal(SIGXFSZ, SIG_IGN);
+    other_process other([](other_process&) {
+        test_program program({"cust"});
+        usleep(200'000);
+        const auto start = std::chrono::steady_clock::now();
+        fill(program.objects[0], {"0009"});
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
+    });
     use_log("log");
     std::filesystem::resize_file("log", 1 << 20);  // the limit is for all files
     test_program program({"cust"});
@@ -144,12 +152,14 @@ TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
     fill(customers, {"0002"});
     const auto before = std::filesystem::file_size("log");
     limit_file_size(before + 10);
+    other.give_turn();
     std::thread room([] {
-        usleep(200'000);
+        usleep(800'000);
         limit_file_size(RLIM_INFINITY);
     });
     fill(customers, {"0003"});
     room.join();
+    other.finish();
     const auto whole = std::filesystem::file_size("log");
     EXPECT_EQ(whole - before, static_cast<unsigned>(tr_image_record::image + customers.layout.record_size));
 
@@ -161,7 +171,7 @@ TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
     limit_file_size(RLIM_INFINITY);
     EXPECT_EQ(insert(customers, 0), -1);  // not outside the transaction that the program believes in
     EXPECT_EQ(commit_trans(), -1);
-    EXPECT_EQ(contents(customers).size(), 1u);
+    EXPECT_EQ(contents(customers).size(), 2u);
 
     // The end of that transaction is told as soon as the log can take it.
     ASSERT_EQ(begin_trans(), 0);

@@ -176,7 +176,8 @@ TEST_F(indexed_file, keeps_freed_values_for_those_who_may_bring_them_back) {
     auto insert = [&](int number) { return iswrcurr(handle, make_record(number).data()) == 0 ? 0 : iserrno; };
     neighbour deleter([&] {
         int own = isopen(path, ISINOUT + ISMANULOCK);
-        if (isdelrec(own, 5, ISLOCK) == 0 && isrewrec(own, 6, make_record(60).data(), ISLOCK) == 0)
+        if (isread(own, make_record(5).data(), ISEQUAL) == 0 && isdelcurr(own, ISLOCK) == 0 &&
+            isrewrec(own, 6, make_record(60).data(), ISLOCK) == 0)
             iswrcurr(own, make_record(6).data());  // it may use them itself
     });
     ASSERT_EQ(*deleter.answer.data, 0);
@@ -187,7 +188,8 @@ TEST_F(indexed_file, keeps_freed_values_for_those_who_may_bring_them_back) {
     deleter.end();
     EXPECT_EQ(insert(5), 0);
 
-    ASSERT_EQ(isdelrec(handle, 8, ISLOCK), 0);
+    ASSERT_EQ(read(8), 0);
+    ASSERT_EQ(isdelcurr(handle, ISLOCK), 0);
     ASSERT_EQ(isrelease(handle, false), 0);
     auto insert_there = [&] {
         int own = isopen(path, ISINOUT + ISMANULOCK);

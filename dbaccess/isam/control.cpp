@@ -212,7 +212,7 @@ static bool own_soon(shared_control& control, std::uint32_t mark) {
     return false;
 }
 
-static bool become_owner(shared_control& control) {
+bool control_own(shared_control& control) {
     std::atomic<std::uint32_t>& owner = control.block->owner;
     std::uint32_t free = 0;
     if (owner.compare_exchange_strong(free, control.me)) return true;
@@ -242,14 +242,7 @@ static bool become_owner(shared_control& control) {
     }
 }
 
-bool control_own(shared_control& control) {
-    if (control.owned == 0 && !become_owner(control)) return false;
-    control.owned++;
-    return true;
-}
-
 void control_disown(shared_control& control) {
-    if (--control.owned > 0) return;
     if (control.block->owner.exchange(0) & has_waiters)
         syscall(SYS_futex, &control.block->owner, FUTEX_WAKE, 1, nullptr, nullptr, 0);
 }

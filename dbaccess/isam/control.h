@@ -66,7 +66,6 @@ struct shared_control {
     std::uint32_t data_blocks = 0;            // size of one data image
     std::uint32_t first_slots = 0;            // enough for nearly every change
     std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
-    int owned = 0;                            // how often this process has taken the right to change
 
     std::uint8_t* at(std::uint32_t number) const { return file.bytes + number * page_size; }
     std::uint32_t* rows() const { return reinterpret_cast<std::uint32_t*>(at(rows_block)); }

@@ -136,7 +136,6 @@ int isclose(int handle) {
     isam_handle* closing = find_handle(handle);
     if (closing == nullptr) return -1;
     release_locks(*closing);
-    isletgo(handle);
     close_file(*closing->file, closing->exclusive);
     handles[static_cast<std::size_t>(handle)].reset();
     return result(0);
@@ -157,22 +156,6 @@ int isrelease(int handle, bool values) {
     isam_handle* holder = find_handle(handle);
     if (holder == nullptr) return -1;
     return result(release_locks(*holder, values) ? 0 : ISERR_LOCKED);
-}
-
-int ishold(int handle) {
-    isam_handle* holder = find_handle(handle);
-    if (holder == nullptr) return -1;
-    if (holder->file->only_readable) return result(ISERR_NOT_OPEN);
-    if (!control_own(holder->file->control)) return result(ISERR_LOCKED);
-    holder->holds++;
-    return result(0);
-}
-
-int isletgo(int handle) {
-    isam_handle* holder = find_handle(handle);
-    if (holder == nullptr) return -1;
-    for (; holder->holds > 0; holder->holds--) control_disown(holder->file->control);
-    return result(0);
 }
 
 int vclose() {

@@ -34,7 +34,6 @@ struct isam_handle {
 
     std::vector<std::uint8_t> record;         // room for one record with its mark
     std::unordered_set<std::uint32_t> locks;  // of records and of key values, see record_locks.h
-    int holds = 0;                            // see ishold
 };
 
 // nullptr with iserrno ISERR_NOT_OPEN.

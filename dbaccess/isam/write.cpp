@@ -75,7 +75,7 @@ static std::uint32_t take_number(file_change& change, std::uint32_t from, bool& 
 
 // Inserts under the number given, when that is free.
 static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::uint8_t>& slot,
-                  std::uint32_t& number, bool lock) {
+                  std::uint32_t& number, bool lock, const is_witness& witness) {
     file_change change;
     if (int error = begin_change(file, change)) return error;
     bool appended;
@@ -91,16 +91,22 @@ static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::
     slot.back() = record_exists;
     alter_data(change, slot_at(file, number), slot.data(), slot.size(), appended);
     if (lock && change.error == 0) change.error = lock_record(file.control, number);
+    change.witness = &witness;
+    change.number = number;
     return commit_change(change);
 }
 
 // What a rewrite and a delete need first: the old record, which nobody else has locked. An error gives up the
 // files.
-static int begin_with_record(isam_handle& handle, std::uint32_t number, file_change& change) {
+static int begin_with_record(isam_handle& handle, std::uint32_t number, file_change& change,
+                             const is_witness& witness) {
     if (int error = begin_change(*handle.file, change)) return error;
     int error = fetch(handle, change.view, number);
     if (error == 0 && locked_elsewhere(handle.file->control, number)) error = ISERR_LOCKED;
     if (error != 0) drop_change(change);
+    change.witness = &witness;
+    change.number = number;
+    change.before = handle.record.data();
     return error;
 }
 
@@ -120,10 +126,11 @@ static bool key_reaches(const is_key_desc& key, std::size_t from, std::size_t le
     });
 }
 
-static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t* record, bool keep) {
+static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t* record, bool keep,
+                   const is_witness& witness) {
     isam_file& file = *handle.file;
     file_change change;
-    if (int error = begin_with_record(handle, number, change)) return error;
+    if (int error = begin_with_record(handle, number, change, witness)) return error;
     std::span<const std::uint8_t> changed =
         changed_part(handle.record.data(), record, handle.record.size() - 1);
     std::size_t from = static_cast<std::size_t>(changed.data() - record);
@@ -147,10 +154,10 @@ static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t
     return error;
 }
 
-static int remove(isam_handle& handle, std::uint32_t number, bool keep) {
+static int remove(isam_handle& handle, std::uint32_t number, bool keep, const is_witness& witness) {
     isam_file& file = *handle.file;
     file_change change;
-    if (int error = begin_with_record(handle, number, change)) return error;
+    if (int error = begin_with_record(handle, number, change, witness)) return error;
     change.makes_room = true;
     tree_entry entry;
     int order = 0;
@@ -180,13 +187,13 @@ static bool has_current(const isam_handle& handle) {
     return handle.place == place::on || handle.place == place::before;
 }
 
-int iswrcurr(int handle, const void* record, int lock) {
+int iswrcurr(int handle, const void* record, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
     std::uint32_t number = 0;
-    int error = insert(*writer->file, bytes, writer->record, number, lock == ISLOCK);
+    int error = insert(*writer->file, bytes, writer->record, number, lock == ISLOCK, witness);
     if (lock == ISLOCK && number != 0) writer->locks.insert(number);
     if (error != 0) return result(error);
     stand_on(*writer, place::on, number, bytes);
@@ -200,50 +207,50 @@ int iswrrec(int handle, std::int32_t number, const void* record, int lock) {
     if (record == nullptr || number < 1) return result(ISERR_ARGUMENT);
     std::uint32_t found = static_cast<std::uint32_t>(number);
     int error = insert(*writer->file, static_cast<const std::uint8_t*>(record), writer->record, found,
-                       lock == ISLOCK);
+                       lock == ISLOCK, {});
     if (lock == ISLOCK) writer->locks.insert(found);
     if (error != 0) return result(error);
     isrecnum = static_cast<std::int32_t>(found);
     return result(0);
 }
 
-int isrewcurr(int handle, const void* record, int lock) {
+int isrewcurr(int handle, const void* record, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
-    if (int error = rewrite(*writer, writer->number, bytes, lock == ISLOCK)) return result(error);
+    if (int error = rewrite(*writer, writer->number, bytes, lock == ISLOCK, witness)) return result(error);
     stand_on(*writer, writer->place, writer->number, bytes);
     isrecnum = static_cast<std::int32_t>(writer->number);
     return result(0);
 }
 
-int isrewrec(int handle, std::int32_t number, const void* record, int lock) {
+int isrewrec(int handle, std::int32_t number, const void* record, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
-    if (int error = rewrite(*writer, static_cast<std::uint32_t>(number), bytes, lock == ISLOCK))
+    if (int error = rewrite(*writer, static_cast<std::uint32_t>(number), bytes, lock == ISLOCK, witness))
         return result(error);
     isrecnum = number;
     return result(0);
 }
 
-int isdelcurr(int handle, int lock) {
+int isdelcurr(int handle, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
-    if (int error = remove(*writer, writer->number, lock == ISLOCK)) return result(error);
+    if (int error = remove(*writer, writer->number, lock == ISLOCK, witness)) return result(error);
     writer->place = place::gap;
     isrecnum = static_cast<std::int32_t>(writer->number);
     return result(0);
 }
 
-int isdelrec(int handle, std::int32_t number, int lock) {
+int isdelrec(int handle, std::int32_t number) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
-    if (int error = remove(*writer, static_cast<std::uint32_t>(number), lock == ISLOCK)) return result(error);
+    if (int error = remove(*writer, static_cast<std::uint32_t>(number), false, {})) return result(error);
     isrecnum = number;
     return result(0);
 }
