@@ -323,21 +323,14 @@ void serve_transaction(const request& from, reply& to) {
     to.result = io_cisam({.op = from.op});
 }
 
-// The server's environment, which clients expand file names with, also has what is nobody's business.
-bool is_secret(std::string_view name) {
-    std::string upper(name);
-    map2upper(upper);
-    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY"};
-    return std::any_of(std::begin(marks), std::end(marks),
-                       [&](std::string_view mark) { return upper.find(mark) != upper.npos; });
-}
-
+// Clients expand file names with the server's environment.
 void serve_environment(const request& from, reply& to) {
     constexpr std::size_t longest = 4099;
     net_reader payload = from.payload;
     const std::string name(payload.text());
     if (!payload.good) return;
-    net_put_text(to.payload, is_secret(name) ? "" : environment_text(name.c_str()).substr(0, longest));
+    net_put_text(to.payload,
+                 is_secret_variable(name) ? "" : environment_text(name.c_str()).substr(0, longest));
     to.result = 0;
 }
 
