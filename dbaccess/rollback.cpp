@@ -23,14 +23,21 @@ static constexpr int locked_pause = 100'000;  // microseconds: a minute in all
 
 static constexpr int bad_log_record = 119;
 
+struct tr_change {
+    tr_rec_type type;
+    int handle;
+    std::int32_t number;
+    const_bytes before;  // the record before an update or delete
+};
+
 static int reverse(const tr_change& change) {
     switch (change.type) {
         case tr_rec_type::insert: return isdelrec(change.handle, change.number);
-        case tr_rec_type::remove: {
-            // In a rollback nobody may change it before its older changes are undone and the log knows it.
-            const int lock = _trans_def && _trans_def->rolling_back ? ISLOCK : 0;
-            return change.before.empty() ? 0 : iswrcurr(change.handle, change.before.data(), lock);
-        }
+        case tr_rec_type::remove:
+            // Nobody may change it before its older changes are undone and the log knows its number.
+            return change.before.empty()
+                       ? 0
+                       : iswrrec(change.handle, change.number, change.before.data(), ISLOCK);
         default:
             return change.before.empty() ? 0 : isrewrec(change.handle, change.number, change.before.data());
     }
@@ -38,12 +45,14 @@ static int reverse(const tr_change& change) {
 
 // What a while or another file's descriptor can mend.
 static bool can_try_again() {
-    if (iserrno == ISERR_LOCKED) return usleep(locked_pause) == 0 || errno == EINTR;
+    if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
+        return usleep(locked_pause) == 0 || errno == EINTR;
     if (iserrno != EMFILE && iserrno != ENFILE) return false;
     return vclose() > 0 || close_a_file() == 0;
 }
 
-std::int32_t tr_undo(const tr_change& change) {
+// Reverses one change and returns the number that the record has then (0: none), or -1.
+static std::int32_t undo(const tr_change& change) {
     int result = reverse(change);
     for (int tries = 0; result != 0 && tries < locked_tries && can_try_again(); ++tries)
         result = reverse(change);
@@ -103,7 +112,7 @@ static bool read_change(const log_record& record, tr_change& change) {
 
 static int undo_record(const tr_change& change) {
     const std::int32_t number = tr_find_recno(change.handle, change.number);
-    const std::int32_t after = tr_undo({change.type, change.handle, number, change.before});
+    const std::int32_t after = undo({change.type, change.handle, number, change.before});
     if (after < 0) return iserrno;
     if (change.type == tr_rec_type::remove) tr_add_recno(change.handle, change.number, after);
     if (change.type == tr_rec_type::insert)
