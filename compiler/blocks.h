@@ -8,8 +8,10 @@
 
 // Compiles statements until one of these words or one that starts a program unit; that word stays current.
 void statements_until(std::initializer_list<word_id> ends);
-// The same in a chain of its own, which it returns. Nothing behind the block counts as unreached because of
-// it.
+// The same as a branch. What it locks holds behind it only if every branch does the same.
+void branch(std::initializer_list<word_id> ends);
+// As `statements_until`, in a chain of its own, which it returns. Nothing behind the block counts as
+// unreached because of it.
 code_link block_chain(std::initializer_list<word_id> ends);
 
 // Consumes the word that ends a block. Another word is an error and stays current.

@@ -50,6 +50,16 @@ inline int missing_fault(int error) {
     put_back();
     return nextclause();
 }
+// Whether the current word is a whole number from `lowest` to `highest`; if not, after an error.
+inline bool is_whole_number(int lowest, int highest, int missing) {
+    if (wordid != w_number)
+        missing_fault(missing);
+    else if (decimals(word_desc) != 0 || word_num < lowest || word_num > highest)
+        outerr(ce_numeric_value_invalid);
+    else
+        return true;
+    return false;
+}
 inline int statement_fault(int error) {
     outerr(error);
     return nextstat();

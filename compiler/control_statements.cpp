@@ -61,8 +61,7 @@ void pending_jumps::settle() {
     }
 }
 
-// Compiles a branch in the current chain. What it locks holds behind it only if every branch does the same.
-static void branch(std::initializer_list<word_id> ends) {
+void branch(std::initializer_list<word_id> ends) {
     new_lock_level();
     statements_until(ends);
     pop_lock_level();

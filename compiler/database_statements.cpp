@@ -219,14 +219,9 @@ static bool serial_field(code_link object, code_link record) {
         statement_fault(ce_object_name_expected);
         return false;
     }
-    code_link prefix = 0;
-    const code_link field = get_fld(word, &prefix);
-    if (field == 0) {
-        nextstat();
-        return false;
-    }
+    const code_link field = field_of_object(object);
+    if (field == 0) return false;
     if (!is_numeric(get_code(field, field_rec::f_desc))) outerr(ce_field_must_be_numeric);
-    if ((prefix != 0 && prefix != object) || !in_object(object, field)) outerr(ce_field_not_in_object);
     put_code(record, serial_rec::field, field);
     put_code(record, serial_rec::subscript, subscript(get_code(field, field_rec::f_occurs)));
     return true;

@@ -2,7 +2,9 @@
 // those of the library.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
+#include <utility>
 
 #include "compiler/statement_test_source.h"
 #include "dbaccess/dictionary.h"
@@ -53,6 +55,7 @@ struct test_file {
     }
 };
 test_file objects, fields, layouts, keys, texts;
+std::function<void()> after_reading_a_key;  // what another program does then
 
 struct test_dictionaries {
     explicit test_dictionaries(int count) {
@@ -159,7 +162,9 @@ int nxt_record(int dictionary) {
     return layouts.next(dictionary, dict.rec);
 }
 int get_key(int dictionary, int key) {
-    return keys.get(dictionary, key, dict.key);
+    const int found = keys.get(dictionary, key, dict.key);
+    if (after_reading_a_key) std::exchange(after_reading_a_key, nullptr)();
+    return found;
 }
 int get_doc(int dictionary, int key) {
     return texts.get(dictionary, key, dict.doc);
@@ -231,6 +236,18 @@ TEST(dictionary_objects, have_the_fields_that_the_program_needs) {
                              key_part_rec::descending),
             1);
     }
+}
+
+TEST(dictionary_objects, entered_anew_meanwhile_make_no_program) {
+    test_dictionaries dictionaries(1);
+    dictionaries.add_customers(0);
+    after_reading_a_key = [&] {
+        dictionaries.add_object(0, 7, "cust", 'I', 0, {});
+        layouts.records[0].clear();
+    };
+    test_source source("PROCEDURE main GET cust MESSAGE town END");
+    EXPECT_FALSE(source.good());
+    EXPECT_NE(test_messages.find("changed in the dictionary"), std::string::npos) << test_messages;
 }
 
 TEST(dictionary_objects, must_agree_with_themselves_and_the_program) {

@@ -14,6 +14,11 @@ static code_link find_mode(std::string_view name) {
     return mode;
 }
 
+std::int32_t is_mode(std::string_view name) {
+    if (const code_link mode = find_mode(name)) return static_cast<std::int32_t>(mode);
+    return name == "show" ? -1 : 0;
+}
+
 static code_link new_mode(std::string_view name) {
     const code_link name_text = putstr(short_name(name));
     const code_link mode = getbss(mode_rec::size);
@@ -99,11 +104,7 @@ static void number_clause(code_link mode, byte_at place, int highest) {
     take_is();
     getword();
     if (!ends_statement() && (wordid & special)) getspecial(wordid);
-    if (wordid != w_number)
-        missing_fault(ce_numeric_literal_expected);
-    else if (decimals(word_desc) != 0 || word_num < 0 || word_num > highest)
-        outerr(ce_numeric_value_invalid);
-    else
+    if (is_whole_number(0, highest, ce_numeric_literal_expected))
         put_code(mode, place, static_cast<std::uint32_t>(word_num));
 }
 

@@ -24,6 +24,7 @@ static int size_of(const field_record& field) {
 }
 
 [[noreturn]] static void dictionary_fault(const std::string& text) {
+    check_dictionary_objects();
     format_message2("%s", text.c_str());
     tidy_up(-1);
 }

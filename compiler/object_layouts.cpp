@@ -1,5 +1,9 @@
 #include "compiler/object_layouts.h"
 
+#include <unistd.h>
+
+#include <vector>
+
 #include "compiler/clauses.h"
 #include "compiler/expressions.h"
 #include "compiler/fields.h"
@@ -10,8 +14,25 @@
 
 static code_link last_object;
 
+// The records of the dictionary's objects, as they were when the source first named them.
+struct dictionary_object {
+    int dictionary;
+    decltype(dict.obj) record;
+};
+static std::vector<dictionary_object> read_objects;
+
 void reset_objects() {
     last_object = 0;
+    read_objects.clear();
+}
+
+void check_dictionary_objects() {
+    for (const dictionary_object& object : read_objects) {
+        dict.obj = object.record;
+        if (get_object(object.dictionary, 1) < 0 || dict.obj != object.record)
+            abort_msg("Object was changed in the dictionary meanwhile, compile again",
+                      get(object.record.data(), dict_object::obj_name));
+    }
 }
 
 code_link new_object(std::string_view name) {
@@ -72,8 +93,15 @@ code_link find_program_object(std::string_view name) {
 }
 
 int find_dictionary_object(std::string_view name) {
-    put(dict.obj.data(), dict_object::obj_name, short_name(name));
-    return get_object(-1, 1);
+    // The size is 0 while the object is entered, which takes a moment.
+    constexpr int most_tries = 500, pause = 10'000;
+    for (int tries = 1;; tries++) {
+        put(dict.obj.data(), dict_object::obj_name, short_name(name));
+        const int dictionary = get_object(-1, 1);
+        if (dictionary < 0 || get(dict.obj.data(), dict_object::obj_recsize) != 0 || tries == most_tries)
+            return dictionary;
+        usleep(pause);
+    }
 }
 
 code_link getobject(std::string_view name) {
@@ -127,6 +155,7 @@ bool in_object(code_link object, code_link field) {
 // --- from the dictionary ---
 
 void obj_from_dict(code_link object) {
+    read_objects.push_back({dictionary_of(object), dict.obj});
     const std::uint8_t* record = dict.obj.data();
     const std::string_view file = get(record, dict_object::obj_file);
     const char type = static_cast<char>(get(record, dict_object::obj_type));
@@ -151,18 +180,24 @@ void obj_from_dict(code_link object) {
     }
 }
 
+[[noreturn]] static void keys_fault(std::string_view text, std::string_view object) {
+    check_dictionary_objects();
+    abort_msg(text, object);
+}
+
 // The program's field that a key part of the dictionary names.
 static code_link key_part_field(code_link object, int field_id) {
     const std::string object_name(code_text(get_code(object, object_rec::o_name)));
     put(dict.fld.data(), dict_field::fld_id, field_id);
-    if (get_field(dictionary_of(object), 2) < 0) abort_msg("dict_error: keys corrupt in object", object_name);
+    if (get_field(dictionary_of(object), 2) < 0)
+        keys_fault("dict_error: keys corrupt in object", object_name);
     const std::string name(get(dict.fld.data(), dict_field::fld_name));
     const code_link field = get_fld(name);
-    if (field == 0) abort_msg("dict_error: keys corrupt in object", object_name);
+    if (field == 0) keys_fault("dict_error: keys corrupt in object", object_name);
     if (!record_holds(object, field_id))
-        abort_msg("dict_error: key field not in record for object", object_name);
+        keys_fault("dict_error: key field not in record for object", object_name);
     if (get_code(field, field_rec::f_occurs) > 1)
-        abort_msg("dict_error: key field is subscripted in object", object_name);
+        keys_fault("dict_error: key field is subscripted in object", object_name);
     return field;
 }
 
@@ -181,16 +216,16 @@ void load_dict_keys(code_link object) {
         put(dict.key.data(), dict_key::obj_id, get_code(object, object_rec::o_id));
         put(dict.key.data(), dict_key::index_no, number);
         if (get_key(dictionary_of(object), 1) < 0) {
-            if (number == 1) abort_msg("Can't access key info. for object", name);
+            if (number == 1) keys_fault("Can't access key info. for object", name);
             break;
         }
         const auto record = dict.key;
         const int flags = key_flags_from_dict(get(record.data(), dict_key::key_flags));
         if (database_only && !(flags & key_rec::database_only))
-            abort_msg("dict_err: DB-only index preceeds normal index", name);
+            keys_fault("dict_err: DB-only index preceeds normal index", name);
         database_only = (flags & key_rec::database_only) != 0;
         const int parts = get(record.data(), dict_key::num_fields);
-        if (parts < 1 || parts > dict_key::most_parts) abort_msg("dict_error: keys corrupt in object", name);
+        if (parts < 1 || parts > dict_key::most_parts) keys_fault("dict_error: keys corrupt in object", name);
         const code_link key = add_key(object, number, flags);
         for (int part = 0; part < parts; part++) {
             const code_link field = key_part_field(object, get(record.data(), dict_key::k_fld_id(part)));

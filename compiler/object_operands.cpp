@@ -81,19 +81,24 @@ object_operand read_object_or_fields(word_id preposition) {
     return {object, list.first};
 }
 
+code_link field_of_object(code_link object) {
+    code_link prefix = 0;
+    const code_link field = get_fld(word, &prefix);
+    if (field == 0)
+        nextstat();
+    else if ((prefix != 0 && prefix != object) || !in_object(object, field))
+        outerr(ce_field_not_in_object);
+    return field;
+}
+
 bool read_leaving_fields(code_link object, std::uint8_t* head) {
     for (getword(); !ends_statement(); getword()) {
         if (wordid != w_name) {
             statement_fault(ce_field_name_expected);
             return false;
         }
-        code_link prefix = 0;
-        const code_link field = get_fld(word, &prefix);
-        if (field == 0) {
-            nextstat();
-            return false;
-        }
-        if ((prefix != 0 && prefix != object) || !in_object(object, field)) outerr(ce_field_not_in_object);
+        const code_link field = field_of_object(object);
+        if (field == 0) return false;
         const code_link entry = getbss(fldlist_rec::size);
         put_code(entry, fldlist_rec::fl_field, field);
         put_code(entry, fldlist_rec::fl_next, get_be24(head));

@@ -16,6 +16,9 @@ struct object_operand {
 };
 object_operand read_object_or_fields(word_id preposition);
 
+// The field that the current word names, which must be one of the object's; 0 after an error that skipped the
+// statement.
+code_link field_of_object(code_link object);
 // The fields behind LEAVING, as a fldlist_rec list. False after an error that skipped the statement.
 bool read_leaving_fields(code_link object, std::uint8_t* head);
 // Adds an object to the front of a list_rec list.

@@ -16,13 +16,6 @@ static bool error_code_list(std::uint8_t* head) {
     return true;
 }
 
-static void branch(std::initializer_list<word_id> ends) {
-    new_lock_level();
-    statements_until(ends);
-    pop_lock_level();
-    compiling.no_path = false;
-}
-
 void on_error(code_link operation, bool else_allowed, error_codes codes) {
     if (getword() != kw_error) {
         statement_fault(ce_syntax);

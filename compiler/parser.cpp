@@ -75,13 +75,6 @@ static void create_built_in_modes() {
     }
 }
 
-std::int32_t is_mode(std::string_view name) {
-    name = name.substr(0, 30);
-    for (code_link mode = get_code(0, op_header::h_modes); mode != 0; mode = get_code(mode, mode_rec::m_next))
-        if (code_text(get_code(mode, mode_rec::m_name)).substr(0, 30) == name) return mode;
-    return name == "show" ? -1 : 0;
-}
-
 // The modes of a routine that names none: without any it would only be shown.
 static void add_default_modes(code_link routine) {
     std::uint8_t* modes = code_at(routine, screen_rec::s_modes);
@@ -140,4 +133,5 @@ void parse() {
     while (getword() != w_end) proc_stat();
     if (compiling.scr != 0) endscreen(false);
     if (errflg == 0) whole_program_passes();
+    check_dictionary_objects();
 }

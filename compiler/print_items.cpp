@@ -134,11 +134,8 @@ void tag_clause(const display_statement& statement, display_item& item) {
         return;
     }
     take_is();
-    if (getword() != w_number)
-        missing_fault(ce_numeric_value_invalid);
-    else if (decimals(word_desc) != 0 || word_num < 1 || word_num > 0xFFFF)
-        outerr(ce_numeric_value_invalid);
-    else
+    getword();
+    if (is_whole_number(1, 0xFFFF, ce_numeric_value_invalid))
         item.put(rec::tag, static_cast<std::uint32_t>(word_num));
 }
 
@@ -147,11 +144,8 @@ void tag_clause(const display_statement& statement, display_item& item) {
 void font_clause(display_item& item) {
     if (item.get(rec::font) != 0) outerr(ce_clause_duplicate);
     take_is();
-    if (getword() != w_number)
-        missing_fault(ce_numeric_literal_expected);
-    else if (decimals(word_desc) != 0 || word_num < 1 || word_num > 15)
-        outerr(ce_numeric_value_invalid);
-    else
+    getword();
+    if (is_whole_number(1, 15, ce_numeric_literal_expected))
         item.put(rec::font, static_cast<std::uint32_t>(word_num));
 }
 

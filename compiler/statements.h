@@ -83,9 +83,10 @@ void add_mod_help(code_link mode, std::string_view text);
 code_link add_link(std::string_view library);  // library_rec
 
 // --- what `parse` calls before the first statement and after the last ---
-void reset_objects();       // forgets the objects and keys of the source before
-void reset_fields();        // and its fields
-void reset_refresh_list();  // and REFRESH statements without their ACCEPT
+void reset_objects();             // forgets the objects and keys of the source before
+void check_dictionary_objects();  // ends the compilation when what was read of one may not belong together
+void reset_fields();              // and its fields
+void reset_refresh_list();        // and REFRESH statements without their ACCEPT
 void endscreen(bool keep);
 void undef_scr();
 void load_obj_fields();

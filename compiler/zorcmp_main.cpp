@@ -13,6 +13,7 @@
 #include "lib/paths.h"
 #include "lib/program_hooks.h"
 #include "lib/settings.h"
+#include "lib/standard_files.h"
 #include "lib/user_registration.h"
 
 // Who may compile without a right or level of his own: the name in lib/compile_user, if there is one.
@@ -64,6 +65,7 @@ static void start(const std::vector<std::string>& arguments, std::vector<std::st
 }
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     std::vector<std::string> sources;
     start({argv + 1, argv + argc}, sources);
     std::time_t started = std::time(nullptr);

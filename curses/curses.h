@@ -187,4 +187,5 @@ int noecho();
 int nl();
 int nonl();
 void flushinp();
+void flush_terminal();   // sends what waits on standard output
 bool newline_returns();  // the line discipline turns a newline into carriage return and newline

@@ -252,7 +252,7 @@ double zorclient_version() {
     if (std::exchange(asked, true) || _zorclient_version < 2.1) return _zorclient_version;
     flushinp();
     put_string("\033 ");
-    std::fflush(stdout);
+    flush_terminal();
     std::string reply;
     auto end = clock::now() + milliseconds(10000);
     for (;;) {

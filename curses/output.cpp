@@ -171,5 +171,5 @@ void beep() {
     if (_batched || _no_output) return;
     const char* bell = cur_term ? cur_term->str("bel") : nullptr;
     put_string(bell ? bell : "\a");
-    std::fflush(stdout);
+    flush_terminal();
 }

@@ -88,7 +88,7 @@ int refresh_lines(WINDOW* window, int lines) {
     place_cursor(window);
     _win = nullptr;
     multi_putchar(0);
-    std::fflush(stdout);
+    flush_terminal();
     return result;
 }
 
@@ -129,7 +129,7 @@ void settle_cursor() {
     move_terminal_cursor(curscr->cur_row, col);
     _win = nullptr;
     multi_putchar(0);
-    std::fflush(stdout);
+    flush_terminal();
 }
 
 void crefresh(int row, int col) {
@@ -137,5 +137,5 @@ void crefresh(int row, int col) {
     move_terminal_cursor(row, col);
     record_cursor(row, col);
     multi_putchar(0);
-    std::fflush(stdout);
+    flush_terminal();
 }

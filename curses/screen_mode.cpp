@@ -1,5 +1,9 @@
 // Leaving screen mode for a while or for good, and the switch between normal and wide (132-column) mode.
+#include <stdio_ext.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <utility>
 
@@ -10,10 +14,28 @@ bool _endwin = false;
 bool _endmove = true;
 bool _are_wide = false;
 
+// On the screen a refresh leaves in one write, in the shell's mode every line by itself.
+static char screen_buffer[65536];
+static bool buffers_screen = false;
+
+void flush_terminal() {
+    if (!buffers_screen) {
+        std::fflush(stdout);
+        return;
+    }
+    // fflush drops what a slow line hasn't taken yet when a signal comes.
+    std::size_t sent = 0, pending = __fpending(stdout);
+    while (sent < pending) {
+        ssize_t count = write(STDOUT_FILENO, screen_buffer + sent, pending - sent);
+        if (count > 0) sent += static_cast<std::size_t>(count);
+        if (count < 0 && (errno != EINTR || _no_output)) break;
+    }
+    __fpurge(stdout);
+}
+
 void enter_screen_mode() {
-    // On the screen a refresh leaves in one write, in the shell's mode every line by itself.
-    static char buffer[32768];
-    std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
+    std::setvbuf(stdout, screen_buffer, _IOFBF, sizeof screen_buffer);
+    buffers_screen = true;
     for (const char* capability : {cur_term->str("is1"), cur_term->str("cvvis"), cur_term->str("smcup"),
                                    cur_term->str("smkx"), _are_wide ? cur_term->str("swide") : nullptr})
         put_string(capability);
@@ -24,7 +46,7 @@ void enter_screen_mode() {
 void tmp_endwin() {
     if (_batched && std::exchange(_putchar_output, false)) std::putchar('\n');
     if (_batched || _endwin || !curscr) {
-        std::fflush(stdout);
+        flush_terminal();
         return;
     }
     def_prog_mode();
@@ -40,8 +62,9 @@ void tmp_endwin() {
     for (const char* capability :
          {cur_term->str("rs1"), cur_term->str("cnorm"), cur_term->str("rmcup"), cur_term->str("rmkx")})
         put_string(capability);
-    std::fflush(stdout);
+    flush_terminal();
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    buffers_screen = false;
     _no_output = suppressed;
     resetty();
 }
@@ -54,7 +77,7 @@ int make_wide_scr() {
     if (!_can_do_wide || _are_wide) return 0;
     _are_wide = true;
     put_string(cur_term->str("swide"));
-    std::fflush(stdout);
+    flush_terminal();
     if (cur_term->flag("sclr")) wrefresh(curscr);
     return 1;
 }
@@ -67,7 +90,7 @@ int make_norm_scr() {
         std::fill(line + (row < LINES ? COLS : 0), line + curscr->cols, BLANK);
     }
     put_string(cur_term->str("snorm"));
-    std::fflush(stdout);
+    flush_terminal();
     if (cur_term->flag("sclr")) wrefresh(curscr);
     return 1;
 }

@@ -10,6 +10,7 @@
 
 #include "curses/terminfo_source.h"
 #include "lib/paths.h"
+#include "lib/standard_files.h"
 
 namespace {
 
@@ -52,6 +53,7 @@ int compile(const char* source, const std::filesystem::path& directory) {
 }  // namespace
 
 int main(int count, char** arguments) try {
+    fill_standard_files();
     std::filesystem::path directory;
     int option;
     while ((option = getopt(count, arguments, "o:")) == 'o') directory = optarg;

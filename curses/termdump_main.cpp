@@ -8,6 +8,7 @@
 
 #include "curses/terminfo_source.h"
 #include "lib/paths.h"
+#include "lib/standard_files.h"
 
 namespace {
 
@@ -32,6 +33,7 @@ int dump(const std::string& name) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    fill_standard_files();
     get_talven();
     std::string usual = environment_text("ZORTERM");
     if (usual.empty()) usual = environment_text("TERM");

@@ -5,6 +5,8 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "curses/internal.h"
 #include "lib/program_hooks.h"
 
@@ -23,7 +25,10 @@ int apply() {
     if (_batched) return 1;
     termios before;
     const bool was_mapped = tcgetattr(_tty_ch, &before) == 0 && (before.c_iflag & ICRNL);
-    tcsetattr(_tty_ch, TCSADRAIN, &_tty);
+    // A signal ends the wait for a slow line without a change. A program that is ending doesn't wait again.
+    int when = TCSADRAIN;
+    while (tcsetattr(_tty_ch, when, &_tty) != 0 && errno == EINTR)
+        if (_no_output) when = TCSANOW;
     if (was_mapped && !(_tty.c_iflag & ICRNL) && ioctl(_tty_ch, FIONREAD, &_typed_before) != 0)
         _typed_before = 0;
     return 1;

@@ -11,8 +11,15 @@
 #include "dbaccess/plain_files.h"
 
 static int binary_open(const io_call& call) {
-    const int handle = plain_file_open(call);
-    if (handle < 0 || !(call.mode & mode_lock) || flock(handle, LOCK_EX | LOCK_NB) == 0) return handle;
+    if (!(call.mode & mode_lock)) return plain_file_open(call);
+    int flags = 0;
+    if (call.mode & mode_create) flags = call.mode & mode_keep ? O_CREAT | O_EXCL : O_CREAT;
+    io_call open = call;
+    open.mode &= ~mode_create;
+    const int handle = plain_file_open(open, flags);
+    if (handle < 0) return handle;
+    // Emptied only under the lock: the file may be somebody else's.
+    if (flock(handle, LOCK_EX | LOCK_NB) == 0 && (flags == 0 || ftruncate(handle, 0) == 0)) return handle;
     const int error = errno;
     close(handle);
     return io_fail(error);

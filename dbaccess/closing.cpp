@@ -70,8 +70,7 @@ int close_file(object_info& object, bool keep_position) {
 }
 
 io_mode close_all_prg(db_program& program, bool end_of_run) {
-    for (spare_file* file : std::vector(program.spare_files))
-        if (file->kind != spare_file::spill) file->close();
+    for (spare_file* file : std::vector(program.spare_files)) file->close();
     io_mode servers = 0;
     for (auto& object : program.objects) {
         object.stamp = 0;
@@ -130,7 +129,7 @@ struct candidate {
 };
 
 struct candidates {
-    candidate indexed, plain, scroll, sort, spill;
+    candidate indexed, plain, scroll, sort;
 };
 
 static void consider(candidate& kind, const candidate& next) {
@@ -147,10 +146,7 @@ static void collect(db_program& program, candidates& all) {
     }
     for (spare_file* file : program.spare_files) {
         if (file->busy) continue;
-        candidate& kind = file->kind == spare_file::scroll ? all.scroll
-                          : file->kind == spare_file::sort ? all.sort
-                                                           : all.spill;
-        consider(kind, {nullptr, file, file->stamp});
+        consider(file->kind == spare_file::scroll ? all.scroll : all.sort, {nullptr, file, file->stamp});
     }
 }
 
@@ -168,8 +164,7 @@ bool close_one(int count, bool indexed) {
     if ((count > 0 && vclose() > 0) || close_a_lookup()) return true;
     candidates all;
     for (db_program* program : db_programs) collect(*program, all);
-    candidate choice = all.spill;
-    consider(choice, all.plain);
+    candidate choice = all.plain;
     consider(choice, all.scroll);
     if (indexed || !choice.found()) {
         consider(choice, all.indexed);

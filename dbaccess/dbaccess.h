@@ -104,6 +104,9 @@ int unlock(object_info& object);
 void unlockall_prg(db_program& program);
 void unlockall();
 bool lock_wait(object_info& object, bool application_lock = false);  // true: try again
+inline bool is_locked_error() {
+    return iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED;
+}
 
 int close_file(object_info& object, bool keep_position);
 io_mode close_all_prg(db_program& program, bool end_of_run);

@@ -2,7 +2,6 @@
 // can lie on a file server like any other file.
 #include "dbaccess/dictionary.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <utility>
 
@@ -47,6 +46,14 @@ static void find_dictionary(const std::string& name, std::string& path, io_mode&
     const std::string found = findfile(path + tail, environment_text("ZORPATH"));
     if (found.empty()) end_with("Can't find dict. '" + name + "' in search path");
     path = found.substr(0, found.size() - tail.size());
+}
+
+// The same path can name one dictionary here and another on a server.
+static bool is_same(int a, int b) {
+    const auto host = [](io_mode mode) {
+        return use_network > 0 ? mode & (mode_server | mode_local) : mode & mode_server;
+    };
+    return dictname[a] == dictname[b] && host(dict_mode[a]) == host(dict_mode[b]);
 }
 
 static void close_files(int dictionary) {
@@ -95,8 +102,9 @@ int dict_open(const std::string& name, bool read_only) {
     if (number == static_cast<int>(dictname.size())) end_with("Too many dictionaries open");
     curr_dict = number;
     find_dictionary(name, dictname[number], dict_mode[number]);
-    const auto opened = dictname.begin() + number;
-    if (std::find(dictname.begin(), opened, *opened) != opened) return 0;
+    for (int other = 0; other < number; ++other)
+        if (is_same(other, number)) return 0;
+    const std::string& path = dictname[number];
 
     ++num_dicts;
     const io_mode only_reads = read_only ? mode_read_only : 0;
@@ -106,9 +114,8 @@ int dict_open(const std::string& name, bool read_only) {
         const int error = iserrno;
         const bool is_first = file.mask == dict_opens_objects;
         if (file.mask != dict_opens_documentation && !(is_first && trap_errors))
-            end_with(is_first
-                         ? text_format("Can't open/access dictionary '%s' error %d", opened->c_str(), error)
-                         : "Can't open dictionary file '" + file.path(*opened) + "'");
+            end_with(is_first ? text_format("Can't open/access dictionary '%s' error %d", path.c_str(), error)
+                              : "Can't open dictionary file '" + file.path(path) + "'");
         close_files(number);
         --num_dicts;
         iserrno = error;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 #include "lib/bytes.h"
 
@@ -21,10 +22,18 @@ int get_file_rowid(int fd) {
     return offset < 0 ? -1 : 0;
 }
 
+// An identifier can come from anywhere. Sums with a place that no file reaches must not overflow.
 int set_file_rowid(int fd) {
+    constexpr std::int64_t highest = std::numeric_limits<std::int64_t>::max() / 2;
     const std::int64_t offset =
         static_cast<std::int64_t>(get_be32(isrowid.data() + 4)) << 32 | get_be32(isrowid.data());
-    return io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
+    return offset <= highest && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
+}
+
+// Answers have 32 bits for numbers that can be larger: then the highest one is the nearest.
+static std::int32_t as_answer(std::int64_t number) {
+    return static_cast<std::int32_t>(
+        std::min<std::int64_t>(number, std::numeric_limits<std::int32_t>::max()));
 }
 
 static int file_status(int fd, io_file_status& status) {
@@ -35,7 +44,7 @@ static int file_status(int fd, io_file_status& status) {
     status.gid = static_cast<std::uint16_t>(file.st_gid);
     status.mode = static_cast<std::uint16_t>(file.st_mode);
     status.modified = static_cast<std::int32_t>(file.st_mtime);
-    status.size = static_cast<std::int32_t>(file.st_size);
+    status.size = as_answer(file.st_size);
     if (const passwd* owner = getpwuid(file.st_uid))
         std::copy_n(owner->pw_name, strnlen(owner->pw_name, status.owner.size()), status.owner.begin());
     return 0;
@@ -49,6 +58,6 @@ int file_info(const io_call& call, int slot) {
     call.answer->file = {.keys = 0,
                          .record_length = static_cast<std::int16_t>(call.length),
                          .node_size = 0,
-                         .records = known ? static_cast<std::int32_t>(file.st_size / slot) : -1};
+                         .records = known ? as_answer(file.st_size / slot) : -1};
     return 0;
 }

@@ -12,6 +12,7 @@
 #include "dbaccess/file_rowid.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/plain_files.h"
+#include "dbaccess/server_format.h"
 #include "dbaccess/server_link.h"
 #include "dbaccess/trans_log.h"
 #include "lib/bytes.h"
@@ -24,7 +25,6 @@ enum line_kind {
     carriage = 2,  // lines end with CR LF
 };
 
-constexpr std::size_t longest_line = 32'000;  // what one call to a server can carry
 constexpr std::size_t chunk_size = 1024;
 using chunk = std::array<char, chunk_size>;
 
@@ -195,8 +195,8 @@ int converted_records(const io_call& call, std::string (*generate)(const object_
     if (!converts) return plain_file_call('E', call, raw_lines);
     if (!call.object) return io_refuse();
     std::string line =
-        call.op == io_op::write ? generate(*call.object, call.record) : std::string(longest_line, '\0');
-    if (line.size() > longest_line) return io_fail(EMSGSIZE);
+        call.op == io_op::write ? generate(*call.object, call.record) : std::string(net_max_line, '\0');
+    if (line.size() > net_max_line) return io_fail(EMSGSIZE);
     io_call inner = call;
     inner.fields = {};
     inner.record = reinterpret_cast<std::uint8_t*>(line.data());

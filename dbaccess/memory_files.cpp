@@ -27,7 +27,7 @@ struct mem_shape {
     struct field {
         field_desc desc;
         char type;
-        std::uint16_t size, occurs;
+        std::uint16_t offset, size, occurs;
         bool operator==(const field&) const = default;
     };
     std::vector<field> fields;
@@ -102,7 +102,7 @@ mem_handle* find_handle(mem_store& store, int handle) {
 
 bool read_shape(const object_layout& object, mem_shape& shape) {
     for (const auto& field : object.fields)
-        shape.fields.push_back({field.desc, field.type, field.size, field.occurs});
+        shape.fields.push_back({field.desc, field.type, field.offset, field.size, field.occurs});
     for (const auto& key : object.keys) {
         auto& to = shape.keys.emplace_back();
         to.unique = (key.flags & key_rec::unique) != 0;

@@ -184,6 +184,10 @@ TEST_F(memory_file, belongs_to_its_program_and_to_one_layout) {
     wrong.mode = mode_create;
     EXPECT_EQ(io_memfile(wrong), -1);
     EXPECT_EQ(iserrno, EEXIST);
+    object_layout shorter = layout;  // the same fields, one over the other
+    shorter.fields[1].offset = 0;
+    shorter.record_size = 4;
+    EXPECT_EQ(io_memfile({.op = io_op::open, .path = "groups", .object = &shorter}), -1);
 
     EXPECT_EQ(open(mode_create), second + 1);  // empties the file, also for the others
     EXPECT_EQ(call(second, io_op::read, mode_first, text), -1);

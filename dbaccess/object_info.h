@@ -152,7 +152,7 @@ struct object_info {
 // A temporary file that its owner can do without for a while: when descriptors run out, the one used
 // longest ago is closed. Owners enter it in their program while it is open.
 struct spare_file {
-    enum kind_t { scroll, sort, spill } kind;
+    enum kind_t { scroll, sort } kind;
     std::uint32_t stamp = 0;      // io_sequence at the last use
     bool busy = false;            // not to be closed now
     std::function<void()> close;  // keeps the place, closes, and removes the entry

@@ -1,6 +1,11 @@
 // The drivers of files without keys, on small files in a directory of their own.
 #include "dbaccess/plain_files.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <set>
 
 #include "dbaccess/test_program.h"
@@ -181,6 +186,17 @@ TEST_F(plain_files, the_log_has_what_was_written_before_the_line_feed) {
     EXPECT_EQ(found, "TB TIab \r TB TIcdef TUCDEF ");
 }
 
+TEST_F(plain_files, a_pipe_whose_reader_has_gone_takes_no_record) {
+    ASSERT_EQ(mkfifo("file", 0600), 0);
+    const int reader = ::open("file", O_RDONLY | O_NONBLOCK);
+    const int handle = open(io_pipe);
+    EXPECT_EQ(write(io_pipe, handle, "one "), 0);
+    EXPECT_EQ(read(io_pipe, reader, mode_next), "one ");
+    close(reader);
+    EXPECT_EQ(write(io_pipe, handle, "two "), -1);
+    EXPECT_EQ(iserrno, EPIPE);
+}
+
 TEST_F(plain_files, blocks_and_directories) {
     fill("0123456789");
     const int handle = open(io_binary);
@@ -199,6 +215,10 @@ TEST_F(plain_files, blocks_and_directories) {
     io_call info{.op = io_op::info, .handle = handle, .length = 4, .key = -1, .answer = &answer};
     EXPECT_EQ(io_binary(info), 0);
     EXPECT_EQ(answer.status.size, 10);
+
+    EXPECT_GE(open(io_binary, mode_lock), 0);
+    EXPECT_EQ(open(io_binary, mode_create | mode_lock), -1);
+    EXPECT_EQ(contents(), "0123456789") << "emptied under another's lock";
 
     for (const char* name : {"report1", "report2", "other"}) std::ofstream{name};
     const auto next = [&] {

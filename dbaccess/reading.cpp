@@ -64,12 +64,15 @@ struct read_target {
     std::uint8_t* wanted;
     std::uint8_t* buffer;
     std::span<const io_range> fields;
+    std::span<const io_range> asked;  // of the driver
 };
 
 static read_target target_for(object_info& object, std::uint8_t* record, std::uint32_t list) {
     if (!record) record = object.record();
-    if (list == 0) return {record, record, {}};
-    return {record, scratch_record(), chosen_fields(object, list).ranges};
+    if (list == 0) return {record, record, {}, {}};
+    const std::span<const io_range> fields = chosen_fields(object, list).ranges;
+    const bool whole = object.audit != 0;  // the audit trail compares records
+    return {record, scratch_record(), fields, whole ? std::span<const io_range>{} : fields};
 }
 
 static void start_call(const object_info& object) {
@@ -141,7 +144,7 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     release_previous_lock(object);
     start_call(object);
     const io_mode mode = io_lock_mode(options);
-    const int result = waiting_io(object, io_op::read, mode, target.buffer, target.fields);
+    const int result = waiting_io(object, io_op::read, mode, target.buffer, target.asked);
     if (result < 0 && !is_locked_error()) {
         // Reading on then starts at the first greater key.
         const int error = iserrno;
@@ -165,7 +168,7 @@ static int step(object_info& object, bool forwards, io_mode lock, const read_tar
     const auto beside = forwards ? object_info::before_record : object_info::behind_record;
     io_mode move = std::exchange(object.place, object_info::at_record) == beside ? mode_current : direction;
     for (;;) {
-        const int result = object_io(object, io_op::read, move | lock, target.buffer, target.fields);
+        const int result = object_io(object, io_op::read, move | lock, target.buffer, target.asked);
         if (result >= 0) return result;
         if (is_locked_error()) {
             if (!lock_wait(object)) return result;
@@ -208,7 +211,7 @@ int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std
         if (object_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return -1;
     }
     const io_mode lock = options & get_lock ? mode_lock : 0;
-    const int result = waiting_io(object, io_op::read, mode_current | lock, target.buffer, target.fields);
+    const int result = waiting_io(object, io_op::read, mode_current | lock, target.buffer, target.asked);
     object.o_flags &= ~(ob_no_record | ob_rewritten);
     if (result < 0) object.o_flags |= ob_at_start;
     finish_read(object, result, lock, target);
@@ -220,7 +223,7 @@ int get_rec_buf(object_info& object, std::uint8_t* record, std::uint32_t list) {
     remember_list(object, list);
     const read_target target = target_for(object, record, list);
     errno = iserrno = 0;
-    const int result = object_io(object, io_op::saved_copy, 0, target.buffer, target.fields);
+    const int result = object_io(object, io_op::saved_copy, 0, target.buffer, target.asked);
     if (result >= 0) io_merge(target.wanted, target.buffer, target.fields);
     return result;
 }

@@ -33,9 +33,6 @@ int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
 // The same again for as long as the record is locked and the user wants to wait.
 int waiting_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
                std::span<const io_range> fields = {});
-inline bool is_locked_error() {
-    return iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED;
-}
 void end_lock_wait();  // clears what lock_wait has shown
 
 // The fields that a list names, none for 0. Statements run often, so each list is decoded once.

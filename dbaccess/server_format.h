@@ -28,6 +28,8 @@ struct net_reply_head {
     static constexpr int size = 6;
 };
 inline constexpr std::size_t net_max_payload = 0x7FFF;
+// The longest line of text that a reply carries, behind a row identifier and with an end mark.
+inline constexpr std::size_t net_max_line = net_max_payload - std::tuple_size_v<row_id> - 1;
 
 // Options that a program asks for with the operation `level`.
 inline constexpr int net_field_lists = 1;  // reads and rewrites name the fields they are about

@@ -15,6 +15,7 @@
 #include <cerrno>
 #include <ctime>
 
+#include "dbaccess/dbaccess.h"
 #include "dbaccess/server_connection.h"
 #include "dbaccess/server_format.h"
 #include "dbaccess/server_proof.h"
@@ -229,6 +230,10 @@ int conn_server(std::string_view server) {
     connecting = false;
     if (!failure) {
         if (use_network < 0) use_network = 1;
+        // A server that a program comes to during a transaction takes part in it. The default server is there
+        // before, since the beginning already goes to it.
+        if (in_a_trans() && (use_network != 1 || net_slot != 0))
+            io_net(0, {.op = io_op::begin, .mode = slot_mode(net_slot)});
         return net_slot;
     }
     if (free->connected()) close(free->socket);
@@ -273,7 +278,13 @@ static int send_to(const server_slot& slot, io_op op) {
     return io_net(0, {.op = op, .mode = slot_mode(static_cast<int>(&slot - net_slots.data()))});
 }
 
+// The indexed files that stay on this host although the data is on the default server.
+static int local_transaction(io_op op) {
+    return use_network == 1 ? io_cisam({.op = op, .mode = mode_local}) : 0;
+}
+
 int io_net_begin() {
+    if (const int result = local_transaction(io_op::begin); result != 0) return result;
     for (const auto& slot : other_servers()) {
         if (!slot.connected()) continue;
         const int result = send_to(slot, io_op::begin);
@@ -283,6 +294,7 @@ int io_net_begin() {
             if (&begun == &slot) break;
             if (begun.connected()) send_to(begun, io_op::roll_back);
         }
+        local_transaction(io_op::roll_back);
         iserrno = error;
         return result;
     }
@@ -290,7 +302,8 @@ int io_net_begin() {
 }
 
 static int end_everywhere(io_op op) {
-    int last_failure = 0, error = iserrno;
+    int error = iserrno, last_failure = local_transaction(op);
+    if (last_failure != 0) error = iserrno;
     for (const auto& slot : other_servers()) {
         if (!slot.connected()) continue;
         if (const int result = send_to(slot, op); result != 0) {

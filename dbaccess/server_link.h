@@ -32,7 +32,8 @@ inline bool io_is_remote(const io_call& call) {
     return use_network > 0;
 }
 
-// Transactions on every connected server but the default one, which the indexed-file driver serves.
+// Transactions everywhere but where the indexed-file driver begins and ends them: on the default server, or
+// on this host when there is none.
 int io_net_begin();
 int io_net_commit();
 int io_net_rollback();

@@ -84,9 +84,13 @@ static int start_listening(std::uint16_t port, const char* service) {
     return -1;
 }
 
-int open_client(std::uint16_t port, const char* service) {
+bool listen_for_clients(std::uint16_t port, const char* service) {
     if (listening < 0) listening = start_listening(port, service);
-    if (listening < 0) return -1;
+    return listening >= 0;
+}
+
+int open_client(std::uint16_t port, const char* service) {
+    if (!listen_for_clients(port, service)) return -1;
     int client;
     while ((client = accept4(listening, nullptr, nullptr, SOCK_CLOEXEC)) < 0 && errno == EINTR) {
     }

@@ -10,6 +10,8 @@ inline constexpr int unknown_host = -2;
 // A connected socket; -1 when the host refuses for a while, or `unknown_host`. The port is that of the named
 // service when the system knows one.
 int open_server(const std::string& host, std::uint16_t port, const char* service);
+// False when the port can't be had, as when another daemon has it.
+bool listen_for_clients(std::uint16_t port, const char* service);
 // The next client of this daemon, or -1. The first call starts to listen.
 int open_client(std::uint16_t port, const char* service);
 int close_socket(int value = 0);  // stops listening; returns the value

@@ -35,6 +35,7 @@ static constexpr int accept_retries = 30;
 static constexpr int write_seconds = 60;
 
 static std::string pid_file;
+static bool owns_pid_file = false;
 static volatile sig_atomic_t must_end = 0;
 
 static constexpr io_int_entry server_drivers[] = {
@@ -69,6 +70,9 @@ void end_server_process(int status) {
 
 static void wait_for_client(short event, std::time_t seconds) {
     sigset_t open_signals;
+    sigpending(&open_signals);
+    if (sigismember(&open_signals, SIGTERM))
+        must_end = 1;  // no signal comes through while the client is ready
     sigprocmask(SIG_BLOCK, nullptr, &open_signals);
     sigdelset(&open_signals, SIGTERM);
     pollfd ready{server_state.client, event, 0};
@@ -182,9 +186,17 @@ static void start_session(int client) {
     }
 }
 
+// The file with the process id belongs to the daemon that has the port. One that was started beside it must
+// not take the file over: the first could not be stopped any more.
+static bool has_port() {
+    if (!listen_for_clients(net_port, net_service)) return false;
+    if (!owns_pid_file) write_pid_file(server_state.name, pid_file);
+    return owns_pid_file = true;
+}
+
 [[noreturn]] static void accept_clients() {
     for (int failures = 0;;) {
-        const int client = open_client(net_port, net_service);
+        const int client = has_port() ? open_client(net_port, net_service) : -1;
         if (client >= 0) {
             failures = 0;
             start_session(client);
@@ -204,7 +216,7 @@ static void start_session(int client) {
 // The daemon has nothing open but its listening socket, so its handler can end everything at once: itself
 // and, through their own SIGTERM, the connection processes.
 static void end_daemon(int) {
-    unlink(pid_file.c_str());
+    if (owns_pid_file) unlink(pid_file.c_str());
     signal(SIGTERM, SIG_IGN);
     kill(0, SIGTERM);
     _exit(SIGTERM);
@@ -252,7 +264,6 @@ int run_file_server(int count, char** arguments) {
     db_install_hooks();
     hooks.message = [](const std::string& text) { server_message("%s", text.c_str()); };
     zor_ctrl();
-    write_pid_file(server_state.name, pid_file);
     hooks.tidy_up = end_server_process;
     accept_clients();
 }

@@ -14,7 +14,8 @@
 //
 // HOST is the server's name as it stands in file names or in ZORSERVER. A file that others can read counts as
 // missing, and so does a key of less than 32 characters. The clocks of both hosts must agree to a minute.
-// Address translation between the hosts makes a proof worthless; an ssh tunnel arrives as a local user.
+// Address translation between the hosts makes a proof worthless; an ssh tunnel arrives as a local user. A
+// relay on this host that root runs speaks for every user.
 #pragma once
 
 #include <string>

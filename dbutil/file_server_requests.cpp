@@ -23,7 +23,6 @@ namespace {
 
 constexpr int most_files = 64;
 constexpr int database_locked = 101, unknown_option = 10008;
-constexpr std::size_t longest_line = net_max_payload - isrowid.size();
 
 struct server_file {
     std::string name;
@@ -62,8 +61,17 @@ struct reply {
 int enter_directory(const std::string& directory) {
     if (chdir(directory.c_str()) != 0) return -1;
     zor_utab(server_state.name, directory);
-    zor_db();
+    if (!tr_is_open()) zor_db();  // a transaction ends in the log in which it began
     return 0;
+}
+
+// The directory of the first file. A transaction that has begun has no changes yet: it belongs into the log
+// of this directory.
+void enter_first_directory(const std::string& directory) {
+    const bool begun = tr_is_open();
+    if (begun) io_cisam({.op = io_op::roll_back});
+    enter_directory(directory);
+    if (begun) io_cisam({.op = io_op::begin});
 }
 
 std::string get_path(std::string_view name) {
@@ -75,7 +83,7 @@ std::string get_path(std::string_view name) {
     if (server_state.get_first_directory) {
         server_state.get_first_directory = false;
         const std::string directory = path.substr(0, path.find_last_of("/\\"));
-        if (!directory.empty()) enter_directory(directory);
+        if (!directory.empty()) enter_first_directory(directory);
     }
     return path;
 }
@@ -153,8 +161,11 @@ io_call file_call(const server_file& file, const request& from) {
 }
 
 bool fit(const std::vector<io_range>& fields, int length) {
-    return std::all_of(fields.begin(), fields.end(),
-                       [&](const io_range& field) { return field.offset + field.length <= length; });
+    std::size_t all = isrowid.size();
+    return std::all_of(fields.begin(), fields.end(), [&](const io_range& field) {
+        all += field.length;
+        return field.offset + field.length <= length && all <= net_max_payload;
+    });
 }
 
 // Takes the field list off a request; false when it can't be one for this file.
@@ -201,7 +212,7 @@ void serve_read(const server_file& file, const request& from, reply& to) {
     const bool by_key = from.op == io_op::read && !(from.mode & without_key);
     if (!take_fields(file, payload, fields) || (by_key && !take_key_value(file, from, payload))) return;
     io_call call = file_call(file, from);
-    if (file.has_lines()) call.length = static_cast<int>(longest_line);
+    if (file.has_lines()) call.length = static_cast<int>(net_max_line) + 1;
     to.result = file.driver(call);
     if (to.result == 0 || (to.result > 0 && file.has_blocks())) put_record(file, fields, to);
 }
@@ -312,21 +323,14 @@ void serve_transaction(const request& from, reply& to) {
     to.result = io_cisam({.op = from.op});
 }
 
-// The server's environment, which clients expand file names with, also has what is nobody's business.
-bool is_secret(std::string_view name) {
-    std::string upper(name);
-    map2upper(upper);
-    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY"};
-    return std::any_of(std::begin(marks), std::end(marks),
-                       [&](std::string_view mark) { return upper.find(mark) != upper.npos; });
-}
-
+// Clients expand file names with the server's environment.
 void serve_environment(const request& from, reply& to) {
     constexpr std::size_t longest = 4099;
     net_reader payload = from.payload;
     const std::string name(payload.text());
     if (!payload.good) return;
-    net_put_text(to.payload, is_secret(name) ? "" : environment_text(name.c_str()).substr(0, longest));
+    net_put_text(to.payload,
+                 is_secret_variable(name) ? "" : environment_text(name.c_str()).substr(0, longest));
     to.result = 0;
 }
 

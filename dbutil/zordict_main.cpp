@@ -14,6 +14,7 @@
 #include "dbutil/dictionary_load.h"
 #include "lib/program_hooks.h"
 #include "lib/settings.h"
+#include "lib/standard_files.h"
 #include "lib/user_registration.h"
 
 static std::vector<std::uint8_t> read_program(const std::string& path) {
@@ -35,6 +36,7 @@ static int load(const std::string& name, const std::string& path) {
 }
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     const std::vector<std::string> words(argv + 1, argv + argc);
     const bool creates = words.size() == 2 && words[0] == "create";
     const bool loads = words.size() == 3 && words[0] == "load";

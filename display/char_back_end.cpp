@@ -61,7 +61,7 @@ const di_back_end_operations di_character_back_end = {
     .refresh = di_curses_refresh,
     .refresh_all = di_curses_refresh_all,
     .clear_on_refresh = [](int flag) { curscr->clear_ok = flag != 0; },
-    .flush = [] { std::fflush(stdout); },
+    .flush = flush_terminal,
     .terminal_cursor =
         [](int& row, int& col) {
             row = curscr->cur_row;

@@ -86,10 +86,6 @@ static void flush_output() {
     std::fflush(nullptr);
 }
 
-static void close_on_exec(int descriptor) {
-    fcntl(descriptor, F_SETFD, FD_CLOEXEC);
-}
-
 int fexec(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
     const bool keep_rights = std::exchange(keep_rights_once, false);
     const std::string file = find_program(program);
@@ -97,9 +93,7 @@ int fexec(const std::string& program, const arg_vector& arguments, const arg_vec
     prepared_program prepared(file, arguments, environment);
     // The child tells through the pipe why it can't run; a successful exec closes it.
     int failure_pipe[2];
-    if (pipe(failure_pipe) != 0) return -1;
-    close_on_exec(failure_pipe[0]);
-    close_on_exec(failure_pipe[1]);
+    if (pipe2(failure_pipe, O_CLOEXEC) != 0) return -1;
     flush_output();
     const pid_t child = fork();
     if (child == 0) {
@@ -127,11 +121,16 @@ int di_wait_for_child(int child) {
     return status;
 }
 
+static void take_no_notice(int) {}
+
 ignored_interrupts::ignored_interrupts() : interrupt(), quit() {
-    struct sigaction ignore {};
-    ignore.sa_handler = SIG_IGN;
-    sigaction(SIGINT, &ignore, &interrupt);
-    sigaction(SIGQUIT, &ignore, &quit);
+    // Unlike an ignored signal, one with a handler is the child's own again.
+    struct sigaction none {};
+    none.sa_handler = take_no_notice;
+    for (auto& [signal_number, before] : {std::pair(SIGINT, &interrupt), std::pair(SIGQUIT, &quit)}) {
+        sigaction(signal_number, nullptr, before);
+        if (before->sa_handler != SIG_IGN) sigaction(signal_number, &none, nullptr);
+    }
 }
 
 ignored_interrupts::~ignored_interrupts() {
@@ -141,10 +140,9 @@ ignored_interrupts::~ignored_interrupts() {
 
 int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
     signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
-    const int child = fexec(program, arguments, environment);
-    if (child < 0) return -1;
     const ignored_interrupts for_the_child;
-    return di_wait_for_child(child);
+    const int child = fexec(program, arguments, environment);
+    return child < 0 ? -1 : di_wait_for_child(child);
 }
 
 int fexecu(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
@@ -173,6 +171,7 @@ static int run_with_screen_aside(const arg_vector& arguments, bool own_terminal)
     const bool was_safe = is_safe;
     not_safe();
     if (get_utab_entry(tab_rec).program == "zorwrite") no_io_sig();
+    const ignored_interrupts for_the_child;
     if (main_win) tmp_end_disp_int();
     const int status = own_terminal ? xfexecw(arguments[0], arguments) : fexecw(arguments[0], arguments);
     disp_refresh_all(1);

@@ -22,7 +22,7 @@ struct screen_text {
 struct screen_field {
     int row = 0, col = 0;
     std::span<char> value = {};  // edited in place, ended by NUL
-    int input_length = 0;        // below 1: width - 1
+    int input_length = 0;        // below 1: width - 1; a taller field takes what its buffer holds
     int height = 1;
     int width = 0;  // the field is one column narrower
     // 0 accepted, 1 rejected as missing, 2 accepted and the form is finished, 3 accepted and all fields are

@@ -130,13 +130,15 @@ int form_input::read() {
     if (sc_finished) return di_key_enter;
     if (entry.help.empty() && entry.help_number > 0) entry.help = lang_trans(entry.help_number);
     helpline = with_help ? entry.help : std::string();
+    const bool one_line = height_of(entry) == 1;
     scoped_value<std::uint8_t> mouse(x_mouse_allowed, 1);
     scoped_value<std::int16_t> help_key(return_help_key, entry.lookup ? 1 : 0);
-    if (height_of(entry) == 1)
+    if (one_line)
         activate_field(find_field(window, di_input_field, 0, entry.row, entry.col), value_of(entry), 1);
-    const int length = entry.input_length < 1 ? entry.width - 1 : entry.input_length;
-    // A taller field is edited in place and ends its text itself; one line needs room for the NUL behind it.
-    const auto buffer = height_of(entry) == 1 ? entry.value.first(entry.value.size() - 1) : entry.value;
+    // A taller field is edited in place, takes what its buffer holds and ends its text itself; one line needs
+    // room for the NUL behind it.
+    const int length = entry.input_length < 1 && one_line ? entry.width - 1 : entry.input_length;
+    const auto buffer = one_line ? entry.value.first(entry.value.size() - 1) : entry.value;
     return di_input_ex(window, 0, entry.row, entry.col, buffer, length,
                        mandatory ? di_in_mandatory : di_in_keep_text, height_of(entry), entry.width - 1);
 }

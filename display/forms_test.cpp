@@ -79,11 +79,14 @@ class form_test : public test_screen {
 
 TEST_F(form_test, is_entered_in_order) {
     auto fields = table();
-    script = {"Ann  ", di_key_left, "Eve", "Rome", "none"};
+    char remarks[40] = "";
+    fields.push_back({.row = 5, .col = 5, .value = remarks, .height = 3, .width = 10});
+    script = {"Ann  ", di_key_left, "Eve", "Rome", "none", "more than one line of it"};
     EXPECT_EQ(di_get_screen(nullptr, fields, true), 0);
     EXPECT_STREQ(name, "Eve");
     EXPECT_STREQ(city, "Rome");
     EXPECT_STREQ(note, "none");
+    EXPECT_STREQ(remarks, "more than one line of it");
 }
 
 TEST_F(form_test, keeps_disabled_fields_and_restores_a_cancelled_one) {

@@ -67,8 +67,8 @@ inline bool di_goes_to_message_line(const di_window* window, double row) {
 void di_batch_text(const di_window* window, double row, double col, std::string_view text);
 void di_end_batch_line();
 
-// While a child has the terminal, its interrupt and quit keys are not for this program. To be made after the
-// fork: the child must not inherit that they are ignored.
+// While a child has the terminal, its interrupt and quit keys are not for this program. Made before the line
+// is given to the child and kept until it is taken back.
 class ignored_interrupts {
   public:
     ignored_interrupts();

@@ -155,8 +155,8 @@ TEST_F(boxes, put_a_pending_message_s_button_on_the_message_line) {
     EXPECT_EQ(ackmsg(), -1);
     EXPECT_EQ(line(23), "");
     EXPECT_EQ(msgflag, 0);
-    info_str(std::string(100, 'i'));
-    EXPECT_EQ(line(23), std::string(79, 'i'));
+    info_str("two\n" + std::string(100, 'i'));
+    EXPECT_EQ(line(23), "two " + std::string(75, 'i'));
 }
 
 TEST_F(boxes, wait_for_ok_in_a_window) {

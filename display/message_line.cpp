@@ -50,7 +50,7 @@ void info_msg(const char* format, ...) {
 }
 
 void info_str(std::string_view text) {
-    const std::string shown(text);  // the text may be on the line that is now cleared
+    std::string shown(text);  // the text may be on the line that is now cleared
     ackmsg();
     if (_batched) {
         di_end_batch_line();
@@ -60,6 +60,7 @@ void info_str(std::string_view text) {
     } else if (di_back_end().set_message) {
         di_back_end().set_message(shown);
     } else if (_msg_win) {
+        std::ranges::replace(shown, '\n', ' ');
         disp_text(_msg_win, 0, 0, 0, std::string_view(shown).substr(0, std::max(_msg_win->width - 1, 0)));
         disp_refresh(_msg_win);
     }

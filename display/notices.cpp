@@ -46,9 +46,10 @@ void catch_alarm(int) {
 
 void zor_signal() {
     is_safe = 1;
-    di_install_handler(SIGUSR1, _batched ? SIG_IGN : mail_signal);
-    di_install_handler(SIGUSR2, write_signal);
-    di_install_handler(SIGABRT, diary_signal);
+    // They wake the key reader; whatever else waits, such as output to a slow reader, just goes on.
+    di_install_handler(SIGUSR1, _batched ? SIG_IGN : mail_signal, SA_RESTART);
+    di_install_handler(SIGUSR2, write_signal, SA_RESTART);
+    di_install_handler(SIGABRT, diary_signal, SA_RESTART);
 }
 
 static void show_mail_notice() {

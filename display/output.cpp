@@ -147,7 +147,7 @@ void disp_flush() {
 void disp_beep() {
     if (_batched || _no_output) return;
     std::fputc('\a', stdout);
-    std::fflush(stdout);
+    flush_terminal();
 }
 
 void disp_clear_ok(int flag) {

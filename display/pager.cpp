@@ -152,6 +152,7 @@ int wrun_child(const arg_vector& arguments, di_window* window, int frame) {
         fail("Pipe open error %d", errno);
         return -1;
     }
+    const ignored_interrupts for_the_child;
     tmp_end_disp_int();
     std::fflush(nullptr);
     signal(SIGCHLD, SIG_DFL);
@@ -165,7 +166,6 @@ int wrun_child(const arg_vector& arguments, di_window* window, int frame) {
         fail("Could not fork child (errno=%d)", error);
         return -1;
     }
-    const ignored_interrupts for_the_child;
     output.show_all(ends[0]);
     close(ends[0]);
     take_terminal_back();

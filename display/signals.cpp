@@ -19,9 +19,10 @@ static std::atomic<std::uint64_t> let_through;  // bit per signal that may inter
 static volatile std::sig_atomic_t end_signal;   // ends a screen program at the next safe point
 static volatile std::sig_atomic_t stop_all_over;
 
-void di_install_handler(int signal_number, void (*handler)(int)) {
+void di_install_handler(int signal_number, void (*handler)(int), int flags) {
     struct sigaction action {};
-    action.sa_handler = handler;  // without SA_RESTART: a waiting read must wake up
+    action.sa_handler = handler;
+    action.sa_flags = flags;  // without SA_RESTART, whatever waits ends its wait
     sigemptyset(&action.sa_mask);
     sigaction(signal_number, &action, nullptr);
 }

@@ -84,9 +84,6 @@ next_line next_text_line(std::string& line);  // the one that reads what open_sp
 void gw_save();
 void gw_restore();
 
-// Continues at a column of a given line; the lines after it come from the line source.
-void gw_go_to(std::string_view line, int line_number, int column);
-
 // The word rules in which the programs differ.
 struct scanner_dialect {
     bool comment_words = false;      // "//" comments are words

@@ -152,11 +152,3 @@ void gw_restore() {
     prev_column = word_column;
     prev_end = word_end;
 }
-
-void gw_go_to(std::string_view line, int line_number, int column) {
-    gw_line.text = line;
-    gw_line.at = std::min(static_cast<std::size_t>(column), line.size());
-    gw_line.source_ended = false;
-    lineno = line_number;
-    wordid = gwflag = 0;
-}

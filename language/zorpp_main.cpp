@@ -7,6 +7,7 @@
 #include "language/compile_messages.h"
 #include "language/preprocessor.h"
 #include "language/scanner.h"
+#include "lib/standard_files.h"
 
 namespace {
 
@@ -50,6 +51,7 @@ bool write_output(const char* path, const std::string& text) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     preprocessor work;
     int next = 1;
     if (!take_options(work, argc, argv, next)) {

@@ -6,12 +6,14 @@
 
 struct texts : installation {
     // Runs a check in a fresh process, because the language is settled once for each.
-    static void in_language(const char* language, bool (*check)()) {
+    void in_language(const char* language, bool (*check)()) {
         GTEST_FLAG_SET(death_test_style, "threadsafe");
         EXPECT_EXIT(
             {
                 setenv("ZORLANGUAGE", language, 1);
-                _exit(check() ? 0 : 1);
+                const bool passed = check();
+                TearDown();  // the process has an installation of its own
+                _exit(passed ? 0 : 1);
             },
             testing::ExitedWithCode(0), "")
             << language;

@@ -34,6 +34,14 @@ std::string environment_text(const char* name) {
     return value ? value : "";
 }
 
+bool is_secret_variable(std::string_view name) {
+    std::string upper(name);
+    map2upper(upper);
+    constexpr std::string_view marks[] = {"PASS", "SECRET", "TOKEN", "KEY"};
+    return std::any_of(std::begin(marks), std::end(marks),
+                       [&](std::string_view mark) { return upper.find(mark) != upper.npos; });
+}
+
 bool runs_with_raised_rights() {
     return getauxval(AT_SECURE) != 0 || geteuid() != getuid() || getegid() != getgid();
 }

@@ -95,6 +95,10 @@ static void split_names(std::string_view list, std::span<std::string> names) {
     }
 }
 
+void set_input_timeout(const std::string& minutes) {
+    if (const int number = leading_number(minutes); number > 0) input_timeout = std::min(number, INT16_MAX);
+}
+
 // Environment variables that override settings.
 static void get_ctrl_environs() {
     const std::string point = environment_text("ZORDECPT");
@@ -116,8 +120,7 @@ static void get_ctrl_environs() {
     if (const std::string days = environment_text("ZORWEEKDAYS"); !days.empty())
         split_names(days, weekdaynames);
 
-    const int seconds = leading_number(environment_text("ZORTIMEOUT"));
-    if (seconds > 0) input_timeout = std::min(seconds, INT16_MAX);
+    set_input_timeout(environment_text("ZORTIMEOUT"));
 }
 
 // Files that the system creates are open to the group; for others the user's own mask holds.

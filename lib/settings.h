@@ -22,7 +22,7 @@ extern char _multi_byte_data;  // 'S' single bytes, 'D' double-byte characters, 
 extern std::array<std::uint8_t, 16> _db2_user;  // gateway log-in; the password stays scrambled
 extern std::array<std::uint8_t, 16> _db2_pwd;
 extern std::array<std::uint8_t, 16> _db2_seed;
-extern int input_timeout;     // seconds, 0 none
+extern int input_timeout;     // minutes, 0 none
 extern int _zor_year_offset;  // years are shown and typed as the real year plus this
 extern std::array<std::string, 12> monthnames;
 extern std::array<std::string, 7> weekdaynames;
@@ -56,3 +56,4 @@ enum sysctrl_offset {
 // no control file.
 void zor_ctrl();
 void zor_init();
+void set_input_timeout(const std::string& minutes);  // keeps the timeout unless the number is above 0

@@ -66,38 +66,38 @@ static int create_file(const std::string& path) {
     return 0;
 }
 
+// Gives `name` the first candidate for which `reason_against` is 0.
+template <class reason>
+static int take_free_name(std::string& name, const std::string& directory, std::string_view suffix,
+                          reason reason_against) {
+    if (directory.empty()) return -1;
+    int error = 0;
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        std::string candidate = my_tmp_name(directory, suffix, attempt > 0);
+        error = reason_against(candidate);
+        if (error) continue;
+        name = std::move(candidate);
+        return 0;
+    }
+    errno = error;
+    return -1;
+}
+
 int get_tmp_name(std::string& name, char mode) {
     if (mode == 'M') {
         static std::uint32_t memory_files = 0;
         name = "/mem/tmp" + std::to_string(++memory_files) + "_";
         return 0;
     }
-    const std::string directory = private_tmp_dir();
-    if (directory.empty()) return -1;
-    int reason = 0;
-    for (int attempt = 0; attempt < attempts; ++attempt) {
-        std::string candidate = my_tmp_name(directory, {}, attempt > 0);
-        reason = obstacle(mode == 'I' ? candidate + ".dat" : candidate);
-        if (reason) continue;
-        name = std::move(candidate);
-        return 0;
-    }
-    errno = reason;
-    return -1;
+    return take_free_name(name, private_tmp_dir(), {}, [mode](const std::string& candidate) {
+        return obstacle(mode == 'I' ? candidate + ".dat" : candidate);
+    });
 }
 
 int get_tmp_name_ext(std::string& name, const std::string& directory, std::string_view suffix, bool create) {
     const std::string place = directory.empty() ? private_tmp_dir() : directory;
-    if (place.empty()) return -1;
-    int reason = 0;
-    for (int attempt = 0; attempt < attempts; ++attempt) {
-        std::string candidate = my_tmp_name(place, suffix, attempt > 0);
-        reason = obstacle(candidate);
-        if (!reason && create) reason = create_file(candidate);
-        if (reason) continue;
-        name = std::move(candidate);
-        return 0;
-    }
-    errno = reason;
-    return -1;
+    return take_free_name(name, place, suffix, [create](const std::string& candidate) {
+        const int reason = obstacle(candidate);
+        return !reason && create ? create_file(candidate) : reason;
+    });
 }

@@ -1,4 +1,4 @@
-// Text helpers and case mapping. The wildcard search is in match.cpp.
+// Small functions for texts and case mapping. The wildcard search is in match.cpp.
 #include "lib/text.h"
 
 #include <algorithm>

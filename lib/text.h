@@ -1,4 +1,4 @@
-// Small text helpers, case mapping and the wildcard search of file names and of the language.
+// Small functions for texts, case mapping and the wildcard search of file names and of the language.
 #pragma once
 
 #include <cstdarg>

@@ -20,6 +20,14 @@ bool is_padding(char c) {
     return static_cast<unsigned char>(c) <= ' ';
 }
 
+// What stands behind a NUL is no part of the text, whether the other text ends by a NUL or by its length:
+// otherwise two texts could equal a third one and not each other, and keys would have no order.
+bool is_blank(std::string_view text) {
+    const auto end =
+        std::find_if(text.begin(), text.end(), [](char c) { return c == '\0' || !is_padding(c); });
+    return end == text.end() || *end == '\0';
+}
+
 // The number of leading bytes, in steps of eight, that are the same and hold no NUL.
 std::size_t equal_blocks(std::string_view a, std::string_view b) {
     const std::size_t common = std::min(a.size(), b.size());
@@ -43,8 +51,8 @@ int compare_texts(std::string_view a, std::string_view b) {
     if (!a.empty() && a[0] == '\0') a = {};
     if (!b.empty() && b[0] == '\0') b = {};
     if (!a.empty() && !b.empty()) return rule::fold(a[0]) - rule::fold(b[0]);
-    if (!std::all_of(a.begin(), a.end(), is_padding)) return 1;
-    return std::all_of(b.begin(), b.end(), is_padding) ? 0 : -1;
+    if (!is_blank(a)) return 1;
+    return is_blank(b) ? 0 : -1;
 }
 
 // Only the last '%' is ever returned to: it can take over whatever an earlier one would.

@@ -115,7 +115,7 @@ extern std::uint32_t def_cmp_collate;  // added to the flags of text comparisons
 // 2e-8; trailing blanks and what follows a NUL byte don't count in texts.
 inline int cmp(double a, double b) {
     const double difference = a - b, error = decimal_error(std::fabs(a));
-    return (difference > error) - (difference < -error);
+    return difference < -error ? -1 : difference > error ? 1 : 0;
 }
 int cmp(std::string_view a, std::string_view b);
 int cmp(const stack_entry& a, const stack_entry& b, field_desc desc_a, field_desc desc_b);

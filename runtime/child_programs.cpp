@@ -253,7 +253,7 @@ static bool add_runtime_words(outside_run& run) {
         if (get_tmp_name_ext(run.screen_file, "", "scr", true) != 0) return false;
         if (dump_screen(run.screen_file.c_str()) == 0) add("-i", run.screen_file);
     }
-    if (input_timeout != 0) add("-t", std::to_string(input_timeout / 60));
+    if (input_timeout != 0) add("-t", std::to_string(input_timeout));
     if (_batched) run.words.push_back("-b");
     if (!prg_main->data_area.empty()) add("-d", prg_main->data_area);
     return true;

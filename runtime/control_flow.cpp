@@ -68,7 +68,7 @@ static constexpr auto powers_of_two = [] {
 
 bool can_hold(field_desc desc, double value) {
     if (desc & fd_float) return true;
-    if (value < 0 && !(desc & fd_signed)) return false;
+    if (value < -2e-8 && !(desc & fd_signed)) return false;
     const double magnitude = std::fabs(value) * powers_of_ten[decimals(desc)] + 0.50000002;
     const int digits = integer_digits(desc) + decimals(desc);
     if (!(desc & fd_binary)) return magnitude < powers_of_ten[digits < 38 ? digits : 38];

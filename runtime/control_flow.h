@@ -1,4 +1,4 @@
-// The dispatch loop's helpers for conditions and choices.
+// What the dispatch loop calls for conditions and choices.
 #pragma once
 
 #include "runtime/program_state.h"

@@ -9,7 +9,7 @@
 
 // What `proc` returns: 0 when the chain ran to its end; -1 when a loop's body reported that the user backed
 // out; else the link of the operation that stopped the walk (BREAK, CONTINUE, EXIT, ACCEPT, OPTION ...). Its
-// caller acts on that one and may go on with `proc(next_operation(stop))`, or returns it to its own caller.
+// caller acts on that one and may go on with the operation behind it, or returns it to its own caller.
 // Values that the chain pushes stay on the value stack.
 inline constexpr int walk_ended = 0;
 inline constexpr int backed_out = -1;
@@ -17,9 +17,6 @@ int proc(op_link start);
 
 inline op_code operation_code(int stop) {
     return static_cast<op_code>(table_get(static_cast<op_link>(stop), op_record::code));
-}
-inline op_link next_operation(int stop) {
-    return table_get(static_cast<op_link>(stop), op_record::next);
 }
 
 // Runs a statement group inside a loop, a routine or an event: as `proc`, and carries out the user steps that

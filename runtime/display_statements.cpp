@@ -177,15 +177,15 @@ std::string proc_msg(op_link items, std::size_t limit) {
     return text;
 }
 
-void user_message(op_link items, bool on_message_line) {
+void user_message(op_link items, int flags) {
     constexpr std::size_t longest = 131;
     if (scr->flags & frame_exporting) return;
     ackmsg();
     const std::string text = proc_msg(items, longest);
-    if (on_message_line)
-        message_str(text);
-    else
+    if (flags == message_item_rec::no_bell)
         info_str(text);
+    else
+        message_str(text, flags != message_item_rec::no_bell_pause);
 }
 
 // --- ACKNOWLEDGE ---

@@ -26,11 +26,8 @@ std::uint8_t* addressed(const std::uint8_t* field, op_link link, op_link subscri
 
 // As `compare`, for a number that needn't be on the stack.
 static bool compare_numbers(std::uint16_t flags, double right) {
-    constexpr double same_number = 2e-8;
-    const double difference = stack[sp].number - right;
-    const int outcome = difference < -same_number  ? cmp_less
-                        : difference > same_number ? cmp_greater
-                                                   : cmp_equal;
+    const int order = cmp(stack[sp].number, right);
+    const int outcome = order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal;
     const bool truth = (flags & outcome) != 0;
     if ((flags & cmp_decides) && truth == !(flags & cmp_false_decides)) return truth;
     if (!(flags & cmp_keep_stack)) sp = 0;

@@ -181,6 +181,7 @@ int finish_groups(extraction& run) {
 }  // namespace
 
 int extract(op_link record) {
+    io_op_description = "EXTRACT";
     extraction run(record);
     close_scroll_log(std::exchange(run.object.scroll, nullptr));
     if (find_start(run.spec)) {

@@ -165,6 +165,7 @@ int get_neighbour(reading& r, int caller, bool& from_log) {
             const int logged = get_object_scroll(object, r.to, r.direction() | r.lock());
             from_log = logged == 0;
             if (from_log) return 0;
+            if (logged < 0 && is_locked_error()) return -1;
             if (logged < 0) reposition_object(object);
         } else if (r.spec.has(index_spec::prev) && !(object.o_flags & ob_backwards) &&
                    caller == get_internal) {

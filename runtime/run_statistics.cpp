@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <ctime>
 
 #include "dbaccess/dbaccess.h"
@@ -117,22 +116,13 @@ static void write_screens() {
     }
 }
 
-// Values that could let somebody in are not written down.
-static bool is_secret(std::string_view name) {
-    std::string upper(name);
-    map2upper(upper);
-    static constexpr std::array<std::string_view, 4> signs{"PASS", "SECRET", "TOKEN", "KEY"};
-    return std::any_of(signs.begin(), signs.end(),
-                       [&](std::string_view sign) { return upper.find(sign) != std::string::npos; });
-}
-
 static void write_environment() {
     const std::string prefix = text_format("%d|3|", getpid());
     for (char** entry = environ; entry && *entry; ++entry) {
         std::string text = *entry;
         const std::size_t equals = text.find('=');
         if (equals != std::string::npos) {
-            if (is_secret(std::string_view(text).substr(0, equals)))
+            if (is_secret_variable(std::string_view(text).substr(0, equals)))
                 text.replace(equals + 1, std::string::npos, "***");
             text[equals] = '|';
         }

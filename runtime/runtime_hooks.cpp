@@ -1,8 +1,5 @@
 #include "runtime/runtime_hooks.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
@@ -13,15 +10,7 @@
 #include "runtime/runtime_texts.h"
 #include "runtime/statements.h"
 
-// A file of data that took the place of a closed standard output would get the program's messages.
-static void fill_standard_files() {
-    int file = open("/dev/null", O_RDWR);
-    while (file >= 0 && file <= STDERR_FILENO) file = open("/dev/null", O_RDWR);
-    if (file >= 0) close(file);
-}
-
 void install_runtime_hooks() {
-    fill_standard_files();
     di_install_hooks();
     db_install_hooks();
     install_error_reports();

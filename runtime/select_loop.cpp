@@ -114,6 +114,7 @@ static int process_row(row_loop& loop, op_link detail, op_link before, op_link a
 
 int select_loop(op_link select, op_link detail, op_link before, op_link after) {
     if (!sel_engine) not_available("SELECT");
+    io_op_description = "SELECT";
     row_loop loop(select);
     loop.watch(before);
     loop.watch(after);

@@ -229,7 +229,7 @@ static const std::uint8_t* re_enter_statement(const std::uint8_t* op) {
 
 [[noreturn]] static void abort_statement(const std::uint8_t* op) {
     const op_link items = get(op, op_message_operands::items);
-    user_message(items, true);
+    user_message(items, 0);
     ackmsg();
     log_abort(proc_msg(items, 199));
 }
@@ -323,13 +323,9 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
                         get(op, op_area_operands::bitmap), flags & 1, flags & 4, flags & 8);
             break;
         }
-        case op_message: {
-            constexpr int on_message_line = 0;
-            user_message(get(op, op_message_operands::items),
-                         get(op, op_message_operands::flags) == on_message_line ||
-                             get(op, op_message_operands::flags) == 2);
+        case op_message:
+            user_message(get(op, op_message_operands::items), get(op, op_message_operands::flags));
             break;
-        }
         case op_abort: abort_statement(op);
         case op_acknowledge: return acknowledge_statement(op);
         case op_pause:

@@ -33,8 +33,8 @@ void audit_log(object_info* object, const std::uint8_t* record, int kind);
 
 int disp(op_link routine, op_link item, bool refresh, bool measure_only);  // the width used
 void clr_data(op_link routine, int refresh);
-void user_message(op_link items, bool on_message_line);
-int acknowledge(op_link operation);  // the last operation consumed; 0: go on after the first
+void user_message(op_link items, int flags);  // flags: of the MESSAGE, 0 or one of message_item_rec
+int acknowledge(op_link operation);           // the last operation consumed; 0: go on after the first
 std::string proc_msg(op_link items, std::size_t limit);
 void ref(op_link routine, bool with_review);
 

@@ -5,8 +5,10 @@
 #include <string>
 
 #include "display/child_process.h"
+#include "lib/standard_files.h"
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     if (argc < 2) return 1;
     const arg_vector arguments(argv + 1, argv + argc);
     const int status = fexecw(arguments[0], arguments);

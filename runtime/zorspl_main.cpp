@@ -1,6 +1,7 @@
 // zorspl, the runtime of 4GL programs, at a terminal and in batch.
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 
 #include "curses/curses.h"
@@ -11,6 +12,7 @@
 #include "lib/paths.h"
 #include "lib/program_hooks.h"
 #include "lib/settings.h"
+#include "lib/standard_files.h"
 #include "lib/text.h"
 #include "lib/user_registration.h"
 #include "runtime/options.h"
@@ -30,8 +32,7 @@ static char given_group = 0;
 static const option options[] = {
     {'l', option_value::none, [](const std::string&) { logs_keys = true; }},
     {'c', option_value::none, [](const std::string&) { dont_check = 1; }},
-    {'t', option_value::required,
-     [](const std::string& minutes) { input_timeout = 60 * leading_number(minutes); }},
+    {'t', option_value::required, set_input_timeout},
     {'s', option_value::required, [](const std::string& level) { lowered_security = leading_number(level); }},
     {'g', option_value::required,
      [](const std::string& group) { given_group = group.empty() ? '\0' : group[0]; }},
@@ -108,6 +109,7 @@ static void run(main_program& main) {
 }
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     whoami = argv[0];
     std::vector<std::string> arguments(argv + 1, argv + argc);
     install_runtime_hooks();
@@ -131,6 +133,7 @@ int main(int argc, char** argv) {
     if (!data_area.empty()) di_data_area(data_area, is_beta_release());
     choose_program(main, std::move(arguments));
     conn_server();
+    iserrno = errno = 0;  // that no server is named is no error of the program
     main.directory = start_directory();
     try {
         run(main);

@@ -134,11 +134,22 @@ static void tell_answer(int answer) {
     info_msg("answer %d", answer);
 }
 
-int main() {
+// More than a line takes at once, drawn while alarms ring.
+static void flood() {
+    set_alarm_proc(catch_alarm);
+    for (int n = 0; n < 1500; n++)
+        disp_text(desk, 0, n % 20, 0, std::string(60, static_cast<char>('a' + n % 7)));
+    info_msg("drawn");
+    di_input_char(desk);
+    tidy_up(0);
+}
+
+int main(int argc, char**) {
     di_install_hooks();
     not_tty = !isatty(STDIN_FILENO);
     zor_signal();
     desk = di_get_std_win("Desk");
+    if (argc > 1) flood();
     for (int row = 0; row < 21; row++) disp_text(desk, 0, row, 0, "desk " + std::to_string(row));
     menu_button menu[] = {
         {.row = 22, .label = "&Form"},    {.row = 22, .label = "&Items"}, {.row = 22, .label = "Fi&les"},

@@ -1,6 +1,7 @@
-// The compiler in its window.
+// The compiler in its window, and what it makes on a terminal.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -61,4 +62,22 @@ TEST_F(compiler_window, shows_many_errors_page_by_page) {
     user.wait_for("OK");
     user.type("\r");
     EXPECT_EQ(user.wait_for_end(), 2);
+}
+
+TEST_F(compiler_window, makes_messages_that_are_quiet_when_the_program_says_so) {
+    const struct {
+        const char* statement;
+        std::size_t bells;
+    } cases[] = {{"MESSAGE \"done\"", 1}, {"MESSAGE \"done\" NO-BELL PAUSE", 0}};
+    for (const auto& test : cases) {
+        const std::string program =
+            source("say.spl", std::string("PROCEDURE main ") + test.statement + " END");
+        EXPECT_EQ(start({"-ln", program}).wait_for_end(), 0);
+        terminal user({zorspl_path, program}, {.environment = {{"TALVEN", directory}}});
+        user.wait_for("done");
+        user.wait_for("OK");
+        user.type("\r");
+        EXPECT_EQ(user.wait_for_end(), 0);
+        EXPECT_EQ(std::ranges::count(user.bytes(), '\a'), test.bells) << test.statement;
+    }
 }

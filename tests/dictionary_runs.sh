@@ -48,6 +48,18 @@ check 'another program reads the file' "$(show_list)" 'Second,8 pieces,'
 zordict create demo
 check 'a dictionary that exists' "$status" 1
 
+# Programs that are loaded at the same time take turns.
+"$TALVEN/bin/zordict" create busy
+for number in 1 2 3 4 5 6; do
+    echo "FIELD own-$number PIC 99  FIELD shared PIC X(20)
+OBJECT file-$number TYPE ISAM FILE \"f$number\" RECORD own-$number shared END-RECORD  KEY IS own-$number
+PROCEDURE main  OPEN file-$number  END-PROCEDURE" > "busy$number.spl"
+    compile -ln "busy$number"
+done
+for number in 1 2 3 4 5 6; do "$TALVEN/bin/zordict" load busy "busy$number.op6" >> busy.log 2>&1 & done
+wait
+check 'loading at the same time' "$(sort -u busy.log)" "1 objects entered into 'busy'"
+
 # An object of another program may have the field, but not in another form.
 echo 'FIELD ord-name PIC X(9)
 OBJECT other TYPE ISAM FILE "other" RECORD ord-name END-RECORD KEY IS ord-name

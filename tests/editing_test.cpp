@@ -151,7 +151,8 @@ TEST(form, can_be_driven_by_the_log_of_its_keys) {
 }
 
 TEST(form, ends_when_its_terminal_is_gone) {
-    form_on_screen user;
+    // The system continues who has lost the terminal, and a leak check that begins just then waits for ever.
+    form_on_screen user({.environment = {{"ASAN_OPTIONS", "detect_leaks=0"}}});
     user.hang_up();
     EXPECT_EQ(user.wait_for_end(), SIGHUP);
 }

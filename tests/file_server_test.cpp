@@ -28,6 +28,34 @@ TEST_F(file_server, keeps_records_by_their_key) {
     EXPECT_EQ(client.reply, customer("0005Gadget"));
 }
 
+// The other end of a local connection is who the system says, and else there must be a proof.
+TEST_F(file_server, lets_nobody_in_under_another_name) {
+    const auto status_for = [](uid_t user) {
+        const pid_t child = fork();
+        if (child == 0) _exit(setuid(user) == 0 ? raw_client().login_status : 99);
+        int status = 0;
+        waitpid(child, &status, 0);
+        return WEXITSTATUS(status);
+    };
+    const uid_t claimed = getpwnam(session_user)->pw_uid;
+    EXPECT_EQ(status_for(claimed), 0);
+    EXPECT_EQ(status_for(claimed - 1), EACCES);
+    EXPECT_EQ(status_for(0), 0);
+}
+
+TEST_F(file_server, starts_a_transaction_anew_in_the_directory_of_the_first_file) {
+    const std::filesystem::path first = folder / "first";
+    std::filesystem::create_directory(first);
+    chmod(first.c_str(), 0777);
+    raw_client client;
+    EXPECT_EQ(client.request(io_op::begin, 0), 0);
+    ASSERT_EQ(client.open(first / "cust", 20, mode_create), 1);
+    EXPECT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
+    EXPECT_EQ(client.request(io_op::change_dir, 0, 0, 0, data.string() + '\0'), 0);
+    EXPECT_EQ(client.request(io_op::roll_back, 0), 0);
+    EXPECT_EQ(client.request(io_op::read, 1, mode_first, 1), -1) << "still there";
+}
+
 TEST_F(file_server, tells_its_environment_but_no_secrets) {
     raw_client client;
     EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("TALVEN", 7)), 0);

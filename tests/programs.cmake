@@ -23,6 +23,6 @@ program_test(language_programs 4gl/run)
 program_test(program_runs program_runs.sh)
 program_test(sample_runs sample_runs.sh)
 
-screen_test(compiler_screen_test zorcmp zorpp)
+screen_test(compiler_screen_test zorcmp zorpp zorspl)
 target_compile_definitions(compiler_screen_test PRIVATE
     configuration_script="${PROJECT_SOURCE_DIR}/install/configuration.sh")

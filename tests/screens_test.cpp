@@ -179,6 +179,26 @@ TEST_F(session, outlives_the_interrupt_of_a_program_whose_output_it_shows) {
     user.wait_for("stopped by 2");
 }
 
+TEST(slow_line, loses_nothing_when_signals_come) {
+    std::size_t sent[2];
+    for (int signals : {0, 1}) {
+        terminal user({clerk_demo_path, "flood"}, {.term = "vt100"});
+        user.wait_until([&] { return !user.bytes().empty(); }, "the first output");
+        while (signals && user.find("drawn").row < 0) {
+            for (int i = 0; i < 3; i++) {
+                kill(user.process(), SIGALRM);
+                usleep(500);
+            }
+            user.wait_until([looks = 0]() mutable { return looks++ == 1; }, "a little output");
+        }
+        user.wait_for("drawn");
+        user.type("x");
+        EXPECT_EQ(user.wait_for_end(), 0);
+        sent[signals] = user.bytes().size();
+    }
+    EXPECT_EQ(sent[0], sent[1]);
+}
+
 TEST(piped_keys, are_signed_key_codes) {
     // Ask: No. Form: a name, Enter, finish. Popup: cancel. Then quit.
     terminal user({"sh", "-c", std::string("printf 'anfAnn\\0\\374p\\377q' | ") + clerk_demo_path});

@@ -1,6 +1,7 @@
 // Programs whose data lies on a file server: the record layer here, the files there.
 #include <random>
 
+#include "dbaccess/dictionary_files.h"
 #include "dbaccess/plain_files.h"
 #include "dbaccess/server_link.h"
 #include "dbaccess/test_program.h"
@@ -117,26 +118,70 @@ TEST_F(server_clients, find_the_installation_of_the_server) {
         0);
 }
 
-TEST_F(server_clients, have_one_transaction_over_all_their_servers) {
+// Commits and takes back inserts into files in several places, of which none is connected at first.
+int change_in_one_transaction(const std::vector<std::string>& files) {
+    test_program program(files);
+    for (const bool commits : {false, true}) {
+        EXPECT_EQ(begin_trans(), 0);
+        for (auto& object : program.objects) {
+            EXPECT_EQ(commits ? 0 : open_file_ex(object, std::nullopt, open_create), 0);
+            set_customer(object, "0001");
+            EXPECT_EQ(insert(object, 0), 0) << iserrno;
+        }
+        EXPECT_EQ(commits ? commit_trans() : rollback_trans(), 0);
+        for (auto& object : program.objects) EXPECT_EQ(read_customer(object, "0001"), commits ? 0 : -1);
+    }
+    return use_network;
+}
+
+TEST_F(server_clients, have_one_transaction_over_all_places) {
+    const std::string own = data / "own";
+    EXPECT_EQ(client_status(start_client([&] {
+                  return change_in_one_transaction({"first", "127.0.0.1:second", ":" + own});
+              })),
+              1);
     unsetenv("ZORSERVER");
     EXPECT_EQ(client_status(start_client([&] {
-                  test_program program({"localhost:first", "127.0.0.1:second", (data / "own").string()});
-                  for (auto& object : program.objects)
-                      EXPECT_EQ(open_file_ex(object, std::nullopt, open_create), 0);
-                  for (const bool commits : {false, true}) {
-                      EXPECT_EQ(begin_trans(), 0);
-                      for (auto& object : program.objects) {
-                          set_customer(object, "0001");
-                          EXPECT_EQ(insert(object, 0), 0) << iserrno;
-                      }
-                      EXPECT_EQ(commits ? commit_trans() : rollback_trans(), 0);
-                      for (auto& object : program.objects)
-                          EXPECT_EQ(read_customer(object, "0001"), commits ? 0 : -1);
+                  return change_in_one_transaction({"localhost:first", "127.0.0.1:second", own});
+              })),
+              0);
+}
+
+TEST_F(server_clients, tell_a_dictionary_there_from_one_here) {
+    const std::string path = data / "dictionary";
+    EXPECT_EQ(client_status(start_client([&] {
+                  for (auto& file : dictionary_files) {
+                      const int handle = open_dictionary_file(file, file.path(path), mode_create);
+                      io_gen_ob({.op = io_op::close, .handle = handle}, file.layout);
                   }
-                  EXPECT_EQ(use_network, 0);
+                  for (const auto& name : {path, ':' + path, path}) EXPECT_EQ(dict_open(name, true), 0);
+                  EXPECT_EQ(num_dicts, 2);
                   return 0;
               })),
               0);
+}
+
+TEST_F(server_clients, read_lines_as_far_as_a_reply_carries_them) {
+    std::ofstream(data / "lines") << std::string(40'000, 'x') << "\nnext\n";
+    EXPECT_EQ(
+        client_status(start_client([] {
+            gen_object head{"lines", 'E', 0};
+            gen_field fields[] = {{"text", 5, 'A'}};
+            const object_layout layout = *gen_ob("lines", head, fields, {});
+            std::string text(5, ' ');
+            io_call call{
+                .op = io_op::open, .mode = mode_read_only, .path = "lines", .length = 5, .object = &layout};
+            call.handle = io_extern(call);
+            call.op = io_op::read;
+            call.mode = mode_next;
+            call.record = reinterpret_cast<std::uint8_t*>(text.data());
+            for (const char* line : {"xxxxx", "next "}) {
+                EXPECT_EQ(io_extern(call), 0);
+                EXPECT_EQ(text, line);
+            }
+            return 0;
+        })),
+        0);
 }
 
 // The programs that show what the language does must do the same with their files on a server.

@@ -10,6 +10,7 @@
 
 #include "dbaccess/isam/check.h"
 #include "dbaccess/isam/files.h"
+#include "lib/standard_files.h"
 
 enum outcome { good, mended, wrong };
 
@@ -68,6 +69,7 @@ static outcome check_file(std::string path, bool always_yes) {
 }
 
 int main(int count, char** arguments) {
+    fill_standard_files();
     std::vector<std::string> names(arguments + 1, arguments + count);
     bool always_yes = !names.empty() && names[0] == "-y";
     if (always_yes) names.erase(names.begin());

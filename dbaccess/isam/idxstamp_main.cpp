@@ -13,6 +13,8 @@
 #include <string>
 #include <vector>
 
+#include "lib/standard_files.h"
+
 static constexpr int version_at = 11, tail_at = 54, most = 1024;
 
 struct stamp {
@@ -69,6 +71,7 @@ static void stamp_file(const std::string& name, stamp& stamp) {
 }
 
 int main(int count, char** arguments) {
+    fill_standard_files();
     stamp stamp;
     std::vector<std::string> names(arguments + 1, arguments + count);
     if (!names.empty() && names[0] == "-c") {

@@ -62,7 +62,8 @@ struct function_hooks {
     int (*escape)();                                                // the user has left a screen
     int (*exit_status)();                                           // of the last child
     std::string_view (*directory)();                                // where the data is
-    bool (*cd)(std::string directory, bool close_files, bool own);  // own: the process's, not the server's
+    // `directory` as the program gives it, blanks behind it included; own: the process's, not the server's.
+    bool (*cd)(std::string directory, bool close_files, bool own);
     void (*environment_changed)(std::string_view name);
 };
 extern function_hooks fn_hooks;

@@ -33,7 +33,7 @@ void write_number(double value, field_desc desc, number_text& result) {
         return;
     }
     double whole = std::floor(scaled);
-    if (scaled - whole >= 0.49999998) whole += 1;
+    if (rounds_up(scaled, whole)) whole += 1;
     auto digits = static_cast<std::uint64_t>(whole);
 
     char* const end = result.room.data() + result.room.size();
