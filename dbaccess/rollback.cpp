@@ -4,7 +4,9 @@
 // 1. The walk goes on whatever one step answers: every change that can be undone is undone.
 // 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
 //    and are led to the new one. The log tells it to those who follow it and will meet the new number.
-// 3. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
+// 3. The log tells of the rollback when it is complete. Where it does not, because the process died, the
+//    transaction is undone from the log once more.
+// 4. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
 //    now.
 #include "dbaccess/rollback.h"
 
@@ -30,16 +32,16 @@ struct tr_change {
     const_bytes before;  // the record before an update or delete
 };
 
-static int reverse(const tr_change& change) {
+// What it frees stays locked, too: others may use it when the log says that all is undone.
+static int reverse(const tr_change& change, int lock) {
     switch (change.type) {
-        case tr_rec_type::insert: return isdelrec(change.handle, change.number);
+        case tr_rec_type::insert: return isdelrec(change.handle, change.number, lock);
         case tr_rec_type::remove:
-            // Nobody may change it before its older changes are undone and the log knows its number.
-            return change.before.empty()
-                       ? 0
-                       : iswrrec(change.handle, change.number, change.before.data(), ISLOCK);
+            return change.before.empty() ? 0
+                                         : iswrrec(change.handle, change.number, change.before.data(), lock);
         default:
-            return change.before.empty() ? 0 : isrewrec(change.handle, change.number, change.before.data());
+            return change.before.empty() ? 0
+                                         : isrewrec(change.handle, change.number, change.before.data(), lock);
     }
 }
 
@@ -53,9 +55,11 @@ static bool can_try_again() {
 
 // Reverses one change and returns the number that the record has then (0: none), or -1.
 static std::int32_t undo(const tr_change& change) {
-    int result = reverse(change);
+    int result = reverse(change, ISLOCK);
     for (int tries = 0; result != 0 && tries < locked_tries && can_try_again(); ++tries)
-        result = reverse(change);
+        result = reverse(change, ISLOCK);
+    // On a full disk there may be no room for locks, but for the record.
+    if (result != 0 && iserrno == ISERR_NO_SPACE) result = reverse(change, 0);
     if (result != 0) return -1;
     return change.type == tr_rec_type::insert   ? 0
            : change.type == tr_rec_type::remove ? isrecnum
@@ -197,13 +201,18 @@ int tr_rollback() {
     }
     _trans_def->rolling_back = true;
     _trans_def->moved.clear();
-    int error = 0;
-    if (!_trans_def->temporary && wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0) {
-        error = iserrno;
-        _trans_def->owed_offset = _trans_def->last_offset;
-        _trans_def->owed_length = _trans_def->last_length;
+    const std::uint64_t offset = _trans_def->last_offset;
+    const std::int16_t length = _trans_def->last_length;
+    int error = walk_back();
+    if (!_trans_def->temporary) {
+        _trans_def->last_offset = offset;
+        _trans_def->last_length = length;
+        if (wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0) {
+            error = iserrno;
+            _trans_def->owed_offset = offset;
+            _trans_def->owed_length = length;
+        }
     }
-    if (const int failed = walk_back(); failed != 0) error = failed;
     _trans_def->last_length = 0;
     if (const int failed = log_moved_records(); failed != 0) error = failed;
     if (_trans_def->temporary) tr_log_close();

@@ -124,7 +124,7 @@ int isrewcurr(int handle, const void* record, int lock = 0, const is_witness& wi
 int isrewrec(int handle, std::int32_t number, const void* record, int lock = 0,
              const is_witness& witness = {});
 int isdelcurr(int handle, int lock = 0, const is_witness& witness = {});
-int isdelrec(int handle, std::int32_t number);
+int isdelrec(int handle, std::int32_t number, int lock = 0);
 
 // Takes a delete back: inserts under this number, when it is still free, and leaves the place of the handle.
 int iswrrec(int handle, std::int32_t number, const void* record, int lock = 0);

@@ -247,10 +247,11 @@ int isdelcurr(int handle, int lock, const is_witness& witness) {
     return result(0);
 }
 
-int isdelrec(int handle, std::int32_t number) {
+int isdelrec(int handle, std::int32_t number, int lock) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
-    if (int error = remove(*writer, static_cast<std::uint32_t>(number), false, {})) return result(error);
+    if (int error = remove(*writer, static_cast<std::uint32_t>(number), lock == ISLOCK, {}))
+        return result(error);
     isrecnum = number;
     return result(0);
 }
