@@ -14,6 +14,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "dbaccess/cisam_node.h"
@@ -174,17 +175,18 @@ int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
 }
 
 // Makes a change with its log record, or neither. While the log's disk is full, others can use the file.
-template <typename Change>
-int change_and_log(cisam_node& node, bool in_trans, Change change, const is_witness& write_record) {
+template <typename Change, typename Log>
+int change_and_log(cisam_node& node, bool in_trans, const Change& change, const Log& write_record) {
     int result = 0;
     if (!in_trans && !tr_permanent()) return change({});
     if (_trans_def->fd < 0 && tr_log_open() != 0) return tr_abort();
     for (int waits = 0;; ++waits) {
         bool refused = false;
-        result = change([&](std::int32_t number, const std::uint8_t* before) {
+        const auto witness = [&](std::int32_t number, const std::uint8_t* before) {
             refused = write_record(number, before) != 0;
             return refused ? iserrno : 0;
-        });
+        };
+        result = change(std::cref(witness));
         if (!refused) break;
         if (iserrno != 121 || trans_errno != ENOSPC || waits == tr_full_disk_waits) {
             set_no_current(node);
