@@ -1,12 +1,17 @@
 // The driver of indexed files. Beside what the kit does it keeps, for every open file, the current record
 // as this process last read it, and appends every change to the transaction log.
 //
-// 1. While a permanent log exists, nobody else changes the file between a change and its log record, so that
-//    the records of one file stand in the order of its changes, whichever process made them.
+// 1. The log record of a change is written by the change's witness, while nobody else can change the file:
+// the
+//    records of one file stand in the order of its changes, whichever process made them.
 // 2. Inside a transaction only records that were read with a lock are changed: their saved copies are the
 //    before images from which the transaction can be undone.
-// 3. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
+// 3. What a transaction frees, numbers and values of unique keys, stays with it until it ends: it may have to
+//    bring the old records back.
+// 4. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
 //    is, or without value when it is another record.
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstring>
 #include <utility>
@@ -43,26 +48,6 @@ void set_no_current(cisam_node& node) {
     node.copy_valid = false;
     node.locked_out = 0;
 }
-
-// The order of one file's log records is kept for as long as this stands.
-class file_log_lock {
-  public:
-    explicit file_log_lock(int file) : handle(tr_permanent() ? file : -1) {
-        if (handle >= 0) failed = ishold(handle) != 0;
-    }
-    ~file_log_lock() {
-        if (handle < 0) return;
-        const int error = iserrno;
-        isletgo(handle);
-        iserrno = error;
-    }
-    file_log_lock(const file_log_lock&) = delete;
-    file_log_lock& operator=(const file_log_lock&) = delete;
-    bool failed = false;
-
-  private:
-    const int handle;
-};
 
 // --- reading
 
@@ -188,78 +173,88 @@ int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
     return 0;
 }
 
+// Makes a change with its log record, or neither. While the log's disk is full, others can use the file.
+template <typename Change>
+int change_and_log(cisam_node& node, bool in_trans, Change change, const is_witness& write_record) {
+    int result = 0;
+    if (!in_trans && !tr_permanent()) return change({});
+    if (_trans_def->fd < 0 && tr_log_open() != 0) return tr_abort();
+    for (int waits = 0;; ++waits) {
+        bool refused = false;
+        result = change([&](std::int32_t number, const std::uint8_t* before) {
+            refused = write_record(number, before) != 0;
+            return refused ? iserrno : 0;
+        });
+        if (!refused) break;
+        if (iserrno != 121 || trans_errno != ENOSPC || waits == tr_full_disk_waits) {
+            set_no_current(node);
+            return tr_abort();
+        }
+        sleep(1);
+    }
+    node.changed |= in_trans && result == 0;
+    return result;
+}
+
 int cisam_write(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, false) != 0) return -1;
-    const file_log_lock log(call.handle);
-    const int lock = in_trans && (call.mode & mode_lock) ? ISLOCK : 0;
-    if (log.failed || iswrcurr(call.handle, call.record, lock) != 0) return -1;
-    const std::int32_t number = isrecnum;
-    node.changed |= in_trans;
-    if ((tr_permanent() || in_trans) &&
-        tr_insert(call.handle, number, whole(node, call.record), in_trans) != 0) {
-        set_no_current(node);
-        return -1;
-    }
-    isrecnum = number;
+    const auto change = [&](const is_witness& witness) {
+        const int lock = in_trans && (call.mode & mode_lock) ? ISLOCK : 0;
+        return iswrcurr(call.handle, call.record, lock, witness);
+    };
+    const auto log = [&](std::int32_t number, const std::uint8_t*) {
+        return tr_insert(call.handle, number, whole(node, call.record), in_trans);
+    };
+    if (change_and_log(node, in_trans, change, log) != 0) return -1;
     set_current(node, call.record, false);
     return 0;
 }
 
-// The record as it is in the file now. Under a lock that is the saved copy.
-int fetch_before(cisam_node& node, const io_call& call) {
-    if (node.lock != unlocked && node.copy_valid) {
-        isrecnum = node.number;
-        std::memcpy(tmprec.data(), node.saved.data(), node.saved.size());
-        return 0;
-    }
-    return isread(call.handle, tmprec.data(), ISCURR);
+// The record with the listed fields of the caller's. It is locked, so the saved copy is what the file has.
+const std::uint8_t* merge_fields(const cisam_node& node, const io_call& call) {
+    static std::array<std::uint8_t, io_max_record> merged;
+    if (node.copy_valid)
+        std::memcpy(merged.data(), node.saved.data(), node.saved.size());
+    else if (isread(call.handle, merged.data(), ISCURR) != 0)
+        return nullptr;
+    io_merge(merged.data(), call.record, call.fields);
+    return merged.data();
 }
 
 int cisam_rewrite(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
-    const bool logged = tr_permanent() || in_trans;
     if (check_change(node, call, true) != 0) return -1;
     if (!call.fields.empty() && node.lock == unlocked) return io_fail(10003);
-    const file_log_lock log(call.handle);
-    if (log.failed) return -1;
-    static std::array<std::uint8_t, io_max_record> merged;
-    const std::uint8_t* record = call.record;
-    if (logged || !call.fields.empty()) {
-        if (fetch_before(node, call) != 0) return -1;
-        if (!call.fields.empty()) {
-            std::memcpy(merged.data(), tmprec.data(), node.saved.size());
-            io_merge(merged.data(), call.record, call.fields);
-            record = merged.data();
-        }
-    }
-    // The record held: reading on goes on from where it stood, whatever its key is now.
-    const bool held = (call.mode & mode_current) && node.number >= 0;
-    if (held ? isrewrec(call.handle, node.number, record) : isrewcurr(call.handle, record)) return -1;
-    const std::int32_t number = isrecnum;
-    node.changed |= in_trans;
-    if (logged &&
-        tr_update(call.handle, number, whole(node, tmprec.data()), whole(node, record), in_trans) != 0) {
-        set_no_current(node);
-        return -1;
-    }
-    isrecnum = number;
+    const std::uint8_t* record = call.fields.empty() ? call.record : merge_fields(node, call);
+    if (!record) return -1;
+    const auto change = [&](const is_witness& witness) {
+        const int lock = in_trans ? ISLOCK : 0;
+        // The record held: reading on goes on from where it stood, whatever its key is now.
+        const bool held = (call.mode & mode_current) && node.number >= 0;
+        return held ? isrewrec(call.handle, node.number, record, lock, witness)
+                    : isrewcurr(call.handle, record, lock, witness);
+    };
+    const auto log = [&](std::int32_t number, const std::uint8_t* before) {
+        return tr_update(call.handle, number, whole(node, before), whole(node, record), in_trans);
+    };
+    if (change_and_log(node, in_trans, change, log) != 0) return -1;
     set_current(node, record, node.lock != unlocked);
     return 0;
 }
 
 int cisam_delete(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
-    const bool logged = tr_permanent() || in_trans;
     if (check_change(node, call, true) != 0) return -1;
-    const file_log_lock log(call.handle);
-    if (log.failed || (logged && fetch_before(node, call) != 0) || isdelcurr(call.handle) != 0) return -1;
-    const std::int32_t number = isrecnum;
-    node.changed |= in_trans;
-    const int result = logged ? tr_delete(call.handle, number, whole(node, tmprec.data()), in_trans) : 0;
-    isrecnum = number;
+    const auto change = [&](const is_witness& witness) {
+        return isdelcurr(call.handle, in_trans ? ISLOCK : 0, witness);
+    };
+    const auto log = [&](std::int32_t number, const std::uint8_t* before) {
+        return tr_delete(call.handle, number, whole(node, before), in_trans);
+    };
+    if (change_and_log(node, in_trans, change, log) != 0) return -1;
     set_no_current(node);
-    return result;
+    return 0;
 }
 
 // --- the whole set of files
@@ -289,7 +284,7 @@ int cisam_close(const io_call& call) {
 int cisam_release(const io_call& call) {
     cisam_node* node = cisam_find_node(call.handle);
     if (node && node->lock == locked) node->lock = unlocked;
-    return isrelease(call.handle);
+    return isrelease(call.handle, !node || !node->changed);
 }
 
 int cisam_info(const io_call& call) {

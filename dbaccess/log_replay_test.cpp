@@ -28,10 +28,13 @@ class log_replay : public record_layer {
   protected:
     std::string log;
     std::map<std::string, copied_file> files;
-    std::map<int, std::string> open_files;  // by the writer's handle
+    std::map<std::pair<std::uint32_t, int>, std::string> open_files;  // by writer and his handle
 
     const std::uint8_t* at(std::uint64_t offset) const {
         return reinterpret_cast<const std::uint8_t*>(log.data()) + offset;
+    }
+    static std::pair<std::uint32_t, int> opened(const std::uint8_t* record) {
+        return {tr_get_pid(record), get(record, tr_file_record::handle)};
     }
     static const char* text(const std::uint8_t* at) { return reinterpret_cast<const char*>(at); }
     static int image_length(const std::uint8_t* record) {
@@ -65,7 +68,7 @@ class log_replay : public record_layer {
     }
     // A change of a record, or its reverse.
     void change(tr_rec_type type, const std::uint8_t* record, bool reverse) {
-        copied_file& file = files[open_files[get(record, tr_image_record::handle)]];
+        copied_file& file = files[open_files[opened(record)]];
         const auto number = static_cast<std::int32_t>(get(record, tr_image_record::number));
         const std::uint8_t* image = record + tr_image_record::image;
         const std::uint8_t* update = record + tr_update_record::image;
@@ -94,7 +97,7 @@ class log_replay : public record_layer {
             if (type == tr_rec_type::build)
                 build(record);
             else if (type == tr_rec_type::open)
-                open_files[get(record, tr_file_record::handle)] = text(record) + tr_file_record::path;
+                open_files[opened(record)] = text(record) + tr_file_record::path;
             else if (type == tr_rec_type::roll_back)
                 undo(tr_prev_offset(record), get(record, tr_rec_head::previous_length));
             else if (type != tr_rec_type::add_index && length >= tr_image_record::image)
@@ -111,34 +114,63 @@ class log_replay : public record_layer {
     }
 };
 
-TEST_F(log_replay, leads_to_the_same_files) {
-    std::filesystem::create_directory("copy");
-    use_log("log");
-    test_program program({"a", "b"});
-    for (auto& object : program.objects) create(object);
-    std::mt19937 random(5);
-    for (int round = 0; round < 200; ++round) {
+// Changes two files at random, in transactions and without. Others do the same: what they keep locked ends
+// the transaction.
+void change_at_random(test_program& program, unsigned seed, int rounds) {
+    std::mt19937 random(seed);
+    program.lock_wait = 1;
+    int changes = 0;
+    for (int round = 0; round < rounds; ++round) {
         const bool in_trans = random() % 4 != 0;
         if (in_trans) {
             ASSERT_EQ(begin_trans(), 0);
         }
-        for (int i = 0; i < 6; ++i) {
+        bool good = true;
+        for (int i = 0; i < 6 && good; ++i) {
             object_info& object = program.objects[random() % 2];
             const std::string id = std::to_string(1000 + random() % 60);
             const bool found = read_customer(object, id, get_lock) == 0;
-            set_customer(object, id, "round", round);
-            const int result = !found         ? insert(object, 0)
-                               : random() % 2 ? update(object, 0)
-                                              : delete_rec(object);
-            ASSERT_EQ(result, 0) << err_desc(-1);
+            good = found || iserrno == ISERR_NOT_FOUND;
+            if (!good) continue;
+            const std::string new_id = random() % 3 ? id : std::to_string(1000 + random() % 60);
+            set_customer(object, found ? new_id : id, "round", round);
+            good = (!found ? insert(object, 0) : random() % 2 ? update(object, 0) : delete_rec(object)) == 0;
+            changes += good;
+        }
+        if (!good) {
+            const std::set<int> expected{ISERR_LOCKED, ISERR_KEY_LOCKED, ISERR_DUPLICATE};
+            ASSERT_TRUE(expected.contains(iserrno)) << err_desc(-1);
         }
         if (in_trans) {
-            ASSERT_EQ(random() % 2 ? commit_trans() : rollback_trans(), 0) << err_desc(-1);
+            ASSERT_EQ(good && random() % 2 ? commit_trans() : rollback_trans(), 0) << err_desc(-1);
         }
+        unlockall();
+    }
+    EXPECT_GT(changes, rounds / 2);
+}
+
+TEST_F(log_replay, leads_to_the_same_files) {
+    std::filesystem::create_directory("copy");
+    use_log("log");
+    test_program program({"a", "b"});
+    for (auto& object : program.objects) {
+        create(object);
+        close_file(object, false);
+    }
+    const char* given = std::getenv("REPLAY_ROUNDS");
+    const int rounds = given ? std::atoi(given) : 2000;
+    {
+        const auto work = [&](unsigned seed) {
+            return [&, seed](other_process&) { change_at_random(program, seed, rounds); };
+        };
+        other_process one(work(1)), two(work(2)), three(work(3));
+        for (other_process* other : {&one, &two, &three}) other->give_turn();
+        change_at_random(program, 5, rounds);
     }
     follow("log");
     for (auto& object : program.objects) {
         const int length = object.layout.record_size;
+        ASSERT_EQ(readkey(object, get_first), 0);
         const auto records = contents(object.o_fd, length);
         EXPECT_GT(records.size(), 10u);
         EXPECT_EQ(contents(files[object.layout.file].handle, length), records);

@@ -4,7 +4,9 @@
 // 1. The walk goes on whatever one step answers: every change that can be undone is undone.
 // 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
 //    and are led to the new one. The log tells it to those who follow it and will meet the new number.
-// 3. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
+// 3. The log tells of the rollback when it is complete. Where it does not, because the process died, the
+//    transaction is undone from the log once more.
+// 4. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
 //    now.
 #include "dbaccess/rollback.h"
 
@@ -23,30 +25,41 @@ static constexpr int locked_pause = 100'000;  // microseconds: a minute in all
 
 static constexpr int bad_log_record = 119;
 
-static int reverse(const tr_change& change) {
+struct tr_change {
+    tr_rec_type type;
+    int handle;
+    std::int32_t number;
+    const_bytes before;  // the record before an update or delete
+};
+
+// What it frees stays locked, too: others may use it when the log says that all is undone.
+static int reverse(const tr_change& change, int lock) {
     switch (change.type) {
-        case tr_rec_type::insert: return isdelrec(change.handle, change.number);
-        case tr_rec_type::remove: {
-            // In a rollback nobody may change it before its older changes are undone and the log knows it.
-            const int lock = _trans_def && _trans_def->rolling_back ? ISLOCK : 0;
-            return change.before.empty() ? 0 : iswrcurr(change.handle, change.before.data(), lock);
-        }
+        case tr_rec_type::insert: return isdelrec(change.handle, change.number, lock);
+        case tr_rec_type::remove:
+            return change.before.empty() ? 0
+                                         : iswrrec(change.handle, change.number, change.before.data(), lock);
         default:
-            return change.before.empty() ? 0 : isrewrec(change.handle, change.number, change.before.data());
+            return change.before.empty() ? 0
+                                         : isrewrec(change.handle, change.number, change.before.data(), lock);
     }
 }
 
 // What a while or another file's descriptor can mend.
 static bool can_try_again() {
-    if (iserrno == ISERR_LOCKED) return usleep(locked_pause) == 0 || errno == EINTR;
+    if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
+        return usleep(locked_pause) == 0 || errno == EINTR;
     if (iserrno != EMFILE && iserrno != ENFILE) return false;
     return vclose() > 0 || close_a_file() == 0;
 }
 
-std::int32_t tr_undo(const tr_change& change) {
-    int result = reverse(change);
+// Reverses one change and returns the number that the record has then (0: none), or -1.
+static std::int32_t undo(const tr_change& change) {
+    int result = reverse(change, ISLOCK);
     for (int tries = 0; result != 0 && tries < locked_tries && can_try_again(); ++tries)
-        result = reverse(change);
+        result = reverse(change, ISLOCK);
+    // On a full disk there may be no room for locks, but for the record.
+    if (result != 0 && iserrno == ISERR_NO_SPACE) result = reverse(change, 0);
     if (result != 0) return -1;
     return change.type == tr_rec_type::insert   ? 0
            : change.type == tr_rec_type::remove ? isrecnum
@@ -103,7 +116,7 @@ static bool read_change(const log_record& record, tr_change& change) {
 
 static int undo_record(const tr_change& change) {
     const std::int32_t number = tr_find_recno(change.handle, change.number);
-    const std::int32_t after = tr_undo({change.type, change.handle, number, change.before});
+    const std::int32_t after = undo({change.type, change.handle, number, change.before});
     if (after < 0) return iserrno;
     if (change.type == tr_rec_type::remove) tr_add_recno(change.handle, change.number, after);
     if (change.type == tr_rec_type::insert)
@@ -188,13 +201,18 @@ int tr_rollback() {
     }
     _trans_def->rolling_back = true;
     _trans_def->moved.clear();
-    int error = 0;
-    if (!_trans_def->temporary && wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0) {
-        error = iserrno;
-        _trans_def->owed_offset = _trans_def->last_offset;
-        _trans_def->owed_length = _trans_def->last_length;
+    const std::uint64_t offset = _trans_def->last_offset;
+    const std::int16_t length = _trans_def->last_length;
+    int error = walk_back();
+    if (!_trans_def->temporary) {
+        _trans_def->last_offset = offset;
+        _trans_def->last_length = length;
+        if (wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0) {
+            error = iserrno;
+            _trans_def->owed_offset = offset;
+            _trans_def->owed_length = length;
+        }
     }
-    if (const int failed = walk_back(); failed != 0) error = failed;
     _trans_def->last_length = 0;
     if (const int failed = log_moved_records(); failed != 0) error = failed;
     if (_trans_def->temporary) tr_log_close();

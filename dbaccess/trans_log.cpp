@@ -3,8 +3,9 @@
 // 1. A record is written by one call, in append mode, so that records of several processes never mix. What
 //    a full disk cuts off is taken back before anything else is written.
 // 2. The records of one transaction are chained, newest to oldest; `trans_def` names the newest.
-// 3. A change whose record could not be written is undone, and with it its whole transaction: what the log
-//    does not have, the files do not keep.
+// 3. A change whose record cannot be written is refused, and its whole transaction undone: what the log does
+// not
+//    have, the files do not keep.
 #include "dbaccess/trans_log.h"
 
 #include <fcntl.h>
@@ -26,7 +27,6 @@
 std::unique_ptr<trans_def> _trans_def;
 int trans_errno = 0;
 
-static constexpr int full_disk_waits = 60;  // seconds
 static constexpr int open_retries = 20;
 
 // The record being built. Only the writers below use it, and a rollback writes its own record through it too.
@@ -45,17 +45,16 @@ static bool cut_back(int fd, std::int64_t bytes) {
            ftruncate(fd, end - bytes) == 0;
 }
 
-static int append(int fd, int length) {
-    for (int waits = 0;;) {
+static int append(int fd, int length, int waits) {
+    while (true) {
         const ssize_t done = write(fd, record.data(), length);
         if (done == length) return 0;
         if (done < 0 && errno == EINTR) continue;
-        if (done > 0 && !cut_back(fd, done)) break;
-        if ((done < 0 && errno != ENOSPC) || waits++ == full_disk_waits) break;
+        if (done >= 0) errno = cut_back(fd, done) ? ENOSPC : EIO;
+        trans_errno = errno;
+        if (errno != ENOSPC || waits-- == 0) return io_fail(121);
         sleep(1);
     }
-    trans_errno = errno;
-    return io_fail(121);
 }
 
 // The log and its transaction stay with the parent: two processes with one file position could not tell
@@ -96,21 +95,21 @@ static void fill_head(tr_rec_type type, int length, std::uint64_t previous, int 
 }
 
 // A transaction that has no end in the log would spoil it for every reader once the next one begins.
-static int pay_owed(trans_def& log) {
+static int pay_owed(trans_def& log, int waits) {
     if (log.owed_length == 0) return 0;
     fill_head(tr_rec_type::roll_back, tr_rec_head::size, log.owed_offset, log.owed_length);
-    if (append(log.fd, tr_rec_head::size) != 0) return -1;
+    if (append(log.fd, tr_rec_head::size, waits) != 0) return -1;
     log.owed_length = 0;
     return 0;
 }
 
-int wr_tr_head(tr_rec_type type, int length, bool chain) {
+int wr_tr_head(tr_rec_type type, int length, bool chain, int waits) {
     if (!_trans_def) return io_fail(122);
     trans_def& log = *_trans_def;
     if (log.fd < 0 && tr_log_open() != 0) return -1;
-    if (pay_owed(log) != 0) return -1;
+    if (pay_owed(log, waits) != 0) return -1;
     fill_head(type, length, chain ? log.last_offset : 0, chain ? log.last_length : 0);
-    if (append(log.fd, length) != 0) return -1;
+    if (append(log.fd, length, waits) != 0) return -1;
     if (!chain) return 0;
     const off_t end = lseek(log.fd, 0, SEEK_CUR);
     if (end < 0) return io_fail(errno);
@@ -215,27 +214,23 @@ static int put_images(int at, const_bytes first, const_bytes second = {}) {
     return static_cast<int>(length);
 }
 
-// Writes the record of a change that has been made; without it the change is undone, then its transaction.
-static int write_change(const tr_change& change, int length, bool chain) {
-    if (length > 0 && wr_tr_head(change.type, length, chain) == 0) return 0;
-    const int error = iserrno;
-    tr_undo(change);
-    isletgo(change.handle);  // two rollbacks that hold each other's files would wait for ever
-    return abort_with(error);
+// Writes the record of a change. The file is held meanwhile, so nothing is waited for here.
+static int write_change(tr_rec_type type, int length, bool chain) {
+    return length < 0 ? -1 : wr_tr_head(type, length, chain, 0);
 }
 
 int tr_insert(int handle, std::int32_t number, const_bytes image, bool in_trans) {
     put(record.data(), tr_image_record::handle, handle);
     put(record.data(), tr_image_record::number, static_cast<std::uint32_t>(number));
     const int length = put_images(tr_image_record::image, tr_permanent() ? image : const_bytes{});
-    return write_change({tr_rec_type::insert, handle, number, {}}, length, in_trans);
+    return write_change(tr_rec_type::insert, length, in_trans);
 }
 
 int tr_delete(int handle, std::int32_t number, const_bytes before, bool in_trans) {
     put(record.data(), tr_image_record::handle, handle);
     put(record.data(), tr_image_record::number, static_cast<std::uint32_t>(number));
     const int length = put_images(tr_image_record::image, in_trans ? before : const_bytes{});
-    return write_change({tr_rec_type::remove, handle, number, before}, length, in_trans);
+    return write_change(tr_rec_type::remove, length, in_trans);
 }
 
 int tr_update(int handle, std::int32_t number, const_bytes before, const_bytes after, bool in_trans) {
@@ -246,8 +241,7 @@ int tr_update(int handle, std::int32_t number, const_bytes before, const_bytes a
     const int length =
         alone ? put_images(tr_update_record::image, after)
               : put_images(tr_update_record::image, before, tr_permanent() ? after : const_bytes{});
-    return write_change({alone ? tr_rec_type::update_alone : tr_rec_type::update, handle, number, before},
-                        length, in_trans);
+    return write_change(alone ? tr_rec_type::update_alone : tr_rec_type::update, length, in_trans);
 }
 
 static int write_data(tr_rec_type type, int handle, std::int64_t position, const_bytes data) {

@@ -165,12 +165,16 @@ int tr_cindex(int handle, const is_key_desc& key);
 int tr_dindex(int handle, const is_key_desc& key);
 int tr_erase(std::string_view path);
 int tr_terase(std::string_view path);
-int tr_insert(int handle, std::int32_t number, const_bytes record, bool in_trans);
 int tr_tinsert(int handle, std::int64_t position, const_bytes data);
-int tr_delete(int handle, std::int32_t number, const_bytes before, bool in_trans);
-int tr_update(int handle, std::int32_t number, const_bytes before, const_bytes after, bool in_trans);
 int tr_tupdate(int handle, std::int64_t position, const_bytes data);
 int tr_maprecno(int handle, std::int32_t old_number, std::int32_t new_number);
+
+// The records of changes, written by the witness of each (see isam.h): -1 with `iserrno` refuses it. The
+// caller tries again while the log's disk is full, `trans_errno` ENOSPC, and then ends the transaction.
+inline constexpr int tr_full_disk_waits = 60;  // seconds
+int tr_insert(int handle, std::int32_t number, const_bytes record, bool in_trans);
+int tr_delete(int handle, std::int32_t number, const_bytes before, bool in_trans);
+int tr_update(int handle, std::int32_t number, const_bytes before, const_bytes after, bool in_trans);
 
 int tr_begin();
 int tr_commit();

@@ -131,9 +131,17 @@ static void limit_file_size(std::uintmax_t bytes) {
     setrlimit(RLIMIT_FSIZE, &limit);
 }
 
-// The log is full: first for a moment, so that only a part of a record fits, then for good.
+// The log is full: first for a moment, so that only a part of a record fits, then for good. Who has no log
+// can use the file meanwhile.
 TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
     signal(SIGXFSZ, SIG_IGN);
+    other_process other([](other_process&) {
+        test_program program({"cust"});
+        usleep(200'000);
+        const auto start = std::chrono::steady_clock::now();
+        fill(program.objects[0], {"0009"});
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
+    });
     use_log("log");
     std::filesystem::resize_file("log", 1 << 20);  // the limit is for all files
     test_program program({"cust"});
@@ -144,12 +152,14 @@ TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
     fill(customers, {"0002"});
     const auto before = std::filesystem::file_size("log");
     limit_file_size(before + 10);
+    other.give_turn();
     std::thread room([] {
-        usleep(200'000);
+        usleep(800'000);
         limit_file_size(RLIM_INFINITY);
     });
     fill(customers, {"0003"});
     room.join();
+    other.finish();
     const auto whole = std::filesystem::file_size("log");
     EXPECT_EQ(whole - before, static_cast<unsigned>(tr_image_record::image + customers.layout.record_size));
 
@@ -161,7 +171,7 @@ TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
     limit_file_size(RLIM_INFINITY);
     EXPECT_EQ(insert(customers, 0), -1);  // not outside the transaction that the program believes in
     EXPECT_EQ(commit_trans(), -1);
-    EXPECT_EQ(contents(customers).size(), 1u);
+    EXPECT_EQ(contents(customers).size(), 2u);
 
     // The end of that transaction is told as soon as the log can take it.
     ASSERT_EQ(begin_trans(), 0);
@@ -208,6 +218,53 @@ TEST_F(trans_log, records_of_two_processes_stay_whole_and_chained) {
     }
     EXPECT_EQ(newest.size(), 2u);
     EXPECT_EQ(inserts, 100);
+}
+
+// Deletes a record and gives another a new key; meanwhile another program wants both keys.
+TEST_F(trans_log, keys_freed_in_a_transaction_stay_with_it) {
+    enum ending { rolled_back, committed, killed };
+    test_program program({"cust"});
+    program.lock_wait = 1;
+    object_info& customers = program.objects[0];
+    for (const ending end : {rolled_back, committed, killed}) {
+        SCOPED_TRACE(end);
+        create(customers);
+        fill(customers, {"0001", "0002", "0003"});
+        close_file(customers, true);
+        other_process other([&](other_process& self) {
+            EXPECT_EQ(begin_trans({}, true), 0);  // its locks on records go with the next read
+            EXPECT_EQ(read_customer(customers, "0001", get_lock), 0);
+            EXPECT_EQ(delete_rec(customers), 0);
+            EXPECT_EQ(read_customer(customers, "0002", get_lock), 0);
+            set_text(customers, id_field, "0009");
+            EXPECT_EQ(update(customers, 0), 0);
+            EXPECT_EQ(read_customer(customers, "0003"), 0);
+            self.turn();
+            EXPECT_EQ(end == committed ? commit_trans() : rollback_trans(), 0) << err_desc(-1);
+            self.turn();
+        });
+        other.turn();
+        const auto try_both = [&] {
+            std::string errors;
+            for (const char* id : {"0001", "0002"}) {
+                set_customer(customers, id, "new");
+                errors += insert(customers, 0) == 0 ? "0 " : std::to_string(iserrno) + ' ';
+            }
+            return errors;
+        };
+        EXPECT_EQ(try_both(), "144 144 ");
+        if (end == killed) {
+            kill(other.child, SIGKILL);
+            waitpid(std::exchange(other.child, -1), nullptr, 0);
+        } else {
+            other.turn();
+        }
+        EXPECT_EQ(try_both(), end == rolled_back ? "100 100 " : "0 0 ");
+        EXPECT_EQ(read_customer(customers, "0001"), 0);
+        EXPECT_EQ(name_of(customers), end == rolled_back ? "N0001" : "new");
+        if (end != killed) other.finish();
+        close_file(customers, true);
+    }
 }
 
 TEST_F(trans_log, locks_are_kept_until_the_transaction_ends) {

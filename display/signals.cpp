@@ -77,7 +77,7 @@ void no_io_sig() {
     }
     if (io_processing != 1) {
         io_sig_proc = nullptr;
-        let_through = 0;
+        if (let_through != 0) let_through = 0;  // a store to it is slow, and this runs for every record
         io_processing = 1;
     }
     is_safe = 0;

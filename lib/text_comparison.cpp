@@ -46,6 +46,7 @@ template <class rule>
 int compare_texts(std::string_view a, std::string_view b) {
     std::size_t at = equal_blocks(a, b);
     while (at < a.size() && at < b.size() && a[at] != '\0' && rule::fold(a[at]) == rule::fold(b[at])) ++at;
+    if (at == a.size() && at == b.size()) return 0;
     a.remove_prefix(at);
     b.remove_prefix(at);
     if (!a.empty() && a[0] == '\0') a = {};

@@ -9,15 +9,6 @@
 #include "lib/value_stack.h"
 #include "runtime/dispatch.h"
 
-const std::uint8_t* skip_cond_chain(const std::uint8_t* op, bool truth) {
-    for (;;) {
-        const bool taken_by_or = (get(op, op_condition::flags) & op_condition::taken_by_or) != 0;
-        const op_link consumer = get(op, op_condition::consumer);
-        if (truth != taken_by_or || consumer == 0) return op;
-        op = table_at(consumer);
-    }
-}
-
 // --- SWITCH ---
 
 static bool same_text(const std::uint8_t* literal, field_desc length, bool collating) {

@@ -25,13 +25,9 @@
 
 // --- SET ---
 
-// An expression chain: nothing in it stops the walk.
-static void run_expression(op_link chain) {
-    if (const std::uint8_t* const rest = evaluate(table_at(chain))) proc(static_cast<op_link>(rest - head));
-}
-
 // A field of the same form is copied as it is.
 static bool copied_directly(const std::uint8_t* value, const std::uint8_t* target, std::uint8_t* to) {
+    if (link_in(value, op_record::next) != 0 || get(value, op_record::code) != op_push_field) return false;
     const op_link link = link_in(value, op_push_field_operands::field);
     const std::uint8_t* const source = table_at(link);
     if (get(source, field_rec::f_desc) != get(target, field_rec::f_desc) ||
@@ -44,30 +40,46 @@ static bool copied_directly(const std::uint8_t* value, const std::uint8_t* targe
     return true;
 }
 
-// Pushes the value, or copies it and returns true.
-static bool take_value(op_link chain, const std::uint8_t* target, std::uint8_t* to) {
-    const std::uint8_t* const value = table_at(chain);
-    if (link_in(value, op_record::next) == 0) {
-        const int code = get(value, op_record::code);
-        if (code == op_push_field && copied_directly(value, target, to)) return true;
-        if (code == op_push_literal) {
-            push_literal(value);
-            return false;
-        }
-    }
-    run_expression(chain);
-    return false;
+static void store_number(double number, const std::uint8_t* target, std::uint8_t* to) {
+    const field_desc desc = get(target, field_rec::f_desc);
+    if (desc & fd_binary) return store_binary(number, desc, to);
+    if (!is_numeric(desc)) operror();
+    store_val(number, desc, to);
 }
 
-static void assign(const std::uint8_t* op) {
+// The value has been calculated as far as that was simple.
+[[gnu::noinline]] static void assign_any(const std::uint8_t* op, calculation begun) {
     const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
     const std::uint8_t* const target = table_at(field);
+    const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
     std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
-    if (!take_value(link_in(op, op_set_operands::value), target, to))
-        store_value(to, get(target, field_rec::f_desc), static_cast<char>(get(target, field_rec::f_type)));
+    if (!copied_directly(value, target, to)) {
+        const chain_result result = finish_chain(value, begun.rest == value ? calculate(value) : begun);
+        if (result.in_hand)
+            store_number(result.number, target, to);
+        else
+            store(to, get(target, field_rec::f_desc), static_cast<char>(get(target, field_rec::f_type)));
+    }
     curr_sub = element;
-    if (link_in(target, field_rec::f_join) != 0) join_field(field, object);
+    join_field(field, object);
+}
+
+// Most assignments store a calculated number in a field whose place follows from its record alone.
+static void assign(const std::uint8_t* op) {
+    const std::uint8_t* const value =
+        follow(link_in(op, op_set_operands::value), op + op_kinds[op_set].length);
+    if (link_in(value, op_record::next) == 0) return assign_any(op, {value, 0});
+    const calculation result = calculate(value);
+    const op_link field = link_in(op, op_set_operands::field);
+    const std::uint8_t* const target = table_at(field);
+    const field_desc desc = get(target, field_rec::f_desc);
+    if (result.rest || sp >= 0 || has_link(op, op_set_operands::subscript) ||
+        has_link(op, op_set_operands::object) || is_local(target) || !(desc & fd_binary))
+        return assign_any(op, result);
+    store_binary(result.value, desc, dhead + link_in(target, field_rec::f_addr));
+    curr_sub = 0;
+    if (has_link(target, field_rec::f_join)) join_field(field, 0);
 }
 
 static void assign_all(const std::uint8_t* op) {
@@ -89,17 +101,17 @@ static void assign_all(const std::uint8_t* op) {
 // keeps its last one, instead of counting on from a value that was cut.
 static bool step_held(const std::uint8_t* op) {
     const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
-    std::uint8_t* const to = field_addr(nullptr, field, link_in(op, op_set_operands::subscript), object);
+    const std::uint8_t* const target = table_at(field);
+    std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
     const std::int16_t element = curr_sub;
-    proc(link_in(op, op_set_operands::value));
-    if (sp != 0 || !is_numeric(st_desc[0])) operror();
-    if (!can_hold(descriptor(field), stack[0].number)) {
-        sp = -1;
-        return false;
-    }
-    store(to, descriptor(field), type_letter(field));
+    const chain_result next = evaluate_chain(link_in(op, op_set_operands::value));
+    if (!next.in_hand && (sp != 0 || !is_numeric(st_desc[0]))) operror();
+    const double number = next.in_hand ? next.number : stack[0].number;
+    sp = -1;
+    if (!can_hold(get(target, field_rec::f_desc), number)) return false;
+    store_number(number, target, to);
     curr_sub = element;
-    join_field(field, object);
+    if (has_link(target, field_rec::f_join)) join_field(field, object);
     return true;
 }
 
@@ -117,12 +129,19 @@ static bool next_step(op_link chain) {
 
 // --- loops ---
 
-// A condition leaves one value.
-static bool is_true(op_link condition, const char* fault) {
-    run_expression(condition);
+[[gnu::noinline]] static bool finish_condition(const std::uint8_t* op, calculation begun, const char* fault) {
+    const chain_result result = finish_chain(op, begun);
+    if (result.in_hand) return result.number != 0;
     if (sp != 0) miscerror("%s", fault);
     sp = -1;
     return stack[0].number != 0;
+}
+
+// A condition leaves one value.
+static inline bool is_true(const std::uint8_t* op, const char* fault) {
+    const calculation result = calculate(op);
+    if (!result.rest && sp < 0) return result.value != 0;
+    return finish_condition(op, result, fault);
 }
 
 // What a loop does after its body: go on, end, or hand the result up.
@@ -141,7 +160,7 @@ static int while_loop(const std::uint8_t* op) {
     const op_link condition = link_in(op, op_while_operands::condition),
                   body = link_in(op, op_while_operands::body);
     const op_link step = link_in(op, op_while_operands::step);
-    while (is_true(condition, "Internal op table error for WHILE")) {
+    while (is_true(table_at(condition), "Internal op table error for WHILE")) {
         serve_run_signals();
         const int result = proc_group(scr->routine, body, 0);
         const after_body what = act_on(result);
@@ -158,7 +177,7 @@ static int repeat_loop(const std::uint8_t* op) {
         serve_run_signals();
         int result = proc_group(scr->routine, link_in(op, op_repeat_operands::before), 0);
         if (result == walk_ended) {
-            if (is_true(condition, "Internal op table error for UNTIL")) return walk_ended;
+            if (is_true(table_at(condition), "Internal op table error for UNTIL")) return walk_ended;
             result = proc_group(scr->routine, link_in(op, op_repeat_operands::after), 0);
         }
         const after_body what = act_on(result);
@@ -218,7 +237,8 @@ int proc(op_link start) {
                 continue;
             case op_set_array: assign_all(op); break;
             case op_if:
-                if (is_true(link_in(op, op_if_operands::condition), "Internal error in op table for IF")) {
+                if (is_true(follow(link_in(op, op_if_operands::condition), op + op_kinds[op_if].length),
+                            "Internal error in op table for IF")) {
                     op = next_of(op, op_kinds[op_if].length);
                     continue;
                 }

@@ -3,10 +3,13 @@
 #include "lib/text.h"
 #include "lib/value_stack.h"
 #include "runtime/dispatch.h"
+#include "runtime/expressions.h"
 
 // The number that a chain leaves; the stack is empty afterwards.
 static double chain_number(op_link chain) {
-    proc(chain);
+    if (chain == 0) operror();
+    const chain_result result = evaluate_chain(chain);
+    if (result.in_hand) return result.number;
     if (sp < 0 || !is_numeric(st_desc[0])) operror();
     sp = -1;
     return stack[0].number;

@@ -169,6 +169,41 @@ TEST_F(indexed_file, locks_records_between_processes_until_the_holder_dies) {
     EXPECT_EQ(faults_of(path), "");
 }
 
+TEST_F(indexed_file, keeps_freed_values_for_those_who_may_bring_them_back) {
+    auto replace = [&](int number, int by) {
+        return read(number) == 0 && isrewcurr(handle, make_record(by).data()) == 0 ? 0 : iserrno;
+    };
+    auto insert = [&](int number) { return iswrcurr(handle, make_record(number).data()) == 0 ? 0 : iserrno; };
+    neighbour deleter([&] {
+        int own = isopen(path, ISINOUT + ISMANULOCK);
+        if (isread(own, make_record(5).data(), ISEQUAL) == 0 && isdelcurr(own, ISLOCK) == 0 &&
+            isrewrec(own, 6, make_record(60).data(), ISLOCK) == 0)
+            iswrcurr(own, make_record(6).data());  // it may use them itself
+    });
+    ASSERT_EQ(*deleter.answer.data, 0);
+    EXPECT_EQ(insert(5), ISERR_KEY_LOCKED);
+    EXPECT_EQ(replace(7, 5), ISERR_KEY_LOCKED);
+    EXPECT_EQ(insert(6), ISERR_DUPLICATE);
+    EXPECT_EQ(insert(30), 0) << "others are free";
+    deleter.end();
+    EXPECT_EQ(insert(5), 0);
+
+    ASSERT_EQ(read(8), 0);
+    ASSERT_EQ(isdelcurr(handle, ISLOCK), 0);
+    ASSERT_EQ(isrelease(handle, false), 0);
+    auto insert_there = [&] {
+        int own = isopen(path, ISINOUT + ISMANULOCK);
+        iswrcurr(own, make_record(8).data());
+    };
+    EXPECT_EQ(*neighbour(insert_there).answer.data, ISERR_KEY_LOCKED);
+    EXPECT_EQ(iswrrec(handle, 8, make_record(8).data()), 0);
+    EXPECT_EQ(isrecnum, 8);
+    ASSERT_EQ(isdelrec(handle, 8), 0);
+    ASSERT_EQ(isrelease(handle), 0);
+    EXPECT_EQ(*neighbour(insert_there).answer.data, 0);
+    EXPECT_EQ(faults_of(path), "");
+}
+
 TEST_F(indexed_file, shares_record_locks_among_the_handles_of_a_process) {
     int second = isopen(path, ISINOUT + ISMANULOCK);
     ASSERT_EQ(read(5, ISEQUAL + ISLOCK), 0);

@@ -130,7 +130,7 @@ void control_format(shared_control& control) {
     block.owner = 0;
     block.number = 0;  // no index file has it
     block.index_reserved = block.data_reserved = 0;
-    block.locks = 0;
+    block.locks = block.value_locks = 0;
     std::uint32_t next = data_block + 2 * control.data_blocks;
     for (std::uint32_t slot = 0; slot < control.first_slots; slot++) control.slots()[slot] = next++;
     block.journal_slots = control.first_slots;
@@ -174,6 +174,12 @@ bool control_claim_row(shared_control& control) {
     return false;
 }
 
+void control_drop_locks(shared_control& control) {
+    std::uint32_t row = control.me / generations, generation = (control.me + 1) % generations;
+    control.me = row * generations + generation;
+    __atomic_store_n(&control.rows()[row], generation, __ATOMIC_SEQ_CST);
+}
+
 bool control_lives(shared_control& control, std::uint32_t identity) {
     identity &= ~has_waiters;
     std::uint32_t row = identity / generations;
@@ -206,7 +212,7 @@ static bool own_soon(shared_control& control, std::uint32_t mark) {
     return false;
 }
 
-static bool become_owner(shared_control& control) {
+bool control_own(shared_control& control) {
     std::atomic<std::uint32_t>& owner = control.block->owner;
     std::uint32_t free = 0;
     if (owner.compare_exchange_strong(free, control.me)) return true;
@@ -236,14 +242,7 @@ static bool become_owner(shared_control& control) {
     }
 }
 
-bool control_own(shared_control& control) {
-    if (control.owned == 0 && !become_owner(control)) return false;
-    control.owned++;
-    return true;
-}
-
 void control_disown(shared_control& control) {
-    if (--control.owned > 0) return;
     if (control.block->owner.exchange(0) & has_waiters)
         syscall(SYS_futex, &control.block->owner, FUTEX_WAKE, 1, nullptr, nullptr, 0);
 }

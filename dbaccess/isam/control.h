@@ -49,6 +49,7 @@ struct control_block {
     std::uint64_t lock_table;                                       // first block * 256 + log2 of its words
     std::uint32_t locks;                                            // words in use, at least
     std::uint32_t journal_slots;                                    // pages that the journals have room for
+    std::uint32_t value_locks;  // those of the locks that are on key values, at least
 };
 
 // Blocks of the control file, in this order.
@@ -65,7 +66,6 @@ struct shared_control {
     std::uint32_t data_blocks = 0;            // size of one data image
     std::uint32_t first_slots = 0;            // enough for nearly every change
     std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
-    int owned = 0;                            // how often this process has taken the right to change
 
     std::uint8_t* at(std::uint32_t number) const { return file.bytes + number * page_size; }
     std::uint32_t* rows() const { return reinterpret_cast<std::uint32_t*>(at(rows_block)); }
@@ -112,6 +112,7 @@ bool control_is_of_another_machine(const shared_control& control);  // once it i
 void control_show_progress(shared_control& control);                // to those who wait for `setup`
 
 bool control_claim_row(shared_control& control);
+void control_drop_locks(shared_control& control);  // all of this process, without the right to change
 bool control_lives(shared_control& control, std::uint32_t identity);
 
 // The right to change the files. False after `control_patience` seconds without any progress: the owner was

@@ -3,6 +3,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -63,13 +64,31 @@ void forget_index(const isam_file& file, int key) {
     }
 }
 
-void release_locks(isam_handle& handle) {
-    // When the files' owner is stopped, the locks stay until this process closes the file.
-    if (handle.locks.empty() || !control_own(handle.file->control)) return;
-    for (std::uint32_t number : handle.locks)
-        if (!other_handle_locks(handle, number)) unlock_record(handle.file->control, number);
-    control_disown(handle.file->control);
-    handle.locks.clear();
+static bool is_only_locker(const isam_handle& handle) {
+    return std::none_of(handles.begin(), handles.end(), [&](const std::unique_ptr<isam_handle>& other) {
+        return other && other.get() != &handle && other->file == handle.file && !other->locks.empty();
+    });
+}
+
+bool release_locks(isam_handle& handle, bool values) {
+    shared_control& control = handle.file->control;
+    auto stays = [&](std::uint32_t number) { return !values && number >= first_value_lock; };
+    if (std::all_of(handle.locks.begin(), handle.locks.end(), stays)) return true;
+    if (!control_own(control)) {
+        // Nobody may wait for these locks as long as for the owner. Single ones stay.
+        if (!is_only_locker(handle) || std::any_of(handle.locks.begin(), handle.locks.end(), stays))
+            return false;
+        control_drop_locks(control);
+        handle.locks.clear();
+        return true;
+    }
+    std::erase_if(handle.locks, [&](std::uint32_t number) {
+        if (stays(number)) return false;
+        if (!other_handle_locks(handle, number)) unlock_record(control, number);
+        return true;
+    });
+    control_disown(control);
+    return true;
 }
 
 // The directory may change while the file is open.
@@ -117,7 +136,6 @@ int isclose(int handle) {
     isam_handle* closing = find_handle(handle);
     if (closing == nullptr) return -1;
     release_locks(*closing);
-    isletgo(handle);
     close_file(*closing->file, closing->exclusive);
     handles[static_cast<std::size_t>(handle)].reset();
     return result(0);
@@ -134,27 +152,10 @@ int iserase(const std::string& path) {
     return result(with_descriptors([&] { return erase_file(absolute(path)); }));
 }
 
-int isrelease(int handle) {
+int isrelease(int handle, bool values) {
     isam_handle* holder = find_handle(handle);
     if (holder == nullptr) return -1;
-    release_locks(*holder);
-    return result(holder->locks.empty() ? 0 : ISERR_LOCKED);
-}
-
-int ishold(int handle) {
-    isam_handle* holder = find_handle(handle);
-    if (holder == nullptr) return -1;
-    if (holder->file->only_readable) return result(ISERR_NOT_OPEN);
-    if (!control_own(holder->file->control)) return result(ISERR_LOCKED);
-    holder->holds++;
-    return result(0);
-}
-
-int isletgo(int handle) {
-    isam_handle* holder = find_handle(handle);
-    if (holder == nullptr) return -1;
-    for (; holder->holds > 0; holder->holds--) control_disown(holder->file->control);
-    return result(0);
+    return result(release_locks(*holder, values) ? 0 : ISERR_LOCKED);
 }
 
 int vclose() {

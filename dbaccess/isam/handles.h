@@ -32,16 +32,15 @@ struct isam_handle {
     tree_path path = {};
     std::uint64_t path_state = 0;
 
-    std::vector<std::uint8_t> record;  // room for one record with its mark
-    std::unordered_set<std::uint32_t> locks;
-    int holds = 0;  // see ishold
+    std::vector<std::uint8_t> record;         // room for one record with its mark
+    std::unordered_set<std::uint32_t> locks;  // of records and of key values, see record_locks.h
 };
 
 // nullptr with iserrno ISERR_NOT_OPEN.
 isam_handle* find_handle(int handle);
 int new_handle(isam_file& file, bool for_changes, bool exclusive);  // -1: too many
 bool other_handle_locks(const isam_handle& handle, std::uint32_t number);
-void release_locks(isam_handle& handle);
+bool release_locks(isam_handle& handle, bool values = true);  // false: the files' owner is stopped
 
 void forget_index(const isam_file& file, int key);  // handles that used it go back to the first index
 

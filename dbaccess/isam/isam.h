@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 enum {                      // errors, beside the system's 2, 13, 17, 24, 28...
@@ -26,7 +27,7 @@ enum {                      // errors, beside the system's 2, 13, 17, 24, 28...
     ISERR_NO_CURRENT = 112,
     ISERR_FILE_LOCKED = 113,
     ISERR_NO_SPACE = 131,
-    ISERR_KEY_LOCKED = 144,
+    ISERR_KEY_LOCKED = 144,  // another process keeps that value of a unique key, see below
 };
 
 // Log records carry these numbers, so they never change.
@@ -109,16 +110,26 @@ int isstart(int handle, const is_key_desc* key, int length, const void* record, 
 int isposition(int handle, const is_key_desc* key, std::int32_t number, void* record);
 
 int isread(int handle, void* record, int place);
-int iswrcurr(int handle, const void* record, int lock = 0);  // ISLOCK: nobody else can lock it before
-int isrewcurr(int handle, const void* record);
-int isrewrec(int handle, std::int32_t number, const void* record);
-int isdelcurr(int handle);
-int isdelrec(int handle, std::int32_t number);
-int isrelease(int handle);  // all record locks of the handle
+// Writes a change down elsewhere, in a log perhaps, when nothing else can refuse it any more; no other
+// process changes the file meanwhile. Gets the record's number and, unless it is new, the record as it was.
+// An error number refuses the change. It must not call anything here.
+using is_witness = std::function<int(std::int32_t number, const std::uint8_t* before)>;
 
-// Between these two no other process changes the file: what belongs to one change can be done beside it.
-int ishold(int handle);
-int isletgo(int handle);
+// With ISLOCK, nobody else can lock the new record before.
+int iswrcurr(int handle, const void* record, int lock = 0, const is_witness& witness = {});
+
+// With ISLOCK the change can be taken back: the values of unique keys that it frees stay with this process,
+// and no other one can use them before isrelease.
+int isrewcurr(int handle, const void* record, int lock = 0, const is_witness& witness = {});
+int isrewrec(int handle, std::int32_t number, const void* record, int lock = 0,
+             const is_witness& witness = {});
+int isdelcurr(int handle, int lock = 0, const is_witness& witness = {});
+int isdelrec(int handle, std::int32_t number, int lock = 0);
+
+// Takes a delete back: inserts under this number, when it is still free, and leaves the place of the handle.
+int iswrrec(int handle, std::int32_t number, const void* record, int lock = 0);
+
+int isrelease(int handle, bool values = true);  // all record locks of the handle, and the values it keeps
 
 // Closes descriptors that can be opened again when they are needed. Returns how many became free.
 int vclose();

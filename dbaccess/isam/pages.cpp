@@ -250,9 +250,35 @@ static int reserve_room(file_change& change) {
     return storage_reserve(file.data, block.data_reserved, journal.data_at + journal.data_length, false);
 }
 
-int commit_change(file_change& change) {
+static int ask_witness(const file_change& change) {
+    if (change.witness == nullptr || !*change.witness) return 0;
+    return (*change.witness)(static_cast<std::int32_t>(change.number), change.before);
+}
+
+// The journal is valid: writes it into the files. The witness is asked as early as possible, since a process
+// that dies before leaves a change without him; but what can still fail comes first.
+static int carry_out(file_change& change) {
     isam_file& file = *change.file;
-    shared_control& control = file.control;
+    int error = change.can_fail ? 0 : ask_witness(change);
+    if (error != 0) {
+        set_state(file.control, 0);  // the files know nothing of it
+        return error;
+    }
+    error = no_space(write_journal(file, 1, change.can_fail));
+    if (error == 0 && change.can_fail) error = ask_witness(change);
+    if (error != 0) {
+        set_state(file.control,
+                  2);  // from here on the old pages are valid, also if they cannot be written now
+        finish_journal(file);
+        return error;
+    }
+    if (change.meta != nullptr) file.control.block->number = get_be64(change.meta + meta_page::number);
+    set_state(file.control, 0);
+    return 0;
+}
+
+int commit_change(file_change& change) {
+    shared_control& control = change.file->control;
     if (change.error == 0) change.error = no_space(reserve_room(change));
     if (change.error != 0) {
         drop_change(change);
@@ -261,14 +287,7 @@ int commit_change(file_change& change) {
     if (change.meta != nullptr)
         put_be64(change.meta + meta_page::number, get_be64(change.meta + meta_page::number) + 1);
     set_state(control, 1);
-    if (int error = write_journal(file, 1, change.can_fail)) {
-        change.error = no_space(error);
-        set_state(control, 2);  // from here on the old pages are valid, also if they cannot be written now
-        finish_journal(file);
-    } else {
-        if (change.meta != nullptr) control.block->number = get_be64(change.meta + meta_page::number);
-        set_state(control, 0);
-    }
+    change.error = carry_out(change);
     change.view.state = control.block->state;
     control_disown(control);
     return change.error;

@@ -53,7 +53,10 @@ struct file_change {
     std::uint8_t* meta = nullptr;  // page 1, once wanted
     bool can_fail = false;         // index pages are not just copied into a map: the old ones must be kept
     bool makes_room = false;       // may use the room that is kept for this on a full disk
-    int error = 0;                 // the first thing that went wrong; the change can then only be dropped
+    const is_witness* witness = nullptr;  // with what it wants to know
+    std::uint32_t number = 0;
+    const std::uint8_t* before = nullptr;
+    int error = 0;  // the first thing that went wrong; the change can then only be dropped
 };
 
 int begin_change(isam_file& file, file_change& change);  // ISERR_LOCKED when the owner seems to be stopped

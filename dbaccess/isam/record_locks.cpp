@@ -53,26 +53,33 @@ void insert(const lock_table& table, std::uint64_t word) {
     table.words[at] = word;
 }
 
-// Frees the locks of dead processes; returns how many remain.
-std::uint32_t remove_dead(shared_control& control, const lock_table& table) {
-    std::uint32_t living = 0, last = 0;
+bool is_on_value(std::uint64_t word) {
+    return (word & first_value_lock) != 0;
+}
+
+// Frees the locks of dead processes and counts those that remain.
+void remove_dead(shared_control& control, const lock_table& table) {
+    std::uint32_t living = 0, values = 0, last = 0;
     bool last_lives = false;
     for (std::uint64_t& word : std::span(table.words, table.mask() + 1)) {
         if (word == 0 || word == given_up) continue;
         if (holder_of(word) != last) last_lives = control_lives(control, last = holder_of(word));
-        if (last_lives)
+        if (last_lives) {
             living++;
-        else
+            values += is_on_value(word);
+        } else {
             remove(table, &word);
+        }
     }
-    return living;
+    control.block->locks = living;
+    control.block->value_locks = values;
 }
 
 // Makes room: without the dead, or else in a table of twice the size, which one store makes the valid one.
 int grow(shared_control& control) {
     lock_table old = table_of(control);
     std::uint32_t first = 0;
-    control.block->locks = remove_dead(control, old);
+    remove_dead(control, old);
     if (control.block->locks <= old.mask() / 4) return 0;
     int bits = old.bits + 1;
     std::uint32_t blocks = static_cast<std::uint32_t>((std::size_t{8} << bits) / page_size);
@@ -97,6 +104,7 @@ int lock_record(shared_control& control, std::uint32_t number) {
     if (control.block->locks >= (table_of(control).mask() + 1) / 2)
         if (int error = grow(control)) return error;
     control.block->locks++;
+    control.block->value_locks += is_on_value(mine);
     insert(table_of(control), mine);
     return 0;
 }
@@ -107,10 +115,17 @@ void unlock_record(shared_control& control, std::uint32_t number) {
     if (word == nullptr || holder_of(*word) != control.me) return;
     remove(table, word);
     control.block->locks--;
+    control.block->value_locks -= is_on_value(number);
 }
 
 bool locked_elsewhere(shared_control& control, std::uint32_t number) {
     if (control.block->locks == 0) return false;
     std::uint64_t* word = find(table_of(control), number);
     return word != nullptr && holder_of(*word) != control.me && control_lives(control, holder_of(*word));
+}
+
+std::uint32_t value_lock(int key, std::span<const std::uint8_t> value) {
+    std::uint64_t hash = 0xCBF29CE484222325 + static_cast<std::uint64_t>(key);
+    for (std::uint8_t byte : value) hash = (hash ^ byte) * 0x100000001B3;
+    return static_cast<std::uint32_t>(hash >> 33) | first_value_lock;
 }

@@ -1,8 +1,12 @@
-// Record locks between processes: a hash table in the control file, one word per lock. The caller owns the
-// files. A lock of a dead process is no lock; whoever meets one takes it over.
+// Locks between processes on records and on values of unique keys: a hash table in the control file, one word
+// per lock. The caller owns the files. A lock of a dead process is no lock; whoever meets one takes it over.
+//
+// A value is locked by a number made from it, above those of all records. Two values may share one: that
+// makes a process wait, no more.
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "dbaccess/isam/control.h"
 
@@ -10,3 +14,6 @@
 int lock_record(shared_control& control, std::uint32_t number);
 void unlock_record(shared_control& control, std::uint32_t number);
 bool locked_elsewhere(shared_control& control, std::uint32_t number);
+
+inline constexpr std::uint32_t first_value_lock = 0x80000000;
+std::uint32_t value_lock(int key, std::span<const std::uint8_t> value);

@@ -19,11 +19,38 @@ static void count_records(file_change& change, int more) {
              get_be32(meta + meta_page::records) + static_cast<std::uint32_t>(more));
 }
 
-// A number for a new record: a free one that no other process has locked, else the next one.
-static std::uint32_t take_number(file_change& change, bool& appended) {
+// Another process that freed the value may have to bring it back. Asked last: a value that a record has is
+// refused for good.
+static void refuse_kept_value(file_change& change, int order, const index_key& key, const tree_entry& entry) {
+    shared_control& control = change.file->control;
+    if (control.block->value_locks == 0 || change.error != 0 || (key.desc.flags & ISDUPS)) return;
+    std::size_t length = static_cast<std::size_t>(key.length);
+    if (locked_elsewhere(control, value_lock(order, {entry.data(), length}))) change.error = ISERR_KEY_LOCKED;
+}
+
+static void add_entry(file_change& change, int order, const index_key& key, const tree_entry& entry) {
+    tree_insert(change, order, key, entry.data());
+    refuse_kept_value(change, order, key, entry);
+}
+
+// Takes a record's value out of an index. With `keeps`, nobody else can use it before that handle's locks go.
+static void take_entry(file_change& change, int order, const index_key& key, const tree_entry& entry,
+                       isam_handle* keeps) {
+    tree_remove(change, order, key.length, entry.data());
+    if (keeps == nullptr || change.error != 0 || (key.desc.flags & ISDUPS)) return;
+    std::uint32_t lock = value_lock(order, {entry.data(), static_cast<std::size_t>(key.length)});
+    int error = lock_record(change.file->control, lock);
+    if (error == 0) keeps->locks.insert(lock);
+    change.error = error == ISERR_LOCKED ? ISERR_KEY_LOCKED : error;
+}
+
+// A number for a new record: the first free one from `from` on that no other process has locked, else the
+// next.
+static std::uint32_t take_number(file_change& change, std::uint32_t from, bool& appended) {
     tree tree;
     tree_path path;
     tree_entry wanted = {};
+    put_number(wanted.data(), 0, from);
     if (find_tree(change.view, 0, 0, tree) && tree.levels > 0 &&
         tree_find(change.view, tree, wanted.data(), path)) {
         for (int tries = 0; path.levels > 0 && tries < 16; tries++) {  // others may have locked very many
@@ -46,33 +73,40 @@ static std::uint32_t take_number(file_change& change, bool& appended) {
     return slots + 1;
 }
 
+// Inserts under the number given, when that is free.
 static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::uint8_t>& slot,
-                  std::uint32_t& number, bool lock) {
+                  std::uint32_t& number, bool lock, const is_witness& witness) {
     file_change change;
     if (int error = begin_change(file, change)) return error;
     bool appended;
-    number = take_number(change, appended);
+    number = take_number(change, number, appended);
     tree_entry entry;
     int order = 0;
     for (const index_key& key : file.keys) {
         value_entry(key, record, number, entry);
-        tree_insert(change, ++order, key, entry.data());
+        add_entry(change, ++order, key, entry);
     }
     count_records(change, 1);
     std::memcpy(slot.data(), record, slot.size() - 1);
     slot.back() = record_exists;
     alter_data(change, slot_at(file, number), slot.data(), slot.size(), appended);
     if (lock && change.error == 0) change.error = lock_record(file.control, number);
+    change.witness = &witness;
+    change.number = number;
     return commit_change(change);
 }
 
 // What a rewrite and a delete need first: the old record, which nobody else has locked. An error gives up the
 // files.
-static int begin_with_record(isam_handle& handle, std::uint32_t number, file_change& change) {
+static int begin_with_record(isam_handle& handle, std::uint32_t number, file_change& change,
+                             const is_witness& witness) {
     if (int error = begin_change(*handle.file, change)) return error;
     int error = fetch(handle, change.view, number);
     if (error == 0 && locked_elsewhere(handle.file->control, number)) error = ISERR_LOCKED;
     if (error != 0) drop_change(change);
+    change.witness = &witness;
+    change.number = number;
+    change.before = handle.record.data();
     return error;
 }
 
@@ -92,10 +126,11 @@ static bool key_reaches(const is_key_desc& key, std::size_t from, std::size_t le
     });
 }
 
-static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t* record) {
+static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t* record, bool keep,
+                   const is_witness& witness) {
     isam_file& file = *handle.file;
     file_change change;
-    if (int error = begin_with_record(handle, number, change)) return error;
+    if (int error = begin_with_record(handle, number, change, witness)) return error;
     std::span<const std::uint8_t> changed =
         changed_part(handle.record.data(), record, handle.record.size() - 1);
     std::size_t from = static_cast<std::size_t>(changed.data() - record);
@@ -108,8 +143,8 @@ static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t
         value_entry(key, handle.record.data(), number, before);
         value_entry(key, record, number, after);
         if (std::memcmp(before.data(), after.data(), static_cast<std::size_t>(key.length)) == 0) continue;
-        tree_remove(change, order, key.length, before.data());
-        tree_insert(change, order, key, after.data());
+        take_entry(change, order, key, before, keep ? &handle : nullptr);
+        add_entry(change, order, key, after);
     }
     bool same_keys = file.control.journal(1)->pages == 0;
     alter_data(change, slot_at(file, number) + from, changed.data(), changed.size(), false);
@@ -119,16 +154,16 @@ static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t
     return error;
 }
 
-static int remove(isam_handle& handle, std::uint32_t number) {
+static int remove(isam_handle& handle, std::uint32_t number, bool keep, const is_witness& witness) {
     isam_file& file = *handle.file;
     file_change change;
-    if (int error = begin_with_record(handle, number, change)) return error;
+    if (int error = begin_with_record(handle, number, change, witness)) return error;
     change.makes_room = true;
     tree_entry entry;
     int order = 0;
     for (const index_key& key : file.keys) {
         value_entry(key, handle.record.data(), number, entry);
-        tree_remove(change, ++order, key.length, entry.data());
+        take_entry(change, ++order, key, entry, keep ? &handle : nullptr);
     }
     put_number(entry.data(), 0, number);
     tree_insert(change, 0, free_numbers, entry.data());
@@ -152,13 +187,13 @@ static bool has_current(const isam_handle& handle) {
     return handle.place == place::on || handle.place == place::before;
 }
 
-int iswrcurr(int handle, const void* record, int lock) {
+int iswrcurr(int handle, const void* record, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
     std::uint32_t number = 0;
-    int error = insert(*writer->file, bytes, writer->record, number, lock == ISLOCK);
+    int error = insert(*writer->file, bytes, writer->record, number, lock == ISLOCK, witness);
     if (lock == ISLOCK && number != 0) writer->locks.insert(number);
     if (error != 0) return result(error);
     stand_on(*writer, place::on, number, bytes);
@@ -166,43 +201,57 @@ int iswrcurr(int handle, const void* record, int lock) {
     return result(0);
 }
 
-int isrewcurr(int handle, const void* record) {
+int iswrrec(int handle, std::int32_t number, const void* record, int lock) {
+    isam_handle* writer = find_changer(handle);
+    if (writer == nullptr) return -1;
+    if (record == nullptr || number < 1) return result(ISERR_ARGUMENT);
+    std::uint32_t found = static_cast<std::uint32_t>(number);
+    int error = insert(*writer->file, static_cast<const std::uint8_t*>(record), writer->record, found,
+                       lock == ISLOCK, {});
+    if (lock == ISLOCK) writer->locks.insert(found);
+    if (error != 0) return result(error);
+    isrecnum = static_cast<std::int32_t>(found);
+    return result(0);
+}
+
+int isrewcurr(int handle, const void* record, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
-    if (int error = rewrite(*writer, writer->number, bytes)) return result(error);
+    if (int error = rewrite(*writer, writer->number, bytes, lock == ISLOCK, witness)) return result(error);
     stand_on(*writer, writer->place, writer->number, bytes);
     isrecnum = static_cast<std::int32_t>(writer->number);
     return result(0);
 }
 
-int isrewrec(int handle, std::int32_t number, const void* record) {
+int isrewrec(int handle, std::int32_t number, const void* record, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
-    if (int error =
-            rewrite(*writer, static_cast<std::uint32_t>(number), static_cast<const std::uint8_t*>(record)))
+    const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
+    if (int error = rewrite(*writer, static_cast<std::uint32_t>(number), bytes, lock == ISLOCK, witness))
         return result(error);
     isrecnum = number;
     return result(0);
 }
 
-int isdelcurr(int handle) {
+int isdelcurr(int handle, int lock, const is_witness& witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
-    if (int error = remove(*writer, writer->number)) return result(error);
+    if (int error = remove(*writer, writer->number, lock == ISLOCK, witness)) return result(error);
     writer->place = place::gap;
     isrecnum = static_cast<std::int32_t>(writer->number);
     return result(0);
 }
 
-int isdelrec(int handle, std::int32_t number) {
+int isdelrec(int handle, std::int32_t number, int lock) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
-    if (int error = remove(*writer, static_cast<std::uint32_t>(number))) return result(error);
+    if (int error = remove(*writer, static_cast<std::uint32_t>(number), lock == ISLOCK, {}))
+        return result(error);
     isrecnum = number;
     return result(0);
 }
