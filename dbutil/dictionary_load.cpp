@@ -284,7 +284,14 @@ class load_turn {
             usleep(10'000);
         }
     }
-    ~load_turn() { io_binary({.op = io_op::close, .mode = dict_mode[0], .handle = handle}); }
+    ~load_turn() {
+        // Records that were read stay locked behind the transaction, and the next load needs them.
+        for (auto& file : dictionary_files)
+            if (file.in[0].handle >= 0)
+                io_gen_ob({.op = io_op::release, .mode = dict_mode[0], .handle = file.in[0].handle},
+                          file.layout);
+        io_binary({.op = io_op::close, .mode = dict_mode[0], .handle = handle});
+    }
     load_turn(const load_turn&) = delete;
     load_turn& operator=(const load_turn&) = delete;
 

@@ -25,6 +25,11 @@ run() { # ARGUMENTS...: fills status and output
     status=$?
 }
 
+reported() { # the end of the last report from here: other tests write to the same log
+    awk -v RS='=+\n' -v here="DIRECTORY: $work\n" 'index($0, here) { last = $0 } END { printf "%s", last }' \
+        "$TALVEN/lib/error.log" | tail -n 5
+}
+
 program texts <<'END'
 PROCEDURE main DISPLAY "ab" @ 2, 3 DISPLAY "cd" @ 2, 10 MESSAGE "hello" DO inner1 END-PROCEDURE
 PROCEDURE inner1 WINDOW @ 5, 3 TO @ 9, 40 DISPLAY "ab" @ 6, 5 "cd" "ef" END-PROCEDURE
@@ -53,7 +58,7 @@ check 'status without a parameter' "$status" 255
 check 'its report' "$(sed -n 1,2p <<< "$output")" \
     $'***  MISCELLANEOUS ERROR  ***\nInsufficient number of parameters passed to program'
 check 'its entry in the log' \
-    "$(tail -n 5 "$TALVEN/lib/error.log" | grep -cE '^(Insufficient number of parameters|PROGRAM TRACE BACK OF values.op6)')" 2
+    "$(reported | grep -cE '^(Insufficient number of parameters|PROGRAM TRACE BACK OF values.op6)')" 2
 run -z values
 check 'an unknown option' "$status $(grep -c '^Usage:' <<< "$output")" '255 1'
 run -b nowhere
@@ -66,7 +71,7 @@ PROCEDURE worker SET n = 7 ABORT "number" n " is bad" END-PROCEDURE
 END
 run -b aborting
 check 'ABORT tells the user once' "$status $output" '255 number 7 is bad'
-check 'and the log where it was' "$(tail -n 5 "$TALVEN/lib/error.log" | tr -d '\t' | tr '\n' ' ' | sed 's/CURRENT.*PROGRAM/PROGRAM/')" \
+check 'and the log where it was' "$(reported | tr -d '\t' | tr '\n' ' ' | sed 's/CURRENT.*PROGRAM/PROGRAM/')" \
     'MESSAGE: number 7 is bad PROGRAM TRACE BACK OF aborting.op6: worker main '
 ZORRUNSTATS="$work/statistics" ZORRUNSTATSLEVEL=2 run -b aborting
 check 'statistics' "$(cut -d'|' -f 2,3 statistics | tr '\n' ' ')" "S|$(id -un) 2|main 2|worker E|$(id -un) "

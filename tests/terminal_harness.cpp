@@ -105,10 +105,11 @@ void terminal::spoil(std::string_view bytes) {
 void terminal::wait_until(const std::function<bool()>& condition, const std::string& what) {
     auto end = clock_type::now() + options.patience;
     while (!condition()) {
+        const bool ended = has_ended(child);  // asked first, so that its last output is there to be read
         auto left = std::chrono::ceil<std::chrono::milliseconds>(end - clock_type::now());
         // A condition may hold without any output, so look again now and then.
         bool any = left.count() > 0 && read_some(std::min(left, std::chrono::milliseconds(50)));
-        if (left.count() <= 0 || (!any && has_ended(child) && !condition()))
+        if (left.count() <= 0 || (!any && ended && !condition()))
             throw std::runtime_error("waited in vain for " + what + " on this screen:\n" + screen());
     }
 }
