@@ -35,6 +35,13 @@ template <class Field>
 void put_code(code_link link, Field field, std::uint32_t value) {
     put(code_at(link), field, value);
 }
+
+// Records of a kind are numbered from 0 by a count in the header. Gives the next number.
+inline int take_number(be16_at count) {
+    const int number = get_code(0, count);
+    put_code(0, count, number + 1);
+    return number;
+}
 std::string_view code_text(code_link link);  // up to its NUL; empty for link 0
 
 // --- space ---

@@ -198,8 +198,7 @@ void settle_size(code_link field) {
 code_link new_field(const std::string& name) {
     const code_link name_text = putstr(short_name(name));
     const code_link field = getbss(field_rec::size);
-    const int number = get_code(0, op_header::h_nfields);
-    put_code(0, op_header::h_nfields, number + 1);
+    const int number = take_number(op_header::h_nfields);
     put_code(field, field_rec::f_name, name_text);
     put_code(field, field_rec::f_number, number);
     put_code(field, field_rec::f_fldid, -1);

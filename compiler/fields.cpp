@@ -107,8 +107,7 @@ static code_link field_from_dictionary(int dictionary) {
     const std::string_view column = get(record, dict_field::fld_col_name);
     const code_link name_text = putstr(name);
     const code_link field = getbss(field_rec::size);
-    const int number = get_code(0, op_header::h_nfields);
-    put_code(0, op_header::h_nfields, number + 1);
+    const int number = take_number(op_header::h_nfields);
     put_code(field, field_rec::f_number, number);
     put_code(field, field_rec::f_name, name_text);
     put_code(field, field_rec::f_occurs, get(record, dict_field::fld_occurs));

@@ -43,8 +43,7 @@ code_link new_object(std::string_view name) {
     else
         put_code(last_object, object_rec::o_next, object);
     last_object = object;
-    const int number = get_code(0, op_header::h_nobjects);
-    put_code(0, op_header::h_nobjects, number + 1);
+    const int number = take_number(op_header::h_nobjects);
     put_code(object, object_rec::o_name, name_text);
     put_code(object, object_rec::o_number, number);
     put_code(object, object_rec::o_dictno, -1);

@@ -42,8 +42,7 @@ static void move_to_definitions(code_link routine) {
 static code_link new_routine(std::string_view name) {
     const code_link name_text = putstr(name);
     const code_link routine = getbss(screen_rec::size);
-    const int number = get_code(0, op_header::h_nscreens);
-    put_code(0, op_header::h_nscreens, number + 1);
+    const int number = take_number(op_header::h_nscreens);
     put_code(routine, screen_rec::s_name, name_text);
     put_code(routine, screen_rec::s_number, number);
     return routine;
@@ -79,7 +78,5 @@ bool is_screen_known(std::string_view name) {
 
 void give_export_number(code_link routine) {
     if (get_code(routine, screen_rec::s_export) != 0) return;
-    const int number = get_code(0, op_header::h_nexports) + 1;
-    put_code(0, op_header::h_nexports, number);
-    put_code(routine, screen_rec::s_export, number);
+    put_code(routine, screen_rec::s_export, take_number(op_header::h_nexports) + 1);
 }

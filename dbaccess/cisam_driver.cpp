@@ -1,9 +1,8 @@
 // The driver of indexed files. Beside what the kit does it keeps, for every open file, the current record
 // as this process last read it, and appends every change to the transaction log.
 //
-// 1. The log record of a change is written by the change's witness, while nobody else can change the file:
-// the
-//    records of one file stand in the order of its changes, whichever process made them.
+// 1. The log record of a change is written by the change's witness, while nobody else can change the file.
+//    So the records of one file stand in the order of its changes, whichever process made them.
 // 2. Inside a transaction only records that were read with a lock are changed: their saved copies are the
 //    before images from which the transaction can be undone.
 // 3. What a transaction frees, numbers and values of unique keys, stays with it until it ends: it may have to

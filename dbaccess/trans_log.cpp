@@ -3,9 +3,8 @@
 // 1. A record is written by one call, in append mode, so that records of several processes never mix. What
 //    a full disk cuts off is taken back before anything else is written.
 // 2. The records of one transaction are chained, newest to oldest; `trans_def` names the newest.
-// 3. A change whose record cannot be written is refused, and its whole transaction undone: what the log does
-// not
-//    have, the files do not keep.
+// 3. A change whose record cannot be written is refused, and its whole transaction undone: what the log
+//    does not have, the files do not keep.
 #include "dbaccess/trans_log.h"
 
 #include <fcntl.h>

@@ -59,6 +59,11 @@ struct op_push_field_operands {
     static constexpr be24_at object{4}, field{9}, subscript{12};
     static constexpr be16_at desc{7};
 };
+// push_field_part: bytes of a field's storage under another descriptor. Compilers emit none today.
+struct op_field_part_operands {
+    static constexpr be16_at offset{4}, desc{7};
+    static constexpr be24_at field{9}, subscript{12}, object{15};
+};
 // push_literal, push_typed, push_field_ref, push_mode, push_object_ref
 struct op_literal_operands {
     static constexpr be24_at literal{4};

@@ -11,9 +11,6 @@
 #include "runtime/table_access.h"
 #include "runtime/text_items.h"
 
-static constexpr be24_at part_field{9}, part_subscript{12}, part_object{15};
-static constexpr be16_at part_offset{4}, part_desc{7};
-
 // --- numbers ---
 
 // Reads a number whose place follows from its record alone. Returns the operation behind it, and `op` itself
@@ -152,7 +149,7 @@ static inline const std::uint8_t* take_text(const std::uint8_t* op, std::string_
 
 // Most conditions on texts compare two of them byte by byte. Returns where the walk goes on with the outcome,
 // and `op` itself for all others.
-static const std::uint8_t* compare_texts(const std::uint8_t* op, double& truth) {
+static const std::uint8_t* compare_plain_texts(const std::uint8_t* op, double& truth) {
     constexpr int special = cmp_decides | cmp_is_like | cmp_collating | cmp_ignore_case;
     if (lu_fld != 0 || def_cmp_collate != 0) return op;
     std::string_view left, right;
@@ -178,7 +175,7 @@ chain_result finish_chain(const std::uint8_t* op, calculation begun) {
         push_calculated(op, begun);
     } else {
         double truth = 0;
-        rest = compare_texts(op, truth);
+        rest = compare_plain_texts(op, truth);
         if (!rest && sp < 0) return {true, truth};
         if (rest != op) push_number(truth);
     }
@@ -231,10 +228,11 @@ static void push_text_item(const std::uint8_t* op) {
 
 // Bytes of a field's storage under another descriptor.
 static void push_field_part(const std::uint8_t* op) {
-    const op_link field = get(op, part_field);
+    using part = op_field_part_operands;
+    const op_link field = get(op, part::field);
     const std::uint8_t* const from =
-        field_addr(nullptr, field, get(op, part_subscript), get(op, part_object));
-    pushfld(from + get(op, part_offset), get(op, part_desc), type_letter(field));
+        field_addr(nullptr, field, get(op, part::subscript), get(op, part::object));
+    pushfld(from + get(op, part::offset), get(op, part::desc), type_letter(field));
 }
 
 const std::uint8_t* evaluate(const std::uint8_t* op) {
@@ -288,9 +286,9 @@ const std::uint8_t* evaluate(const std::uint8_t* op) {
                 push_typed_literal(op);
                 op = next_of(op, op_kinds[op_push_typed].length);
                 break;
-            case op_unused_85:
+            case op_push_field_part:
                 push_field_part(op);
-                op = next_of(op, op_kinds[op_unused_85].length);
+                op = next_of(op, op_kinds[op_push_field_part].length);
                 break;
             case op_argument:
                 proc(link_in(op, op_argument_operands::chain));

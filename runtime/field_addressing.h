@@ -1,11 +1,9 @@
 // Where fields are stored, and how the copies of one field in several objects' records are kept equal.
 //
-// 1. A field has one storage: in the data area, or in the running routine's locals. Where it also belongs to
-// an
-//    object, the object's record buffer holds a copy, or is that storage.
-// 2. `field_addr` leaves the element it addressed in `curr_sub`, and `join_field` copies that element.
-// Whoever
-//    evaluates anything between the two keeps `curr_sub`.
+// 1. A field has one storage: in the data area, or in the running routine's locals. Where it also
+//    belongs to an object, the object's record buffer holds a copy, or is that storage.
+// 2. `field_addr` leaves the element it addressed in `curr_sub`, and `join_field` copies that
+//    element. Whoever evaluates anything between the two keeps `curr_sub`.
 // 3. After an assignment one element is copied, after a read whole fields.
 // 4. An object with NO-JOINS keeps its record apart: nothing is copied into or out of it.
 #pragma once

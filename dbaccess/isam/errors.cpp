@@ -7,58 +7,41 @@ int iserrno = 0;
 std::int32_t isrecnum = 0;
 const char isversnumber[] = "C-ISAM Version 7.26";
 
-static constexpr char unused[] = "Unknown error";
-
-// From 100 to 144.
-const char* const is_errlist[] = {
-    "Duplicate value in a unique key",
-    "File not open",
-    "Bad argument",
-    "Bad key description",
-    "Too many files open",
-    "File format is damaged or unknown",
-    "File not open exclusively",
-    "Record or file locked",
-    "Index exists already",
-    "The first index cannot be deleted",
-    "End or beginning of file",
-    "No such record",
-    "No current record",
-    "File locked",
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    "Bad log record",
-    "Log file cannot be opened",
-    "Log file cannot be written",
-    "No transaction",
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    "No disk space",
-    "Record too long",
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    unused,
-    "Key value locked",
+static constexpr struct {
+    int number;
+    const char* text;
+} known_errors[] = {
+    {ISERR_DUPLICATE, "Duplicate value in a unique key"},
+    {ISERR_NOT_OPEN, "File not open"},
+    {ISERR_ARGUMENT, "Bad argument"},
+    {ISERR_KEY, "Bad key description"},
+    {ISERR_TOO_MANY_FILES, "Too many files open"},
+    {ISERR_FORMAT, "File format is damaged or unknown"},
+    {106, "File not open exclusively"},
+    {ISERR_LOCKED, "Record or file locked"},
+    {ISERR_KEY_EXISTS, "Index exists already"},
+    {ISERR_PRIMARY_KEY, "The first index cannot be deleted"},
+    {ISERR_END, "End or beginning of file"},
+    {ISERR_NOT_FOUND, "No such record"},
+    {ISERR_NO_CURRENT, "No current record"},
+    {ISERR_FILE_LOCKED, "File locked"},
+    {119, "Bad log record"},
+    {120, "Log file cannot be opened"},
+    {121, "Log file cannot be written"},
+    {122, "No transaction"},
+    {ISERR_NO_SPACE, "No disk space"},
+    {132, "Record too long"},
+    {ISERR_KEY_LOCKED, "Key value locked"},
 };
-const int is_nerr = 99 + sizeof is_errlist / sizeof *is_errlist;
-static_assert(sizeof is_errlist / sizeof *is_errlist == 45, "100 to 144");
+
+constinit const error_texts is_errlist = [] {
+    error_texts texts;
+    texts.fill("Unknown error");
+    for (const auto& error : known_errors)
+        texts[static_cast<std::size_t>(error.number - ISERR_DUPLICATE)] = error.text;
+    return texts;
+}();
+const int is_nerr = ISERR_DUPLICATE + static_cast<int>(is_errlist.size()) - 1;
 
 std::int32_t ldlong(const void* from) {
     return static_cast<std::int32_t>(get_be32(static_cast<const std::uint8_t*>(from)));

@@ -8,6 +8,7 @@
 // handles stay with the parent. Only one thread may use these calls.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -82,9 +83,10 @@ struct is_file_info {
 };
 
 extern int iserrno;
-extern std::int32_t isrecnum;           // the record last found or written; the one wanted by number
-extern const char* const is_errlist[];  // text of error n: is_errlist[n - 100]
-extern const int is_nerr;               // the highest error number with a text
+extern std::int32_t isrecnum;  // the record last found or written; the one wanted by number
+using error_texts = std::array<const char*, ISERR_KEY_LOCKED - ISERR_DUPLICATE + 1>;
+extern const error_texts is_errlist;  // text of error n: is_errlist[n - 100]
+extern const int is_nerr;             // the highest error number with a text
 extern const char isversnumber[];
 
 // Paths are given without extension. isbuild makes the files and opens them exclusively.

@@ -267,8 +267,7 @@ static int carry_out(file_change& change) {
     error = no_space(write_journal(file, 1, change.can_fail));
     if (error == 0 && change.can_fail) error = ask_witness(change);
     if (error != 0) {
-        set_state(file.control,
-                  2);  // from here on the old pages are valid, also if they cannot be written now
+        set_state(file.control, 2);  // the old pages are valid again, even if they can't be written now
         finish_journal(file);
         return error;
     }
