@@ -1,6 +1,6 @@
 # isam_bench: the indexed files beside what a user might take instead. Built on request, with the peers that are installed:
-#   apt install libsqlite3-dev libdb5.3-dev liblmdb-dev gnucobol3
-#   ninja -C build/release isam_bench && build/release/bench/isam_bench [directory [records]]
+#   install/packages.sh build tests libsqlite3-dev libdb5.3-dev liblmdb-dev gnucobol3
+#   cmake --preset bench && ninja -C build/bench isam_bench && build/bench/bench/isam_bench [directory [records]]
 add_executable(isam_bench EXCLUDE_FROM_ALL isam_bench.cpp peer_isam.cpp)
 target_link_libraries(isam_bench PRIVATE isam)
 

@@ -9,8 +9,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "dbaccess/server_link.h"
-#include "dbaccess/trans_log.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/server_link.h"
 
 using clock_type = std::chrono::steady_clock;
 static constexpr int record_length = 100;

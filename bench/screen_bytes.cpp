@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <iterator>
 
-#include "tests/terminal_harness.h"
+#include "tests/support/terminal_harness.h"
 
 namespace {
 

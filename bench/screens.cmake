@@ -10,4 +10,4 @@ target_compile_definitions(screen_bytes PRIVATE
     own_program="$<TARGET_FILE:screen_steps>" ncurses_program="$<TARGET_FILE:screen_steps_ncurses>")
 add_dependencies(screen_bytes screen_steps screen_steps_ncurses terminals)
 add_test(NAME screen_bytes COMMAND screen_bytes)
-set_tests_properties(screen_bytes PROPERTIES RUN_SERIAL ON ENVIRONMENT TALVEN=${PROJECT_BINARY_DIR}/terminals)
+set_tests_properties(screen_bytes PROPERTIES RUN_SERIAL ON ENVIRONMENT TALVEN=${PROJECT_BINARY_DIR}/programs)

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "compiler/blocks.h"
+#include "compiler/statements/blocks.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 

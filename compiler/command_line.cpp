@@ -4,7 +4,7 @@
 #include "compiler/compiler.h"
 #include "compiler/driver.h"
 #include "language/compile_messages.h"
-#include "lib/paths.h"
+#include "lib/site/paths.h"
 #include "lib/text.h"
 
 const char* const usage_text =

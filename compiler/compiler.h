@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "compiler/emission.h"
+#include "compiler/output/emission.h"
 
 struct compiler_options {
     bool debug = false;  // statement marks in the table

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <random>
 
-#include "compiler/test_source.h"
+#include "tests/support/test_source.h"
 
 static std::string random_word(std::mt19937& random) {
     static const char* const others[] = {"a",    "b",     "txt", "list",     "o",   "o.a",   "5",

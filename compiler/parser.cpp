@@ -1,14 +1,14 @@
 // Compiles one source: the table's header and built-in modes, its statements, and the passes over the whole
 // program when all of it is known.
 #include "compiler/compiler.h"
-#include "compiler/expressions.h"
-#include "compiler/inputs.h"
-#include "compiler/language_capture.h"
-#include "compiler/lock_levels.h"
-#include "compiler/report_statements.h"
-#include "compiler/screens.h"
-#include "compiler/selects.h"
-#include "compiler/statements.h"
+#include "compiler/expressions/expressions.h"
+#include "compiler/output/language_capture.h"
+#include "compiler/screens/inputs.h"
+#include "compiler/screens/screens.h"
+#include "compiler/select/selects.h"
+#include "compiler/statements/lock_levels.h"
+#include "compiler/statements/report_statements.h"
+#include "compiler/statements/statements.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 

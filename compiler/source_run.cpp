@@ -7,11 +7,11 @@
 
 #include "compiler/compiler.h"
 #include "compiler/driver.h"
-#include "display/child_process.h"
+#include "display/process/child_process.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
-#include "lib/paths.h"
-#include "lib/release.h"
+#include "lib/site/paths.h"
+#include "lib/site/release.h"
 #include "lib/text.h"
 
 source_paths paths_of(const std::string& source) {

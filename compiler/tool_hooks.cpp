@@ -10,15 +10,15 @@
 
 #include "compiler/compiler.h"
 #include "compiler/driver.h"
-#include "compiler/language_capture.h"
-#include "dbaccess/dictionary.h"
-#include "dbaccess/drivers.h"
+#include "compiler/output/language_capture.h"
+#include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/drivers/drivers.h"
 #include "display/display.h"
 #include "language/compile_messages.h"
 #include "language/screen_messages.h"
-#include "lib/paths.h"
 #include "lib/program_hooks.h"
-#include "lib/release.h"
+#include "lib/site/paths.h"
+#include "lib/site/release.h"
 #include "lib/text.h"
 
 bool compiling_source;

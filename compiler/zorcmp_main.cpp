@@ -6,15 +6,15 @@
 
 #include "compiler/compiler.h"
 #include "compiler/driver.h"
-#include "compiler/language_capture.h"
-#include "dbaccess/dictionary.h"
+#include "compiler/output/language_capture.h"
+#include "dbaccess/dictionary/dictionary.h"
 #include "display/display.h"
 #include "language/compile_messages.h"
-#include "lib/paths.h"
 #include "lib/program_hooks.h"
-#include "lib/settings.h"
+#include "lib/site/paths.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
-#include "lib/user_registration.h"
 
 // Who may compile without a right or level of his own: the name in lib/compile_user, if there is one.
 static std::string privileged_user() {

@@ -9,7 +9,7 @@
 #include <iterator>
 
 #include "curses/terminfo_source.h"
-#include "lib/paths.h"
+#include "lib/site/paths.h"
 #include "lib/standard_files.h"
 
 namespace {

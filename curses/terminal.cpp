@@ -13,9 +13,9 @@
 #include "curses/internal.h"
 #include "curses/keyboard.h"
 #include "curses/line_drawing.h"
-#include "lib/paths.h"
 #include "lib/program_hooks.h"
-#include "lib/settings.h"
+#include "lib/site/paths.h"
+#include "lib/site/settings.h"
 
 terminfo_entry* cur_term = nullptr;
 std::uint16_t _avail_attrs = 0;

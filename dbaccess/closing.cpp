@@ -3,11 +3,11 @@
 #include <cerrno>
 #include <utility>
 
+#include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
-#include "dbaccess/server_link.h"
-#include "dbaccess/trans_log.h"
+#include "dbaccess/remote/server_link.h"
 #include "lib/program_hooks.h"
-#include "lib/settings.h"
+#include "lib/site/settings.h"
 
 // Notes where the file is, so that its next open can go on there: at the current record, or beside the one
 // that would be read next.

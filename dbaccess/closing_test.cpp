@@ -1,4 +1,4 @@
-#include "dbaccess/test_program.h"
+#include "tests/support/test_program.h"
 
 class closing : public record_layer {};
 

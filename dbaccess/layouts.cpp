@@ -3,11 +3,11 @@
 
 #include <algorithm>
 
-#include "lib/dates.h"
 #include "lib/program_hooks.h"
-#include "lib/table_view.h"
-#include "lib/value_format.h"
-#include "lib/value_stack.h"
+#include "lib/table/table_view.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
 
 static bool is_moment(char type) {
     return type == 'D' || type == 'T' || type == 'J' || type == 'L';

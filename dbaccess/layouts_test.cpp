@@ -1,7 +1,7 @@
 #include "dbaccess/layouts.h"
 
-#include "dbaccess/test_program.h"
-#include "lib/dates.h"
+#include "lib/values/dates.h"
+#include "tests/support/test_program.h"
 
 static gen_field fields[] = {{"name", 8, 'A'},
                              {"price", make_desc(fd_binary | fd_signed, 6, 2), 'N'},

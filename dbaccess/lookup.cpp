@@ -5,7 +5,7 @@
 
 #include "dbaccess/record_layer.h"
 #include "lib/program_hooks.h"
-#include "lib/value_stack.h"
+#include "lib/values/value_stack.h"
 
 static io_call lookup_call(object_info& object, io_op op, io_mode mode) {
     return {.op = op,

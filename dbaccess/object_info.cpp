@@ -7,7 +7,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "lib/program_hooks.h"
-#include "lib/table_view.h"
+#include "lib/table/table_view.h"
 
 std::vector<db_program*> db_programs;
 db_program* db_current = nullptr;

@@ -10,8 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "dbaccess/drivers.h"
-#include "lib/field_desc.h"
+#include "dbaccess/drivers/drivers.h"
+#include "lib/values/field_desc.h"
 
 struct table_view;
 struct scroll_log;

@@ -4,7 +4,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/layouts.h"
-#include "lib/table_view.h"
+#include "lib/table/table_view.h"
 
 // A compiled program with one object of two fields and one key.
 class compiled_object : public testing::Test {

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "dbaccess/layouts.h"
+#include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
-#include "dbaccess/server_link.h"
-#include "dbaccess/trans_log.h"
-#include "lib/paths.h"
+#include "dbaccess/remote/server_link.h"
 #include "lib/program_hooks.h"
+#include "lib/site/paths.h"
 #include "lib/text.h"
 
 std::uint32_t io_sequence = 0;

@@ -11,9 +11,9 @@
 #include <utility>
 
 #include "dbaccess/record_layer.h"
-#include "lib/paths.h"
 #include "lib/program_hooks.h"
-#include "lib/table_view.h"
+#include "lib/site/paths.h"
+#include "lib/table/table_view.h"
 
 namespace {
 

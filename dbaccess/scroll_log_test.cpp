@@ -1,8 +1,8 @@
 #include "dbaccess/scroll_log.h"
 
 #include "dbaccess/record_layer.h"
-#include "dbaccess/test_program.h"
-#include "lib/paths.h"
+#include "lib/site/paths.h"
+#include "tests/support/test_program.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "dbaccess/layouts.h"
-#include "lib/table_format.h"
-#include "lib/value_format.h"
+#include "lib/table/table_format.h"
+#include "lib/values/value_format.h"
 
 static constexpr std::size_t compared_name = 30;
 

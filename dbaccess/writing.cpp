@@ -8,10 +8,10 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
-#include "dbaccess/trans_log.h"
 #include "lib/program_hooks.h"
-#include "lib/table_format.h"
+#include "lib/table/table_format.h"
 
 static constexpr int database_locked = 101;
 static constexpr int changed_by_another = 10011;

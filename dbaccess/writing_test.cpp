@@ -1,4 +1,4 @@
-#include "dbaccess/test_program.h"
+#include "tests/support/test_program.h"
 
 class writing : public record_layer {};
 

@@ -1,8 +1,8 @@
 // Clearing areas of a window and scrolling its rows: what happens to the fields in them, and to the screen.
 #include "display/internal.h"
 
-#include "display/review_list.h"
 #include "display/scrolling.h"
+#include "display/widgets/review_list.h"
 
 void disp_clear(di_window* window) {
     if (_batched || (!window && !(window = std_win))) return;

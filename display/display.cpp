@@ -1,10 +1,10 @@
 // The start and end of the display interface, and its tree of windows.
 #include "display/display.h"
 
-#include "display/child_process.h"
-#include "display/client_info.h"
+#include "display/client/client_info.h"
 #include "display/internal.h"
-#include "display/notifications.h"
+#include "display/process/child_process.h"
+#include "display/process/notifications.h"
 
 di_window* main_win;
 di_window* _msg_win;

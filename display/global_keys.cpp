@@ -1,7 +1,7 @@
 // The keys that work wherever the user is: help, commands, printing, mail, information, stop all.
 #include "display/internal.h"
-#include "display/notifications.h"
-#include "lib/paths.h"
+#include "display/process/notifications.h"
+#include "lib/site/paths.h"
 
 std::int16_t return_help_key;
 

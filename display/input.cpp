@@ -2,8 +2,8 @@
 // timeout) is done here, reading itself by the back end.
 #include "display/internal.h"
 
-#include "display/notifications.h"
-#include "lib/message_texts.h"
+#include "display/process/notifications.h"
+#include "lib/site/message_texts.h"
 
 std::int16_t have_pending_key, pass_thru_pending_key;
 int pending_hot_key;

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "display/internal.h"
-#include "display/notifications.h"
-#include "lib/settings.h"
+#include "display/process/notifications.h"
+#include "lib/site/settings.h"
 
 std::int16_t backout_eintr;
 int temp_timeout;

@@ -7,7 +7,7 @@
 #include <tuple>
 #include <utility>
 
-#include "display/character.h"
+#include "display/character/character.h"
 
 std::int16_t box_no_cross = 0;
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "curses/line_drawing.h"
-#include "display/character.h"
+#include "display/character/character.h"
 
 namespace {
 

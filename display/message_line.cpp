@@ -1,9 +1,9 @@
 // What programs tell the user: messages in a box of their own, information texts on the message line, and the
 // OK buttons that acknowledge them.
-#include "display/client_info.h"
-#include "display/dialogs.h"
+#include "display/client/client_info.h"
 #include "display/internal.h"
-#include "lib/message_texts.h"
+#include "display/widgets/dialogs.h"
+#include "lib/site/message_texts.h"
 #include "lib/text.h"
 
 std::int16_t msgflag;

@@ -1,4 +1,4 @@
-#include "display/test_screen.h"
+#include "tests/support/test_screen.h"
 
 using windows = test_screen;
 using fields = test_screen;

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "language/keywords.h"
-#include "lib/field_desc.h"
+#include "lib/values/field_desc.h"
 
 // fn_abs, fn_upper_case and so on, as the function operation carries them.
 enum function_code : std::uint16_t {

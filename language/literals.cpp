@@ -3,8 +3,8 @@
 
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
-#include "lib/dates.h"
-#include "lib/field_desc.h"
+#include "lib/values/dates.h"
+#include "lib/values/field_desc.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#if __has_include("display/test_screen.h")
+#if __has_include("tests/support/test_screen.h")
 #include "language/screen_messages.h"
 
-#include "display/test_screen.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "tests/support/test_screen.h"
 
 class report_screen : public test_screen {
   protected:

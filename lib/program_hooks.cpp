@@ -6,9 +6,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "lib/session_table.h"
+#include "lib/site/session_table.h"
 #include "lib/text.h"
-#include "lib/value_stack.h"
+#include "lib/values/value_stack.h"
 
 namespace {
 

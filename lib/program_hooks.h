@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "lib/message_texts.h"
+#include "lib/site/message_texts.h"
 
 struct object_info;  // the run-time state of one object of a loaded program
 struct prg_rec;      // one loaded program

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "lib/settings.h"
+#include "lib/site/settings.h"
 
 std::string text_vformat(const char* format, std::va_list arguments) {
     std::va_list again;

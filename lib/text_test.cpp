@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "lib/settings.h"
+#include "lib/site/settings.h"
 
 TEST(text, wildcards_find_the_first_match) {
     const struct {

@@ -3,10 +3,10 @@
 #include <array>
 #include <cmath>
 
-#include "dbaccess/drivers.h"
-#include "lib/number_tables.h"
+#include "dbaccess/drivers/drivers.h"
 #include "lib/program_hooks.h"
-#include "lib/value_stack.h"
+#include "lib/values/number_tables.h"
+#include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 
 // --- SWITCH ---

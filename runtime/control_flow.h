@@ -1,7 +1,7 @@
 // What the dispatch loop calls for conditions and choices.
 #pragma once
 
-#include "runtime/table_access.h"
+#include "runtime/program/table_access.h"
 
 // The operation after which a chain of AND and OR goes on once `truth` is known.
 inline const std::uint8_t* skip_cond_chain(const std::uint8_t* op, bool truth) {

@@ -10,18 +10,18 @@
 
 #include "display/display.h"
 #include "lib/program_hooks.h"
-#include "lib/value_stack.h"
+#include "lib/values/value_stack.h"
 #include "runtime/control_flow.h"
-#include "runtime/debugger.h"
-#include "runtime/errors.h"
+#include "runtime/debugger/debugger.h"
 #include "runtime/expressions.h"
 #include "runtime/field_addressing.h"
 #include "runtime/field_values.h"
-#include "runtime/procedures.h"
-#include "runtime/signals.h"
-#include "runtime/statement_operations.h"
-#include "runtime/statements.h"
-#include "runtime/table_access.h"
+#include "runtime/program/errors.h"
+#include "runtime/program/procedures.h"
+#include "runtime/program/signals.h"
+#include "runtime/program/table_access.h"
+#include "runtime/statements/statement_operations.h"
+#include "runtime/statements/statements.h"
 
 // --- SET ---
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/program_state.h"
+#include "runtime/program/program_state.h"
 
 // What `proc` returns: 0 when the chain ran to its end; -1 when a loop's body reported that the user backed
 // out; else the link of the operation that stopped the walk (BREAK, CONTINUE, EXIT, ACCEPT, OPTION ...). Its
@@ -32,7 +32,7 @@ bool in_errno_list(op_link list);
 // Expressions as operands of statements. They empty the value stack, so call them only when no expression is
 // half done.
 //
-// A numeric operand is a literal or a chain (lib/table_format.h). get_nexpr: a result below 0 when `maximum`
+// A numeric operand is a literal or a chain (lib/table/table_format.h). get_nexpr: a result below 0 when `maximum`
 // is 0 or more, or above a `maximum` that is above 0, counts as 0; -1 takes any.
 int get_nexpr(std::uint32_t operand, int maximum);
 double get_dexpr(std::uint32_t operand);

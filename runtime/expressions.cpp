@@ -7,9 +7,9 @@
 #include "runtime/field_addressing.h"
 #include "runtime/field_values.h"
 #include "runtime/functions/functions.h"
-#include "runtime/statements.h"
-#include "runtime/table_access.h"
-#include "runtime/text_items.h"
+#include "runtime/program/table_access.h"
+#include "runtime/program/text_items.h"
+#include "runtime/statements/statements.h"
 
 // --- numbers ---
 
@@ -54,7 +54,7 @@ static inline const std::uint8_t* conclude(const std::uint8_t* op, int flags, in
     return next_of(skip_cond_chain(op, truth), op_kinds[op_compare].length);
 }
 
-// Joins two numbers as the operations of lib/value_stack.h do. Returns where the walk goes on, and `op`
+// Joins two numbers as the operations of lib/values/value_stack.h do. Returns where the walk goes on, and `op`
 // itself for what is left to them.
 [[gnu::always_inline]] static inline const std::uint8_t* combine(const std::uint8_t* op, double& left,
                                                                  double right) {

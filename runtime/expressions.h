@@ -1,9 +1,9 @@
 // The part of the dispatch loop that evaluates expressions.
 #pragma once
 
-#include "lib/value_stack.h"
+#include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
-#include "runtime/table_access.h"
+#include "runtime/program/table_access.h"
 
 // Walks the expression operations from `op` on. Null at the chain's end, else the first operation that is
 // none.

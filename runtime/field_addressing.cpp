@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/dates.h"
 #include "lib/program_hooks.h"
-#include "lib/value_stack.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
-#include "runtime/errors.h"
+#include "runtime/program/errors.h"
 
 std::int16_t curr_sub = 0;
 std::int16_t no_sub_error = 0;

@@ -9,7 +9,7 @@
 #pragma once
 
 #include "dbaccess/dbaccess.h"
-#include "runtime/key_spec.h"
+#include "runtime/statements/key_spec.h"
 
 extern std::int16_t curr_sub;      // element last addressed, from 0
 extern std::int16_t no_sub_error;  // a subscript out of bounds takes the first element without a report

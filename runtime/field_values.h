@@ -1,13 +1,13 @@
 // Loads and stores binary fields, which nearly all numbers are, in line. What conversions mean stands in
-// lib/stored_values.h; other forms and the rare values go there.
+// lib/values/stored_values.h; other forms and the rare values go there.
 #pragma once
 
 #include <array>
 #include <cmath>
 
 #include "lib/bytes.h"
-#include "lib/number_tables.h"
-#include "lib/value_stack.h"
+#include "lib/values/number_tables.h"
+#include "lib/values/value_stack.h"
 
 // Bytes of a binary field, by its digits before and behind the point.
 inline constexpr auto binary_bytes = [] {

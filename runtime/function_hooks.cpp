@@ -3,10 +3,10 @@
 #include "lib/program_hooks.h"
 #include "runtime/field_addressing.h"
 #include "runtime/functions/functions.h"
-#include "runtime/procedures.h"
-#include "runtime/selection_engine.h"
-#include "runtime/statement_operations.h"
-#include "runtime/working_directory.h"
+#include "runtime/program/procedures.h"
+#include "runtime/program/working_directory.h"
+#include "runtime/statements/selection_engine.h"
+#include "runtime/statements/statement_operations.h"
 
 // In a SELECT, a function is given an item of the selection instead of a field.
 static field_argument get_fld_info(std::uint32_t reference, bool of_row) {

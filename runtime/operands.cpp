@@ -1,7 +1,7 @@
 // Expressions as operands of statements.
-#include "lib/dates.h"
 #include "lib/text.h"
-#include "lib/value_stack.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/expressions.h"
 

@@ -4,7 +4,7 @@
 #include <unistd.h>
 
 #include "display/display.h"
-#include "lib/settings.h"
+#include "lib/site/settings.h"
 
 TEST(options, share_an_argument_and_take_the_next_ones) {
     static std::string taken;

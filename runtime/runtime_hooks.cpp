@@ -4,11 +4,11 @@
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "runtime/dispatch.h"
-#include "runtime/errors.h"
 #include "runtime/function_hooks.h"
-#include "runtime/program_end.h"
-#include "runtime/runtime_texts.h"
-#include "runtime/statements.h"
+#include "runtime/program/errors.h"
+#include "runtime/program/program_end.h"
+#include "runtime/program/runtime_texts.h"
+#include "runtime/statements/statements.h"
 
 void install_runtime_hooks() {
     di_install_hooks();

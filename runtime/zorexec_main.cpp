@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <string>
 
-#include "display/child_process.h"
+#include "display/process/child_process.h"
 #include "lib/standard_files.h"
 
 int main(int argc, char** argv) {

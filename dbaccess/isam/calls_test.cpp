@@ -5,7 +5,7 @@
 #include <chrono>
 #include <thread>
 
-#include "dbaccess/isam/testing.h"
+#include "tests/support/isam_testing.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include <fstream>
 
-#include "dbaccess/isam/testing.h"
+#include "tests/support/isam_testing.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <map>
 #include <optional>
 
-#include "dbaccess/isam/testing.h"
+#include "tests/support/isam_testing.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <thread>
 
-#include "dbaccess/isam/testing.h"
+#include "tests/support/isam_testing.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include <span>
 #include <string_view>
 
-#include "lib/dates.h"
-#include "lib/value_stack.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_stack.h"
 #include "runtime/functions/functions.h"
 
 struct built_in {

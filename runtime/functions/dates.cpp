@@ -1,8 +1,8 @@
 // Functions of the clock and the calendar. Days count from 1 January 1900, date-times are seconds since 1970.
 #include <ctime>
 
-#include "lib/settings.h"
-#include "lib/value_format.h"
+#include "lib/site/settings.h"
+#include "lib/values/value_format.h"
 #include "runtime/functions/built_in.h"
 
 namespace {

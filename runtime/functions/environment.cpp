@@ -6,7 +6,7 @@
 #include <cstring>
 #include <memory>
 
-#include "lib/paths.h"
+#include "lib/site/paths.h"
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
 

@@ -2,10 +2,10 @@
 #include <cstring>
 
 #include "dbaccess/dbaccess.h"
-#include "lib/number_tables.h"
-#include "lib/settings.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
-#include "lib/value_format.h"
+#include "lib/values/number_tables.h"
+#include "lib/values/value_format.h"
 #include "runtime/functions/built_in.h"
 
 namespace {

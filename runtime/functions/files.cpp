@@ -4,9 +4,9 @@
 
 #include <cerrno>
 
-#include "display/client_info.h"
+#include "display/client/client_info.h"
 #include "display/display.h"
-#include "lib/paths.h"
+#include "lib/site/paths.h"
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
 

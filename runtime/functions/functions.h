@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "language/function_table.h"
-#include "lib/field_desc.h"
+#include "lib/values/field_desc.h"
 
 // Takes a call's arguments off the value stack, the first one deepest, and leaves its single result.
 void pushfunction(std::uint16_t code, int arguments);

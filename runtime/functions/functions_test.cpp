@@ -7,11 +7,11 @@
 #include <variant>
 
 #include "dbaccess/object_info.h"
-#include "lib/paths.h"
 #include "lib/program_hooks.h"
-#include "lib/settings.h"
-#include "lib/stored_values.h"
-#include "lib/user_registration.h"
+#include "lib/site/paths.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/values/stored_values.h"
 #include "runtime/functions/built_in.h"
 
 using namespace std::string_literals;

@@ -3,11 +3,11 @@
 #include <cmath>
 #include <cstring>
 
-#include "lib/number_tables.h"
-#include "lib/pictures.h"
-#include "lib/settings.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
-#include "lib/value_format.h"
+#include "lib/values/number_tables.h"
+#include "lib/values/pictures.h"
+#include "lib/values/value_format.h"
 #include "runtime/functions/built_in.h"
 
 namespace {

@@ -6,13 +6,13 @@
 #include <charconv>
 
 #include "dbaccess/dbaccess.h"
-#include "lib/number_tables.h"
-#include "lib/paths.h"
 #include "lib/program_hooks.h"
-#include "lib/release.h"
-#include "lib/session_table.h"
+#include "lib/site/paths.h"
+#include "lib/site/release.h"
+#include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
 #include "lib/text.h"
-#include "lib/user_registration.h"
+#include "lib/values/number_tables.h"
 #include "runtime/functions/built_in.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // in the expression buffer.
 #include <cstring>
 
-#include "lib/settings.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
 

@@ -1,0 +1,30 @@
+// Objects, the files and tables that a program uses: their records, fields and keys.
+#pragma once
+
+#include <string_view>
+
+#include "compiler/output/emission.h"
+
+// The object of that name, of the program or loaded from the dictionary. 0 when there is none; that is then
+// reported and the statement skipped.
+code_link getobject(std::string_view name);
+code_link find_program_object(std::string_view name);  // one that the program has already, without a report
+
+// Links a dictionary object's fields, all of them or those that the program uses. Does nothing for an object
+// that has links.
+void loadfields(code_link object, bool all_fields);
+// Whether the object's record holds the field.
+bool in_object(code_link object, code_link field);
+
+code_link find_key(code_link object, int number);  // key_rec, 0 when there is none
+
+inline char file_type(code_link object) {
+    return static_cast<char>(get_code(object, object_rec::o_filtype));
+}
+// Whether the object's file is of one of these types.
+inline bool has_file_type(code_link object, std::string_view letters) {
+    return file_type(object) != 0 && letters.find(file_type(object)) != letters.npos;
+}
+inline void add_object_flags(code_link object, int flags) {
+    put_code(object, object_rec::o_flags, get_code(object, object_rec::o_flags) | flags);
+}

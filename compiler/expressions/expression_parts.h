@@ -1,0 +1,24 @@
+// Operands as operations: what the compilers of expressions, functions and control statements emit alike.
+#pragma once
+
+#include "compiler/expressions/expressions.h"
+
+inline constexpr field_desc reference_desc = 0x2100, show_mode_desc = 0x2500, small_number_desc = 0x2020;
+
+// The type word of a literal as a table keeps it, a binary integer, from the scanner's for a number.
+field_desc binary_desc(field_desc desc);
+// The literal in the storage that its type word asks for.
+code_link put_number_bytes(double value, field_desc desc);
+
+code_link push_number_literal(double value, field_desc desc);
+// A literal of four bytes that holds a link, for the operations that push references.
+code_link push_reference(int code, std::uint32_t reference, field_desc desc = reference_desc);
+void push_mode(std::int32_t mode);
+code_link push_function(int code, int arguments);  // function_code; the arguments stand before it
+
+inline field_desc mode_desc(std::int32_t mode) {
+    return mode == -1 ? show_mode_desc : reference_desc;
+}
+
+int getfunction(word_id id);
+int get_if_value();

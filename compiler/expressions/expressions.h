@@ -1,0 +1,71 @@
+// Expressions and conditions. Each compiles from the words that follow into the current chain and leaves the
+// first word behind it for the next getword. Results are 0, or not 0 after an error that was reported; the
+// words are then skipped up to the next clause or statement.
+#pragma once
+
+#include <string_view>
+
+#include "compiler/output/emission.h"
+
+// The kind and size of the value compiled last.
+struct value_shape {
+    int size = 0;     // largest alpha length, 0 for a number
+    int ints = 0;     // most integer digits
+    int decs = 0;     // most decimal places
+    char type = 'N';  // N number, A alpha, S string, D date, T time, J date-time
+
+    bool alpha() const { return size != 0; }
+    bool numeric() const { return ints != 0 || decs != 0; }
+    bool mixed() const { return alpha() && numeric(); }
+    void add(field_desc desc);  // widens it to hold a field or literal of that kind
+};
+extern value_shape shape;
+
+int getexpr();                              // a value
+int getexpr1(std::string_view first_name);  // a value whose first word, a field name, is read already
+int getlog();                               // a condition
+
+// The same, complete with the end of the expression, in a chain of their own. `chain` becomes its first
+// operation, also after an error.
+int value_chain(code_link& chain);
+int condition_chain(code_link& chain);
+
+// The link of the only operation in a chain when that pushes a literal, else 0.
+code_link single_literal(code_link chain);
+
+// Compiles a number into a 3-byte operand: the value itself, or a chain for run time. Limits: 1 or more is
+// the highest value a literal may have; any_literal takes what the operand can hold; chain_large also keeps
+// negative and large literals, as chains, and chain_fraction fractions too.
+inline constexpr int any_literal = 0, chain_large = -1, chain_fraction = -2;
+int put_nexpr(std::uint8_t* operand, int limit);
+// `literal` tells whether the number was one literal, and `value` is then that literal's value.
+int put_nexpr_ex(std::uint8_t* operand, int limit, bool& literal, double& value);
+
+int putfield(std::string_view name);  // pushes a field, its subscript included
+
+// An optional subscript: the chain that computes it, or 0. `subscript` checks it against the field's
+// occurrences.
+code_link getsub();
+code_link subscript(int occurs);
+
+// Makes a literal of a word that names a constant, such as RED or SPACE, in the scanner's state.
+void getspecial(word_id id);
+
+// What the caller allows, or is told.
+extern bool allow_all_sub;   // the next subscript may be [*] or missing, for the whole array
+extern bool have_all_sub;    // it was
+extern bool use_sel_fields;  // names are columns of the SELECT being compiled
+extern bool aggregate_ok;
+extern bool in_aggregate;
+extern bool in_if_value;  // the condition of an IF-THEN-ELSE value is being compiled
+
+// The parts of the expression compiler, for the SQL compiler.
+enum expression_mode : std::uint32_t {
+    em_numeric = 0x0001,       // after a unary minus
+    em_value = 0x0002,         // no conditions
+    em_compared = 0x0004,      // a comparison was compiled
+    em_order_given = 0x10000,  // COLLATE or ASCII was read, its comparison not yet
+};
+int expr(std::uint32_t mode);
+int get_operand(std::uint32_t mode);
+int put_constant();

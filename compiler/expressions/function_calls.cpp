@@ -1,0 +1,292 @@
+// Calls of built-in functions, aggregates, and IF-THEN-ELSE values.
+#include <algorithm>
+
+#include "compiler/clauses.h"
+#include "compiler/compiler.h"
+#include "compiler/definitions/fields.h"
+#include "compiler/definitions/objects.h"
+#include "compiler/expressions/expression_parts.h"
+#include "compiler/select/selects.h"
+#include "compiler/statements/report_statements.h"
+#include "language/compile_messages.h"
+#include "language/function_table.h"
+#include "language/scanner.h"
+
+namespace {
+
+struct function_call {
+    func_entry function;  // a copy, whose result may come from an argument
+    bool distinct = false;
+    code_link aggregate = 0;  // what put_aggr made of an aggregate's argument
+    int arguments = 0;
+    value_shape recorded = {};  // of the argument that later ones must agree with
+    bool has_recorded = false;
+};
+
+bool is_aggregate(word_id id) {
+    return id == kw_average || id == kw_count || id == kw_max || id == kw_min || id == kw_sum;
+}
+
+int call_fault(std::string_view text) {
+    err_msg(text, word);
+    return nextstat();
+}
+
+bool may_be_left_out(int kind) {
+    return kind == arg_none || kind == arg_report;
+}
+
+// --- arguments that are names ---
+
+// A field that a function inside a SELECT names: it is selected, so that its column is there.
+std::uint32_t add_func_field(std::string_view name) {
+    code_link from = 0;
+    if (const std::size_t point = name.find('.'); point != name.npos) {
+        from = add_object(name.substr(0, std::min<std::size_t>(point, 30)), 1);
+        name.remove_prefix(point + 1);
+    }
+    const code_link item = add_field(from, name);
+    if (item == 0) return 0;
+    const field_desc desc = get_code(get_code(item, sel_item_rec::field), field_rec::f_desc);
+    shape.add(desc);
+    if (!is_numeric(desc)) shape.type = 'A';
+    return item | numeric_is_chain;
+}
+
+std::uint32_t field_reference(std::string name) {
+    if (use_sel_fields && name[0] != ':') return add_func_field(name);
+    if (name[0] == ':') name.erase(0, 1);
+    code_link object = 0;
+    const code_link field = get_fld(name, &object);
+    if (object != 0 && (get_code(object, object_rec::o_flags) & object_rec::no_joins))
+        warn_msg("Function does not support NO-JOINS fields", name);
+    return field;
+}
+
+int name_argument(int kind) {
+    shape = {};
+    if (getword() != w_name)
+        return statement_fault(kind == arg_object   ? ce_object_name_expected
+                               : kind == arg_report ? ce_report_name_not_defined
+                                                    : ce_field_name_expected);
+    const std::string name = word;
+    std::uint32_t reference;
+    if (kind == arg_object) {
+        reference = getobject(name);
+        push_reference(op_push_object_ref, reference);
+    } else if (kind == arg_report) {
+        reference = get_report(name);
+        push_reference(op_push_literal, reference);
+    } else {
+        reference = field_reference(name);
+        push_reference(op_push_field_ref, reference);
+    }
+    if (reference == 0) return nextstat();
+    if (getword() == kw_left_bracket) return call_fault("Subscripting not allowed here");
+    gwflag |= gw_again;
+    return 0;
+}
+
+// --- checks ---
+
+bool agrees(function_call& call, int kind) {
+    switch (std::abs(kind)) {
+        case arg_number:
+        case arg_numeric_array: return !shape.alpha();
+        case arg_alpha: return shape.alpha();
+        case arg_any:
+        case arg_field:
+        case arg_shaping_field: break;
+        default: return true;
+    }
+    if (!call.has_recorded) {
+        call.has_recorded = true;
+        call.recorded = shape;
+        return true;
+    }
+    if (kind < 0 && shape.alpha() != call.recorded.alpha()) return false;
+    call.recorded.size = std::max(call.recorded.size, shape.size);
+    call.recorded.ints = std::max(call.recorded.ints, shape.ints);
+    call.recorded.decs = std::max(call.recorded.decs, shape.decs);
+    return true;
+}
+
+// The result of functions that return one of their arguments.
+void take_result_shape(function_call& call) {
+    const value_shape& from = call.recorded;
+    call.function.type = from.type;
+    if (!from.numeric()) {
+        call.function.result = static_cast<field_desc>(from.size);
+        return;
+    }
+    const int decs = from.ints + from.decs > 18 ? std::max(18 - from.ints, 0) : from.decs;
+    call.function.result = make_desc(fd_float, from.ints, decs);
+    if (from.type != 'D' && from.type != 'T') call.function.result |= fd_signed;
+}
+
+int aggregate_argument(function_call& call, code_link chain) {
+    if (call.distinct) {
+        if (get_code(chain, op_record::code) != op_push_field &&
+            get_code(chain, op_record::code) != op_push_column)
+            return call_fault("DISTINCT only applies to fields");
+        if (get_code(chain, op_record::next) != 0) return call_fault("DISTINCT only applies to fields");
+        if (get_code(chain, op_push_field_operands::subscript) != 0)
+            return call_fault("DISTINCT field cannot be subscripted");
+    }
+    call.aggregate = put_aggr(call.function.id, call.distinct, chain);
+    return 0;
+}
+
+int one_argument(function_call& call, int kind) {
+    code_link chain;
+    if (std::abs(kind) >= arg_field) {
+        startproc();
+        const int failed = name_argument(std::abs(kind));
+        chain = endproc();
+        if (failed) return -1;
+    } else if (value_chain(chain)) {
+        return -1;
+    }
+    const bool first = !call.has_recorded;
+    if (!agrees(call, kind)) return statement_fault(ce_parameter_types_wrong);
+    if (is_aggregate(call.function.id)) {
+        if (aggregate_argument(call, chain)) return -1;
+    } else {
+        put_code(genop(op_argument), op_argument_operands::chain, chain);
+    }
+    const bool shapes_result = std::abs(kind) == arg_any || std::abs(kind) == arg_shaping_field;
+    if (first && shapes_result && call.function.id != kw_count && call.function.code != fn_format_pic)
+        take_result_shape(call);
+    call.arguments++;
+    return 0;
+}
+
+// The list behind the opening bracket.
+int argument_list(function_call& call) {
+    const auto& kinds = call.function.arguments;
+    std::size_t next = 0;
+    for (;;) {
+        const int kind = next < kinds.size() ? kinds[next] : int{arg_none};
+        if (kind == arg_none) return statement_fault(ce_parameter_list_invalid);
+        if (kind > 0) next++;
+        if (one_argument(call, kind)) return -1;
+        getword();
+        if ((wordid & endstat) || wordid == kw_right_paren) break;
+        if (wordid != kw_comma) gwflag |= gw_again;
+    }
+    if (wordid != kw_right_paren) return statement_fault(ce_parameter_list_invalid);
+    const int missing = next < kinds.size() ? kinds[next] : int{arg_none};
+    return missing < 0 || may_be_left_out(missing) ? 0 : statement_fault(ce_parameter_list_invalid);
+}
+
+int count_rows(function_call& call) {
+    call.aggregate = put_aggr(kw_count, false, 0);
+    return 0;
+}
+
+int get_func_args(function_call& call) {
+    const bool counts = call.function.id == kw_count;
+    const bool needs_none = may_be_left_out(call.function.arguments[0]);
+    if (getword() != kw_left_paren) {
+        gwflag |= gw_again;
+        if (counts) return count_rows(call);
+        return needs_none ? 0 : statement_fault(ce_parameter_list_required);
+    }
+    getword();
+    if (counts && wordid == kw_star)
+        return getword() == kw_right_paren ? count_rows(call) : statement_fault(ce_parameter_list_invalid);
+    if (wordid == kw_right_paren) {
+        if (counts) return count_rows(call);
+        return needs_none ? 0 : statement_fault(ce_parameter_list_invalid);
+    }
+    if (wordid == kw_distinct) {
+        call.distinct = true;
+        if (!counts && call.function.id != kw_sum && call.function.id != kw_average)
+            err_msg("DISTINCT invalid for this function", word);
+    } else {
+        gwflag |= gw_again;
+        if (counts) return statement_fault(ce_parameter_list_invalid);
+    }
+    return argument_list(call);
+}
+
+void emit_call(const function_call& call) {
+    if (is_aggregate(call.function.id)) {
+        put_code(genop(op_push_aggregate), op_aggregate_operands::aggregate, call.aggregate);
+        return;
+    }
+    code_link operation = push_function(call.function.code, call.arguments);
+    if (!cmp_options.debug) return;
+    std::uint8_t id[4];
+    put_be32(id, call.function.id);
+    put_code(operation, op_function_operands::keyword, putlit(const_bytes(id)));
+}
+
+}  // namespace
+
+code_link push_function(int code, int arguments) {
+    code_link operation = genop(op_function);
+    put_code(operation, op_function_operands::function, code);
+    put_code(operation, op_function_operands::arguments, arguments);
+    return operation;
+}
+
+int getfunction(word_id id) {
+    const func_entry* entry = find_function(id);
+    if (entry == nullptr) abort_msg("Function not implemented", word);
+    function_call call{.function = *entry};
+    const bool outer_aggregate = in_aggregate;
+    if (is_aggregate(id)) {
+        if (in_aggregate) {
+            statement_fault(ce_aggregates_nested);
+            return 1;
+        }
+        if (!aggregate_ok) outerr(ce_aggregates_invalid);
+        in_aggregate = true;
+    }
+    const value_shape outside = shape;
+    shape = {.type = outside.type};
+    const int failed = get_func_args(call);
+    in_aggregate = outer_aggregate;
+    if (failed) return 1;
+    emit_call(call);
+    shape = outside;
+    shape.add(call.function.result);
+    if (call.function.type != 'N') shape.type = call.function.type;
+    return 0;
+}
+
+// --- IF-THEN-ELSE(condition, value, value) ---
+
+static void merge(value_shape& into, const value_shape& from) {
+    into.size = std::max(into.size, from.size);
+    into.ints = std::max(into.ints, from.ints);
+    into.decs = std::max(into.decs, from.decs);
+}
+
+static int choice_part(code_link operation, be24_at place, int (*compile)(code_link& chain)) {
+    code_link chain;
+    const int failed = compile(chain);
+    put_code(operation, place, chain);
+    if (failed) nextclause();
+    return failed;
+}
+
+int get_if_value() {
+    max_opt_ver(4);
+    if (getword() != kw_left_paren) return clause_fault(ce_syntax);
+    value_shape merged = shape;
+    code_link operation = genop(op_choose);
+    const bool outer_condition = in_if_value;
+    in_if_value = true;
+    const int failed = choice_part(operation, op_choose_operands::condition, condition_chain);
+    in_if_value = outer_condition;
+    if (failed || choice_part(operation, op_choose_operands::when_true, value_chain)) return 1;
+    merge(merged, shape);
+    if (shape.type != 'N') merged.type = shape.type;
+    if (choice_part(operation, op_choose_operands::when_false, value_chain)) return 1;
+    merge(merged, shape);
+    if (merged.type == 'N') merged.type = shape.type;
+    shape = merged;
+    return getword() == kw_right_paren ? 0 : clause_fault(ce_syntax);
+}

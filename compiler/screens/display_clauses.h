@@ -1,0 +1,27 @@
+// Clauses that display, input, screen and report statements share.
+#pragma once
+
+#include <string>
+
+#include "compiler/output/emission.h"
+
+// [IS] colour [ON background] into two 3-byte operands; `background` may be null where there is none.
+enum class colour_result { good, error, function_key_follows };
+struct colour_rules {
+    bool may_be_same = false;      // the same literal twice is accepted
+    bool keys_may_follow = false;  // ON may start a function-key block; the word behind it is then read next
+};
+colour_result docolor(std::uint8_t* foreground, std::uint8_t* background, colour_rules rules = {});
+
+// The edit mask of a number that shows as blank, or without its decimals, when it is zero.
+std::string make_blank_pic(field_desc desc, bool blank_when_zero, bool blank_decimals_when_zero);
+
+inline constexpr text_kind text_untranslated{};
+
+// An alphanumeric expression in a chain of its own, which becomes a translatable text of that kind when it is
+// one literal. Anything else is reported as `error`, leaves 0 and returns false.
+bool text_chain(code_link& chain, text_kind kind, int error);
+bool text_clause(std::uint8_t* operand, text_kind kind, int error);  // [IS] text into a 3-byte operand
+
+// A picture stands in the statement, so that one from the dictionary is read and dropped.
+extern bool have_pic;

@@ -1,0 +1,302 @@
+// IF, WHILE, REPEAT, FOR and SWITCH.
+//
+// A target names the operation behind which to go on, never the one to go to: it is always the latest
+// operation of the chain at the time the target is known.
+#include <algorithm>
+
+#include "compiler/expressions/expression_parts.h"
+#include "compiler/statements/blocks.h"
+#include "compiler/statements/lock_levels.h"
+#include "compiler/statements/statements.h"
+#include "language/compile_messages.h"
+
+void statements_until(std::initializer_list<word_id> ends) {
+    for (;;) {
+        getword();
+        if (wordid & word_starts_unit) return;
+        for (word_id end : ends)
+            if (wordid == end) return;
+        proc_stat();
+    }
+}
+
+code_link block_chain(std::initializer_list<word_id> ends) {
+    startproc();
+    statements_until(ends);
+    compiling.no_path = false;
+    return endproc();
+}
+
+bool close_block(std::initializer_list<word_id> ends, std::string_view missing) {
+    for (word_id end : ends) {
+        if (wordid != end) continue;
+        gwflag = 0;
+        return true;
+    }
+    err_msg(missing);
+    return false;
+}
+
+bool skip_word(word_id optional) {
+    if (getword() == optional) {
+        gwflag = 0;
+        return true;
+    }
+    gwflag |= gw_again;
+    return false;
+}
+
+code_link pending_jumps::add() {
+    code_link jump = genop(op_jump);
+    put_code(jump, op_jump_operands::target, last);
+    return last = jump;
+}
+
+void pending_jumps::settle() {
+    const code_link target = level().procop;
+    while (last != 0) {
+        const code_link next = get_code(last, op_jump_operands::target);
+        put_code(last, op_jump_operands::target, target);
+        last = next;
+    }
+}
+
+void branch(std::initializer_list<word_id> ends) {
+    new_lock_level();
+    statements_until(ends);
+    pop_lock_level();
+    compiling.no_path = false;
+}
+
+static void compile_condition(code_link operation, be24_at place) {
+    code_link chain;
+    if (condition_chain(chain) == 0 && !skip_word(kw_right_paren)) return put_code(operation, place, chain);
+    if (wordid == kw_right_paren) outerr(ce_expression_invalid);
+    nextstat();
+}
+
+// --- IF ---
+
+void doif() {
+    conditional_code depth;
+    pending_jumps jumps;
+    code_link test = 0;
+    word_id keyword = wordid;
+    do {
+        gwflag = 0;
+        if (test != 0) put_code(test, op_if_operands::false_target, jumps.add());
+        gendeb(keyword);
+        test = genop(op_if);
+        compile_condition(test, op_if_operands::condition);
+        skip_word(kw_then);
+        branch({kw_else_if, kw_else, kw_end, kw_end_if});
+        depth.end_branch();
+        keyword = wordid;
+    } while (wordid == kw_else_if);
+    if (wordid == kw_else) {
+        gwflag = 0;
+        put_code(test, op_if_operands::false_target, jumps.add());
+        gendeb(kw_else);
+        branch({kw_end, kw_end_if});
+    } else {
+        put_code(test, op_if_operands::false_target, level().procop);
+    }
+    if (close_block({kw_end, kw_end_if}, "END-IF missing")) {
+        jumps.settle();
+        gendeb(kw_end_if);
+    }
+    clear_sub_lock_level(false);
+}
+
+// --- WHILE, REPEAT ---
+
+void dowhile() {
+    conditional_code depth(1);
+    gendeb(kw_while);
+    code_link loop = genop(op_while);
+    compile_condition(loop, op_while_operands::condition);
+    skip_word(kw_detail);
+    put_code(loop, op_while_operands::body, block_chain({kw_end, kw_end_while}));
+    close_block({kw_end, kw_end_while}, "END-WHILE missing");
+    gendeb(kw_end_while);
+}
+
+void dorepuntil() {
+    conditional_code depth(1);
+    gendeb(kw_repeat);
+    code_link loop = genop(op_repeat);
+    put_code(loop, op_repeat_operands::before, block_chain({kw_end, kw_end_repeat, kw_until}));
+    depth.end_branch();
+    if (close_block({kw_until}, "UNTIL missing")) {
+        gendeb(kw_until);
+        compile_condition(loop, op_repeat_operands::condition);
+        skip_word(kw_detail);
+        put_code(loop, op_repeat_operands::after, block_chain({kw_end, kw_end_repeat}));
+    }
+    close_block({kw_end, kw_end_repeat}, "END-REPEAT missing");
+    gendeb(kw_end_repeat);
+}
+
+// --- FOR ---
+
+static void push_target(code_link assignment) {
+    const code_link field = get_code(assignment, op_set_operands::field);
+    code_link push = genop(op_push_field);
+    put_code(push, op_push_field_operands::object, get_code(assignment, op_set_operands::object));
+    put_code(push, op_push_field_operands::desc, get_code(field, field_rec::f_desc));
+    put_code(push, op_push_field_operands::field, field);
+    put_code(push, op_push_field_operands::subscript, get_code(assignment, op_set_operands::subscript));
+}
+
+static code_link limit_condition(code_link assignment, bool down) {
+    startproc();
+    push_target(assignment);
+    if (getexpr() == 0) flushop();
+    if (shape.alpha()) outerr(ce_mixed_operands);
+    code_link comparison = genop(op_compare);
+    put_code(comparison, op_condition::flags,
+             op_condition::equal | (down ? op_condition::greater : op_condition::less));
+    return endproc();
+}
+
+// The target with the step added or subtracted.
+static code_link next_value(code_link assignment, bool down) {
+    startproc();
+    push_target(assignment);
+    putop(down ? kw_minus : kw_plus);
+    putop(kw_left_paren);
+    if (skip_word(kw_step)) {
+        getexpr();
+        if (shape.alpha()) outerr(ce_mixed_operands);
+    } else {
+        push_number_literal(1, small_number_desc);
+    }
+    putop(kw_right_paren);
+    flushop();
+    return endproc();
+}
+
+static code_link step_chain(code_link assignment, code_link value) {
+    startproc();
+    gendeb(kw_set);
+    code_link step = genop(op_set);
+    std::copy_n(code_at(assignment) + 7, op_length(op_set, false) - 7, code_at(step) + 7);
+    put_code(step, op_set_operands::value, value);
+    return endproc();
+}
+
+void dofor() {
+    const code_link assignment = doset(true);
+    if (assignment == 0) {
+        nextstat();
+        return;
+    }
+    const bool down = skip_word(kw_down);
+    if (getword() != kw_to) {
+        outerr(ce_syntax);
+        nextstat();
+        return;
+    }
+    gendeb(kw_while);
+    code_link loop = genop(op_while);
+    put_code(loop, op_while_operands::condition, limit_condition(assignment, down));
+    const code_link value = next_value(assignment, down);
+    skip_word(kw_detail);
+    conditional_code depth(1);
+    put_code(loop, op_while_operands::body, block_chain({kw_end, kw_end_for}));
+    put_code(loop, op_while_operands::step, step_chain(assignment, value));
+    close_block({kw_end, kw_end_for}, "END-FOR missing");
+    gendeb(kw_end_for);
+}
+
+// --- SWITCH ---
+
+static void fill_case_value(code_link value, bool alpha) {
+    auto store = [&](bool is_alpha, code_link literal, field_desc desc) {
+        if (is_alpha != alpha) outerr(ce_case_value_not_compatible);
+        put_code(value, case_value_rec::literal, literal);
+        put_code(value, case_value_rec::desc, desc);
+    };
+    if (wordid == w_string) return store(true, putlit(word), word_desc);
+    if (wordid == w_number || wordid == w_date || wordid == w_time) {
+        const field_desc desc = binary_desc(word_desc);
+        return store(false, put_number_bytes(word_num, desc), desc);
+    }
+    if (const std::int32_t mode = is_mode(word)) {
+        std::uint8_t bytes[4];
+        put_be32(bytes, mode);
+        return store(false, putlit(const_bytes(bytes)), mode_desc(mode));
+    }
+    outerr(ce_literal_expected);
+}
+
+// The values of one CASE; the newest comes first. Some mode names are also words that end clauses elsewhere.
+static void get_case_values(code_link case_operation, bool alpha) {
+    for (;;) {
+        getword();
+        if ((wordid & endstat) || ((wordid & endclause) && is_mode(word) == 0)) break;
+        code_link value = getbss(case_value_rec::size);
+        put_code(value, case_value_rec::next, get_code(case_operation, op_case_operands::values));
+        put_code(case_operation, op_case_operands::values, value);
+        fill_case_value(value, alpha);
+    }
+    gwflag |= gw_again;
+}
+
+static int compare_order() {
+    switch (getword()) {
+        case kw_ascii: return op_condition::ascii;
+        case kw_collate: return op_condition::collate;
+        default: gwflag |= gw_again; return 0;
+    }
+}
+
+static code_link one_case(bool alpha) {
+    skip_word(kw_of);
+    gendeb(kw_case);
+    code_link operation = genop(op_case);
+    get_case_values(operation, alpha);
+    branch({kw_case, kw_else, kw_end, kw_end_switch});
+    return operation;
+}
+
+void doswitch() {
+    skip_word(kw_on);
+    const int order = compare_order();
+    conditional_code depth;
+    gendeb(kw_switch);
+    code_link operation = genop(op_switch);
+    put_code(operation, op_switch_operands::mode, order);
+    code_link value;
+    if (value_chain(value) == 0 && shape.mixed()) outerr(ce_mixed_operands);
+    put_code(operation, op_switch_operands::value, value);
+    const bool alpha = shape.alpha();
+
+    pending_jumps jumps;
+    code_link previous = 0;
+    while (getword() == kw_case) {
+        gwflag = 0;
+        if (previous != 0) jumps.add();
+        const code_link found = one_case(alpha);
+        if (previous == 0)
+            put_code(operation, op_switch_operands::first_case, found);
+        else
+            put_code(previous, op_case_operands::next_case, found);
+        previous = found;
+        depth.end_branch();
+    }
+    if (wordid == kw_else) {
+        gwflag = 0;
+        put_code(operation, op_switch_operands::no_case_target, jumps.add());
+        gendeb(kw_else);
+        branch({kw_end, kw_end_switch});
+        depth.end_branch();
+    } else {
+        put_code(operation, op_switch_operands::no_case_target, level().procop);
+    }
+    if (close_block({kw_end, kw_end_switch}, "END-SWITCH missing")) {
+        jumps.settle();
+        gendeb(kw_end_switch);
+    }
+    clear_sub_lock_level(false);
+}

@@ -1,0 +1,268 @@
+// EXTRACT and SELECT loops: statements for every record read, and for the first and last one of each group.
+#include <algorithm>
+#include <vector>
+
+#include "compiler/clauses.h"
+#include "compiler/definitions/fields.h"
+#include "compiler/definitions/objects.h"
+#include "compiler/expressions/expressions.h"
+#include "compiler/select/selects.h"
+#include "compiler/statements/key_clauses.h"
+#include "compiler/statements/lock_levels.h"
+#include "compiler/statements/statements.h"
+#include "language/compile_messages.h"
+
+namespace {
+
+void skip_after(int error) {
+    outerr(error);
+    nextstat();
+}
+
+// The statements of a section; its keyword is consumed.
+code_link section(word_id keyword, word_id loop_end) {
+    startproc();
+    gendeb(keyword);
+    statements_until({loop_end, kw_before, kw_after, kw_detail, kw_end});
+    compiling.no_path = false;
+    return endproc();
+}
+
+void add_group_field(code_link group, be24_at fields, code_link field) {
+    code_link entry = getbss(list_rec::size);
+    put_code(entry, list_rec::next, get_code(group, fields));
+    put_code(entry, list_rec::item, field);
+    put_code(group, fields, entry);
+}
+
+// --- SELECT ---
+
+code_link select_section(word_id keyword) {
+    const bool outer = use_sel_fields;
+    use_sel_fields = false;  // names in the statements are the program's fields again
+    code_link chain = section(keyword, kw_end_select);
+    use_sel_fields = outer;
+    return chain;
+}
+
+void select_group(code_link operation, be24_at list, word_id keyword) {
+    code_link group = getbss(sel_group_rec::size);
+    append_record(code_at(operation, list), sel_group_rec::next, group);
+    gwflag = 0;
+    while (!(getword() & endstat)) {
+        if (wordid == kw_no_warnings) continue;
+        if (wordid != w_name) {
+            skip_after(ce_field_name_expected);
+            break;
+        }
+        const std::string name = word;
+        if (code_link item = resolve_select_field(name, false))
+            add_group_field(group, sel_group_rec::fields, item);
+    }
+    // The aggregates that the section's statements use become the group's own; a loop inside them has others.
+    const code_link outer = aggr_context;
+    aggr_context = 0;
+    put_code(group, sel_group_rec::statements, select_section(keyword));
+    put_code(group, sel_group_rec::aggregates, aggr_context);
+    aggr_context = outer;
+}
+
+}  // namespace
+
+void do_sel_loop() {
+    conditional_code depth(1, 1);
+    const code_link outer_select = current_select;
+    const bool outer_aggregates = aggregate_ok;
+    gendeb(kw_select);
+    code_link operation = genop(op_select);
+    const code_link select = parse_select(false, false, 0, 0);
+    put_code(operation, op_select_operands::select, select);
+    current_select = select;
+
+    bool any = false, detail = false;
+    while (getword() != kw_end_select && wordid != kw_end && !(wordid & word_starts_unit)) {
+        const word_id keyword = wordid;
+        aggregate_ok = keyword == kw_after;
+        if (keyword == kw_before) {
+            select_group(operation, op_select_operands::before, keyword);
+        } else if (keyword == kw_after) {
+            select_group(operation, op_select_operands::after, keyword);
+        } else if (keyword == kw_detail) {
+            if (detail) outerr(ce_clause_duplicate);
+            detail = true;
+            gwflag = 0;
+            put_code(operation, op_select_operands::detail, select_section(keyword));
+        } else {
+            skip_after(ce_statement_unknown);
+            continue;
+        }
+        any = true;
+        depth.end_branch();
+    }
+    close_block({kw_end_select, kw_end}, "END-SELECT missing");
+    if (!any) err_msg("Missing BEFORE, AFTER or DETAIL sections");
+    gendeb(kw_end_select);
+    aggregate_ok = outer_aggregates;
+    current_select = outer_select;
+}
+
+// --- EXTRACT ---
+
+namespace {
+
+void extract_condition(code_link extract, be24_at place) {
+    if (get_code(extract, place) != 0) outerr(ce_clause_duplicate);
+    code_link chain;
+    condition_chain(chain);
+    put_code(extract, place, chain);
+}
+
+void extract_lock(code_link spec, code_link object) {
+    put_code(spec, index_spec::flags, get_code(spec, index_spec::flags) | index_spec::lock);
+    add_object_flags(object, object_rec::locks);
+    if (!has_file_type(object, "IMS")) outerr(ce_operation_invalid_for_file_type);
+    flag_lock(object, true);
+}
+
+struct extract_state {
+    code_link extract, spec, object;
+    bool all = false;
+    std::vector<code_link> direct_fields = {};  // of SAME or DIFFERENT
+
+    bool has_key() const { return get_code(spec, index_spec::values) != 0; }
+};
+
+// One clause, whose keyword is the current word; false when there is no such clause.
+bool extract_clause(extract_state& state) {
+    std::uint8_t* spec = code_at(state.spec);
+    switch (wordid) {
+        case kw_index: gwflag |= gw_again; [[fallthrough]];  // as if ON stood before it
+        case kw_on: on_index(spec); return true;
+        case kw_all:
+            if (state.has_key()) outerr(ce_clause_duplicate);
+            state.all = true;
+            return true;
+        case kw_key:
+            if (state.all) outerr(ce_clause_duplicate);
+            keyis(spec);
+            return true;
+        case kw_previous:
+            if (has_file_type(state.object, "ID")) warning(ce_clause_not_relational);
+            [[fallthrough]];
+        case kw_next: get_direct(spec, state.direct_fields); return true;
+        case kw_lock: extract_lock(state.spec, state.object); return true;
+        case kw_finish:
+            if (getword() != kw_when) gwflag |= gw_again;
+            extract_condition(state.extract, extract_rec::finish);
+            return true;
+        case kw_when: extract_condition(state.extract, extract_rec::when); return true;
+        default: return false;
+    }
+}
+
+void complete_spec(extract_state& state) {
+    const reports_behind end;
+    int flags = get_code(state.spec, index_spec::flags);
+    if ((flags & (index_spec::same | index_spec::different)) && !state.has_key())
+        warn_msg("No starting key given");
+    if (!(flags & (index_spec::next | index_spec::prev))) flags |= index_spec::next;
+    put_code(state.spec, index_spec::flags, flags);
+    fin_index(code_at(state.spec), state.direct_fields);
+    put_code(state.spec, index_spec::flags, get_code(state.spec, index_spec::flags) | index_spec::look_up);
+}
+
+// Everything between EXTRACT and its sections; false when the statement has no object.
+bool extract_clauses(extract_state& state) {
+    state.spec = getbss(index_spec::size);
+    put_code(state.extract, extract_rec::spec, state.spec);
+    init_index(code_at(state.spec));
+    if (getword() != w_name) {
+        skip_after(ce_object_name_expected);
+        return false;
+    }
+    state.object = getobject(word);
+    if (state.object == 0) return false;
+    put_code(state.spec, index_spec::object, state.object);
+    flag_lock(state.object, false);
+    while (!(getword() & endstat)) {
+        if (extract_clause(state)) continue;
+        skip_after(ce_clause_invalid);
+        break;
+    }
+    complete_spec(state);
+    return true;
+}
+
+struct group_field {
+    code_link field;
+    std::string name;
+};
+
+// Groups of records follow each other only when their fields lead the key that the records are read by.
+void check_leading_fields(code_link object, int index, std::vector<group_field> fields) {
+    const code_link found = find_key(object, index);
+    if (found == 0) return;
+    const reports_behind end;
+    for (code_link part = get_code(found, key_rec::parts); part != 0;
+         part = get_code(part, key_part_rec::next)) {
+        const code_link field = get_code(part, key_part_rec::field);
+        if (std::erase_if(fields, [&](const group_field& named) { return named.field == field; }) == 0) break;
+    }
+    for (const group_field& field : fields) warn_msg("Field is not a leading key field", field.name);
+}
+
+void extract_group(const extract_state& state, be24_at list, word_id keyword) {
+    code_link group = getbss(extract_group_rec::size);
+    append_record(code_at(state.extract, list), extract_group_rec::next, group);
+    gwflag = 0;
+    bool check = true;
+    std::vector<group_field> fields;
+    while (!(getword() & endstat)) {
+        if (wordid == kw_no_warnings) {
+            check = false;
+            continue;
+        }
+        const std::string name = word;
+        code_link object = 0;
+        const code_link field = wordid == w_name ? get_fld(name, &object) : 0;
+        if (field == 0) {
+            skip_after(ce_field_name_expected);
+            break;
+        }
+        if ((object != 0 && object != state.object) || (state.object != 0 && !in_object(state.object, field)))
+            err_msg("Field not contained in EXTRACTed object", name);
+        add_group_field(group, extract_group_rec::fields, field);
+        fields.push_back({field, name});
+    }
+    if (check && state.object != 0)
+        check_leading_fields(state.object, get_code(state.spec, index_spec::index), std::move(fields));
+    put_code(group, extract_group_rec::statements, section(keyword, kw_end_extract));
+}
+
+}  // namespace
+
+void doextract() {
+    conditional_code depth(1, 1);
+    extract_state state{.extract = getbss(extract_rec::size), .spec = 0, .object = 0};
+    gendeb(kw_extract);
+    put_code(genop(op_extract), op_extract_operands::record, state.extract);
+    extract_clauses(state);
+
+    bool detail = false;
+    while (getword() != kw_end_extract && wordid != kw_end && !(wordid & word_starts_unit)) {
+        const word_id keyword = wordid;
+        if (keyword == kw_before) {
+            extract_group(state, extract_rec::before, keyword);
+        } else if (keyword == kw_after) {
+            extract_group(state, extract_rec::after, keyword);
+        } else {
+            if (detail) outerr(ce_clause_duplicate);
+            detail = true;
+            if (keyword == kw_detail) gwflag = 0;
+            put_code(state.extract, extract_rec::detail, section(kw_detail, kw_end_extract));
+        }
+        depth.end_branch();
+    }
+    close_block({kw_end_extract, kw_end}, "END-EXTRACT missing");
+    gendeb(kw_end_extract);
+}

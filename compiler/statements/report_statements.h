@@ -1,0 +1,10 @@
+// Reports of the program, as other statements refer to them.
+#pragma once
+
+#include <string_view>
+
+#include "compiler/output/emission.h"
+
+// The report of that name; one that is not defined yet is entered as referenced. Without a name, a new one.
+code_link get_report(std::string_view name);
+void undef_reps();  // reports every report that was referenced and never defined

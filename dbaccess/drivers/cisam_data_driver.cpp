@@ -1,0 +1,96 @@
+// Reads the data part of an indexed file in the order of its slots, without the index. A slot is a record
+// and a last byte, which is a newline while the record exists.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+
+#include "dbaccess/drivers/file_rowid.h"
+#include "dbaccess/remote/server_link.h"
+#include "display/process/notifications.h"
+#include "lib/text.h"
+
+static constexpr std::uint8_t active = '\n';
+
+// NAME.dat, also for a name that has another extension already.
+static std::string data_name(std::string_view path) {
+    const std::string name = std::string(path) + ".dat";
+    if (access(name.c_str(), F_OK) == 0) return name;
+    std::string other(path);
+    change_ext(other, ".dat");
+    return access(other.c_str(), F_OK) == 0 ? other : name;
+}
+
+// Reads a whole slot; false at the end of the file.
+static bool read_slot(int fd, std::int64_t at, std::uint8_t* record, int length, std::uint8_t& mark) {
+    return pread(fd, record, length, at) == length && pread(fd, &mark, 1, at + length) == 1;
+}
+
+static int dat_read(const io_call& call) {
+    const std::int64_t slot = call.length + 1;
+    iserrno = ISERR_END;
+    io_mode mode = call.mode & (mode_next | mode_previous | mode_current | mode_first | mode_last);
+    if (mode & mode_first) io_seek(call.handle, 0, SEEK_SET);
+    if (mode & mode_last) io_seek(call.handle, 0, SEEK_END);
+    const bool forward = (mode & (mode_previous | mode_current | mode_last)) == 0;
+    for (;;) {
+        std::int64_t at = io_seek(call.handle, 0, SEEK_CUR) / slot * slot;
+        if (!forward) at -= mode & mode_previous ? 2 * slot : slot;
+        std::uint8_t mark = 0;
+        if (at < 0) {
+            io_seek(call.handle, 0, SEEK_SET);
+            return -1;
+        }
+        if (!read_slot(call.handle, at, call.record, call.length, mark)) {
+            if (forward) io_seek(call.handle, slot, SEEK_END);  // previous then returns the last record
+            return -1;
+        }
+        io_seek(call.handle, at + slot, SEEK_SET);
+        if (mark == active) {
+            put_file_rowid(at + slot);
+            return 0;
+        }
+        if (mode & mode_current) {
+            iserrno = ISERR_NOT_FOUND;
+            return -1;
+        }
+        if (mode & mode_last) mode = mode_previous;
+    }
+}
+
+static int dat_position(const io_call& call) {
+    if (call.mode & mode_first) return io_seek(call.handle, 0, SEEK_SET) < 0 ? -1 : 0;
+    if (call.mode & mode_last) return io_seek(call.handle, call.length + 1, SEEK_END) < 0 ? -1 : 0;
+    return io_refuse();
+}
+
+static int data_local(const io_call& call) {
+    switch (call.op) {
+        case io_op::open: return open(data_name(call.path).c_str(), O_RDONLY | O_CLOEXEC);
+        case io_op::close: close(call.handle); return 0;
+        case io_op::position: return dat_position(call);
+        case io_op::read: return dat_read(call);
+        case io_op::info: return file_info(call, call.length + 1);
+        case io_op::get_rowid: return get_file_rowid(call.handle);
+        case io_op::read_rowid:
+        case io_op::set_rowid: return set_file_rowid(call.handle);
+        case io_op::exists: return access(data_name(call.path).c_str(), F_OK);
+        default: return io_refuse();
+    }
+}
+
+int io_cisam_dat(const io_call& call) {
+    if (io_is_remote(call)) {
+        io_call plain = call;
+        plain.keys = {};
+        return io_net('C', plain);
+    }
+    no_io_sig();
+    iserrno = errno = 0;
+    const int result = data_local(call);
+    if (result < 0 && iserrno == 0) iserrno = errno;
+    safe();
+    return result;
+}

@@ -1,0 +1,377 @@
+// The driver of indexed files. Beside what the kit does it keeps, for every open file, the current record
+// as this process last read it, and appends every change to the transaction log.
+//
+// 1. The log record of a change is written by the change's witness, while nobody else can change the file.
+//    So the records of one file stand in the order of its changes, whichever process made them.
+// 2. Inside a transaction only records that were read with a lock are changed: their saved copies are the
+//    before images from which the transaction can be undone.
+// 3. What a transaction frees, numbers and values of unique keys, stays with it until it ends: it may have to
+//    bring the old records back.
+// 4. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
+//    is, or without value when it is another record.
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <functional>
+#include <utility>
+
+#include "dbaccess/drivers/cisam_node.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/server_link.h"
+#include "display/process/notifications.h"
+#include "lib/site/paths.h"
+
+std::vector<cisam_node> cisam_nodes;
+
+namespace {
+
+cisam_node* cisam_find_node(int handle) {
+    const bool open =
+        handle >= 0 && handle < static_cast<int>(cisam_nodes.size()) && !cisam_nodes[handle].saved.empty();
+    return open ? &cisam_nodes[handle] : nullptr;
+}
+
+// After a record was handed out or written.
+void set_current(cisam_node& node, const std::uint8_t* record, bool with_lock) {
+    if (node.lock != whole_file) node.lock = with_lock ? locked : unlocked;
+    node.number = isrecnum;
+    node.locked_out = 0;
+    std::memcpy(node.saved.data(), record, node.saved.size());
+    node.copy_valid = true;
+}
+
+// After the file was placed between records, or the current one is gone.
+void set_no_current(cisam_node& node) {
+    if (node.lock != whole_file) node.lock = unlocked;
+    node.number = -1;
+    node.copy_valid = false;
+    node.locked_out = 0;
+}
+
+// --- reading
+
+int place_for(io_mode mode) {
+    if (mode & mode_first) return ISFIRST;
+    if (mode & mode_last) return ISLAST;
+    if (mode & (mode_previous | mode_after)) return ISGREAT;
+    return mode & mode_current ? ISEQUAL : ISGTEQ;
+}
+
+int cisam_start(cisam_node& node, const io_call& call) {
+    const is_key_desc* key = io_key(call);
+    if (!key) return io_fail(ISERR_KEY);
+    const int result = isstart(call.handle, key, 0, call.record, place_for(call.mode));
+    if (result != 0) {
+        const int error = iserrno;
+        isstart(call.handle, key, 0, call.record, ISLAST);
+        iserrno = error;
+    }
+    set_no_current(node);
+    return result;
+}
+
+int read_place(io_mode mode) {
+    if (mode & mode_next) return ISNEXT;
+    if (mode & mode_previous) return ISPREV;
+    if (mode & mode_first) return ISFIRST;
+    if (mode & mode_last) return ISLAST;
+    if (mode & mode_after) return ISGREAT;
+    if (mode & mode_before) return ISPREV;
+    return mode & mode_current ? ISCURR : ISEQUAL;
+}
+
+// Where a failed read leaves the file, so that the next one goes on from there: at the first greater key,
+// or at the end that was run into.
+void park(const io_call& call, int place, int error) {
+    const is_key_desc* key = io_key(call);
+    if (!key) return;
+    const bool by_key = place == ISEQUAL || place == ISGREAT;
+    if (by_key && isstart(call.handle, key, 0, call.record, ISGTEQ) == 0) return;
+    if (by_key || (place == ISNEXT && error == ISERR_END))
+        isstart(call.handle, key, 0, call.record, ISLAST);
+    else if (place == ISPREV && error == ISERR_END)
+        isstart(call.handle, key, 0, call.record, ISFIRST);
+}
+
+// The locked record that reading on came to is the current one. While its lock was waited for, it may have
+// been deleted or got another key: the same step is made once more, from the neighbour.
+void step_back(const io_call& call, int place) {
+    const bool forwards = place == ISNEXT;
+    if (isread(call.handle, tmprec.data(), forwards ? ISPREV : ISNEXT) != 0)
+        isstart(call.handle, io_key(call), 0, nullptr, forwards ? ISFIRST : ISLAST);
+}
+
+int cisam_read(cisam_node& node, const io_call& call) {
+    int place = read_place(call.mode);
+    const bool with_lock = (call.mode & mode_lock) != 0;
+    const int locked_out = std::exchange(node.locked_out, 0);
+    if (place == ISCURR && with_lock && locked_out != 0) step_back(call, place = locked_out);
+    const int result = isread(call.handle, call.record, place + (with_lock ? ISLOCK : 0));
+    if (result == 0) {
+        set_current(node, call.record, with_lock);
+        return 0;
+    }
+    const int error = iserrno;
+    if (error != ISERR_LOCKED)
+        park(call, place, error);
+    else if (place == ISCURR)
+        return io_fail(error);  // it stays the current one, and the program knows what it knew
+    else {
+        // The locked record becomes the current one all the same: it is tried again, not skipped.
+        if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
+        isread(call.handle, tmprec.data(), place);
+    }
+    set_no_current(node);
+    if (error == ISERR_LOCKED && (place == ISNEXT || place == ISPREV)) node.locked_out = place;
+    return io_fail(error);
+}
+
+int cisam_saved_copy(const cisam_node& node, const io_call& call) {
+    if (!node.copy_valid) return io_fail(ISERR_NO_CURRENT);
+    isrecnum = node.number;
+    std::memcpy(call.record, node.saved.data(), node.saved.size());
+    return 0;
+}
+
+// Keeps lock and copy when the record is the one that was current already.
+void set_moved(cisam_node& node, const std::uint8_t* record) {
+    if (node.number == isrecnum) {
+        if (node.lock != unlocked) std::memcpy(node.saved.data(), record, node.saved.size());
+        return;
+    }
+    set_no_current(node);
+    node.number = isrecnum;
+}
+
+int cisam_get_rowid(cisam_node& node, const io_call& call) {
+    if (isread(call.handle, call.record, ISCURR) != 0) return -1;
+    set_moved(node, call.record);
+    return 0;
+}
+
+int cisam_read_rowid(cisam_node& node, const io_call& call) {
+    const is_key_desc* key = io_key(call);
+    if (!key) return io_fail(ISERR_KEY);
+    if (isposition(call.handle, key, isrecnum, call.record) != 0) return -1;
+    set_moved(node, call.record);
+    return 0;
+}
+
+// --- changes
+
+const_bytes whole(const cisam_node& node, const std::uint8_t* record) {
+    return {record, node.saved.size()};
+}
+
+// What a change may find: the transaction that its object belongs to may have been rolled back by a
+// failure, and then it must not be made.
+int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
+    if (!(call.mode & mode_in_trans)) return 0;
+    if (!tr_is_open()) return io_fail(122);
+    if (needs_lock && node.lock == unlocked) return io_fail(10003);
+    return 0;
+}
+
+// Makes a change with its log record, or neither. While the log's disk is full, others can use the file.
+template <typename Change, typename Log>
+int change_and_log(cisam_node& node, bool in_trans, const Change& change, const Log& write_record) {
+    int result = 0;
+    if (!in_trans && !tr_permanent()) return change({});
+    if (_trans_def->fd < 0 && tr_log_open() != 0) return tr_abort();
+    for (int waits = 0;; ++waits) {
+        bool refused = false;
+        const auto witness = [&](std::int32_t number, const std::uint8_t* before) {
+            refused = write_record(number, before) != 0;
+            return refused ? iserrno : 0;
+        };
+        result = change(std::cref(witness));
+        if (!refused) break;
+        if (iserrno != 121 || trans_errno != ENOSPC || waits == tr_full_disk_waits) {
+            set_no_current(node);
+            return tr_abort();
+        }
+        sleep(1);
+    }
+    node.changed |= in_trans && result == 0;
+    return result;
+}
+
+int cisam_write(cisam_node& node, const io_call& call) {
+    const bool in_trans = (call.mode & mode_in_trans) != 0;
+    if (check_change(node, call, false) != 0) return -1;
+    const auto change = [&](const is_witness& witness) {
+        const int lock = in_trans && (call.mode & mode_lock) ? ISLOCK : 0;
+        return iswrcurr(call.handle, call.record, lock, witness);
+    };
+    const auto log = [&](std::int32_t number, const std::uint8_t*) {
+        return tr_insert(call.handle, number, whole(node, call.record), in_trans);
+    };
+    if (change_and_log(node, in_trans, change, log) != 0) return -1;
+    set_current(node, call.record, false);
+    return 0;
+}
+
+// The record with the listed fields of the caller's. It is locked, so the saved copy is what the file has.
+const std::uint8_t* merge_fields(const cisam_node& node, const io_call& call) {
+    static std::array<std::uint8_t, io_max_record> merged;
+    if (node.copy_valid)
+        std::memcpy(merged.data(), node.saved.data(), node.saved.size());
+    else if (isread(call.handle, merged.data(), ISCURR) != 0)
+        return nullptr;
+    io_merge(merged.data(), call.record, call.fields);
+    return merged.data();
+}
+
+int cisam_rewrite(cisam_node& node, const io_call& call) {
+    const bool in_trans = (call.mode & mode_in_trans) != 0;
+    if (check_change(node, call, true) != 0) return -1;
+    if (!call.fields.empty() && node.lock == unlocked) return io_fail(10003);
+    const std::uint8_t* record = call.fields.empty() ? call.record : merge_fields(node, call);
+    if (!record) return -1;
+    const auto change = [&](const is_witness& witness) {
+        const int lock = in_trans ? ISLOCK : 0;
+        // The record held: reading on goes on from where it stood, whatever its key is now.
+        const bool held = (call.mode & mode_current) && node.number >= 0;
+        return held ? isrewrec(call.handle, node.number, record, lock, witness)
+                    : isrewcurr(call.handle, record, lock, witness);
+    };
+    const auto log = [&](std::int32_t number, const std::uint8_t* before) {
+        return tr_update(call.handle, number, whole(node, before), whole(node, record), in_trans);
+    };
+    if (change_and_log(node, in_trans, change, log) != 0) return -1;
+    set_current(node, record, node.lock != unlocked);
+    return 0;
+}
+
+int cisam_delete(cisam_node& node, const io_call& call) {
+    const bool in_trans = (call.mode & mode_in_trans) != 0;
+    if (check_change(node, call, true) != 0) return -1;
+    const auto change = [&](const is_witness& witness) {
+        return isdelcurr(call.handle, in_trans ? ISLOCK : 0, witness);
+    };
+    const auto log = [&](std::int32_t number, const std::uint8_t* before) {
+        return tr_delete(call.handle, number, whole(node, before), in_trans);
+    };
+    if (change_and_log(node, in_trans, change, log) != 0) return -1;
+    set_no_current(node);
+    return 0;
+}
+
+// --- the whole set of files
+
+// After a rollback the records that the transaction changed are not what they were; a failed commit is one.
+int end_transaction(int result, bool undone = false) {
+    for (auto& node : cisam_nodes) {
+        if (node.changed && (undone || result != 0)) set_no_current(node);
+        node.changed = false;
+    }
+    return result;
+}
+
+int close_all_files() {
+    tr_abort();
+    for (std::size_t handle = 0; handle < cisam_nodes.size(); ++handle)
+        if (!cisam_nodes[handle].saved.empty()) isclose(static_cast<int>(handle));
+    cisam_nodes.clear();
+    return iscleanup();
+}
+
+int cisam_close(const io_call& call) {
+    if (cisam_find_node(call.handle)) cisam_nodes[call.handle] = {};
+    return isclose(call.handle);
+}
+
+int cisam_release(const io_call& call) {
+    cisam_node* node = cisam_find_node(call.handle);
+    if (node && node->lock == locked) node->lock = unlocked;
+    return isrelease(call.handle, !node || !node->changed);
+}
+
+int cisam_info(const io_call& call) {
+    if (call.key < 0 || !call.answer) return io_fail(ISERR_ARGUMENT);
+    return call.key == 0 ? isindexinfo(call.handle, &call.answer->file)
+                         : isindexinfo(call.handle, &call.answer->key, call.key);
+}
+
+int cisam_temp_name(const io_call& call) {
+    return get_tmp_name(call.answer->text, 'I') == 0 ? 0 : io_fail(errno);
+}
+
+int record_operation(cisam_node& node, const io_call& call) {
+    switch (call.op) {
+        case io_op::position: return cisam_start(node, call);
+        case io_op::read: return cisam_read(node, call);
+        case io_op::write: return cisam_write(node, call);
+        case io_op::rewrite: return cisam_rewrite(node, call);
+        case io_op::remove: return cisam_delete(node, call);
+        case io_op::get_rowid: return cisam_get_rowid(node, call);
+        case io_op::read_rowid:
+        case io_op::set_rowid: return cisam_read_rowid(node, call);
+        default: return cisam_saved_copy(node, call);
+    }
+}
+
+// The program knows only the first part of the records: the rest goes through a buffer and stays as it is.
+int short_record_operation(cisam_node& node, const io_call& call) {
+    std::array<std::uint8_t, io_max_record> record{};
+    const io_range known{0, static_cast<std::uint16_t>(node.length)};
+    std::memcpy(record.data(), call.record, node.length);
+    io_call inner = call;
+    inner.record = record.data();
+    if (call.op == io_op::rewrite && call.fields.empty()) inner.fields = {&known, 1};
+    const int result = record_operation(node, inner);
+    if (result == 0) std::memcpy(call.record, record.data(), node.length);
+    return result;
+}
+
+// The operations on a record of an open file.
+int cisam_record(const io_call& call) {
+    cisam_node* node = cisam_find_node(call.handle);
+    if (!node) return io_fail(ISERR_NOT_OPEN);
+    if (!call.record) return io_refuse();
+    const bool is_short = node->length < static_cast<int>(node->saved.size());
+    return is_short ? short_record_operation(*node, call) : record_operation(*node, call);
+}
+
+int cisam_local(const io_call& call) {
+    switch (call.op) {
+        case io_op::open: return call.mode & mode_create ? cisam_build(call) : cisam_open(call);
+        case io_op::close: return cisam_close(call);
+        case io_op::position:
+        case io_op::read:
+        case io_op::write:
+        case io_op::rewrite:
+        case io_op::remove:
+        case io_op::get_rowid:
+        case io_op::read_rowid:
+        case io_op::set_rowid:
+        case io_op::saved_copy: return cisam_record(call);
+        case io_op::release: return cisam_release(call);
+        case io_op::erase: return cisam_erase(call);
+        case io_op::info: return cisam_info(call);
+        case io_op::close_all: return close_all_files();
+        case io_op::begin: return tr_begin();
+        case io_op::commit: return end_transaction(tr_commit());
+        case io_op::roll_back: return end_transaction(tr_rollback(), true);
+        case io_op::exists: return cisam_exists(call);
+        case io_op::temp_name: return cisam_temp_name(call);
+        default: return io_refuse();
+    }
+}
+
+}  // namespace
+
+int io_cisam(const io_call& call) {
+    if (io_is_remote(call)) {
+        const int result = io_net('I', call);
+        if (call.op != io_op::close_all) return result;
+    }
+    no_io_sig();
+    isrecnum = ldlong(isrowid.data());
+    const int result = cisam_local(call);
+    isrowid = {};
+    stlong(isrecnum, isrowid.data());
+    safe();
+    return result;
+}

@@ -1,0 +1,28 @@
+// An open indexed file, as its driver knows it.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "dbaccess/drivers/drivers.h"
+
+enum cisam_lock : std::int8_t { whole_file = -1, unlocked = 0, locked = 1 };
+
+struct cisam_node {
+    // The current record as last read or written. Empty: the file is not open.
+    std::vector<std::uint8_t> saved;
+    std::int32_t number = -1;  // of the current record; -1: none
+    int length = 0;  // of the program's records, which may be shorter than the file's
+    cisam_lock lock = unlocked;
+    int locked_out = 0;  // ISNEXT or ISPREV: reading on has come to a record that another process had locked
+    bool copy_valid = false;
+    bool changed = false;  // inside the open transaction
+};
+
+extern std::vector<cisam_node> cisam_nodes;  // by handle
+
+// Files as a whole.
+int cisam_open(const io_call& call);
+int cisam_build(const io_call& call);
+int cisam_erase(const io_call& call);
+int cisam_exists(const io_call& call);

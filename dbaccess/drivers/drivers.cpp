@@ -1,0 +1,96 @@
+// The standard driver table and what all drivers share: row identifiers, scratch records, seeks, byte locks
+// and the order of texts.
+#include "dbaccess/drivers/drivers.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "dbaccess/remote/server_link.h"
+#include "lib/values/value_stack.h"
+
+const std::array<io_int_entry, 10> io_standard_drivers{{
+    {'I', io_cisam},
+    {'M', io_memfile},
+    {'S', io_fix},
+    {'T', io_text},
+    {'E', io_extern},
+    {'P', io_prn},
+    {'D', io_dbseq},
+    {'C', io_cisam_dat},
+    {'t', io_fixed_text},
+    {'N', io_pipe},
+}};
+std::span<const io_int_entry> io_int_list = io_standard_drivers;
+
+row_id isrowid{};
+std::array<std::uint8_t, io_max_record> altrec{};
+std::array<std::uint8_t, io_max_record> tmprec{};
+std::int16_t io_num_sort_order = -1;
+
+io_driver find_driver(char letter) {
+    for (const auto& entry : io_int_list)
+        if (entry.letter == letter) return entry.driver;
+    return nullptr;
+}
+
+const is_key_desc* io_key(const io_call& call) {
+    if (call.key < 1 || call.key > static_cast<int>(call.keys.size())) return nullptr;
+    return &call.keys[call.key - 1];
+}
+
+void io_merge(std::uint8_t* to, const std::uint8_t* from, std::span<const io_range> fields) {
+    for (const auto& field : fields) std::memcpy(to + field.offset, from + field.offset, field.length);
+}
+
+int io_terminate(int status) {
+    io_cisam({.op = io_op::close_all});
+    io_net(0, {.op = io_op::disconnect});
+    return status;
+}
+
+std::int64_t io_seek(int fd, std::int64_t offset, int whence) {
+    return lseek(fd, offset, whence);
+}
+
+int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode) {
+    struct flock range {};
+    range.l_type = mode == io_locking::unlock ? F_UNLCK : F_WRLCK;
+    range.l_whence = static_cast<short>(whence);
+    range.l_start = start;
+    range.l_len = length;
+    if (mode != io_locking::wait) return fcntl(fd, F_SETLK, &range);
+    while (fcntl(fd, F_SETLKW, &range) != 0) {
+        if (errno == EDEADLK)  // the holder waits for a lock of ours: let one of the two give up first
+            usleep(1000);
+        else if (errno != EINTR)
+            return -1;
+    }
+    return 0;
+}
+
+int io_sort_cmp_str(const char* a, const char* b, int length_a, int length_b) {
+    if (io_num_sort_order < 0) load_io_sort_order(0);
+    const std::string_view left(a, length_a < 0 ? std::strlen(a) : length_a);
+    const std::string_view right(b, length_b < 0 ? std::strlen(b) : length_b);
+    return cmpalpha(left, right);
+}
+
+int io_sort_cmpa(const std::uint8_t* a, const std::uint8_t* b, int length, int /*type*/) {
+    if (io_num_sort_order < 0) load_io_sort_order(0);
+    const auto [x, y] = std::mismatch(a, a + length, b);
+    return x == a + length ? 0 : *x - *y;
+}
+
+int io_sort_cmp_char(std::uint8_t a, std::uint8_t b) {
+    if (io_num_sort_order < 0) load_io_sort_order(0);
+    return a - b;
+}
+
+char* io_sort_map_str(char* text, int /*length*/) {
+    if (io_num_sort_order < 0) load_io_sort_order(0);
+    return text;
+}

@@ -1,0 +1,14 @@
+// What the drivers of files without keys share: their row identifiers are the offset just behind the
+// record, and their information comes from the system.
+#pragma once
+
+#include "dbaccess/drivers/drivers.h"
+
+// The low word of the offset stands first, its high word behind it: files below 4 GiB have always had only
+// the low one.
+void put_file_rowid(std::int64_t offset);
+int get_file_rowid(int fd);  // the file's place into isrowid
+int set_file_rowid(int fd);  // and back
+
+// Answers an information call; `slot` is what a record takes in the file, 0 when that varies.
+int file_info(const io_call& call, int slot);

@@ -1,0 +1,155 @@
+// Files of fixed-length records, back to back. The place in the file is the descriptor's own: behind the
+// record that was read or written last.
+//
+// 1. Whoever appends holds a lock on a byte that no data reaches, so that two records never land in one
+//    place and the log has them in the order of the file.
+// 2. A read with lock locks the bytes of its record and fails at once when another process has them.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+#include "dbaccess/drivers/file_rowid.h"
+#include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/log/trans_log.h"
+
+static constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
+
+// Where the next read would begin, aligned down to a record.
+static std::int64_t current_start(const io_call& call) {
+    return io_seek(call.handle, 0, SEEK_CUR) / call.length * call.length;
+}
+
+// Makes the record that ends here the current one.
+static int stand_behind(const io_call& call, std::int64_t end) {
+    if (io_seek(call.handle, end, SEEK_SET) != end) return -1;
+    put_file_rowid(end);
+    return 0;
+}
+
+static int fixed_position(const io_call& call) {
+    std::int64_t place;
+    if (call.mode & mode_first)
+        place = 0;
+    else if (call.mode & mode_last)  // one record further, so that reading back returns the last one
+        place = io_seek(call.handle, 0, SEEK_END) / call.length * call.length + call.length;
+    else if (call.mode & (mode_previous | mode_after))
+        return io_refuse();
+    else
+        place = std::max<std::int64_t>(current_start(call) - call.length, 0);
+    return io_seek(call.handle, place, SEEK_SET) < 0 ? -1 : 0;
+}
+
+static std::int64_t wanted_record(const io_call& call) {
+    if (call.mode & mode_next) return current_start(call);
+    if (call.mode & mode_previous) return current_start(call) - 2 * call.length;
+    if (call.mode & mode_current) return current_start(call) - call.length;
+    if (call.mode & mode_first) return 0;
+    if (call.mode & mode_last)
+        return io_seek(call.handle, 0, SEEK_END) / call.length * call.length - call.length;
+    return current_start(call);
+}
+
+static int fixed_read(const io_call& call) {
+    const std::int64_t at = wanted_record(call), end = at + call.length;
+    iserrno = ISERR_END;
+    if (at < 0) {
+        io_seek(call.handle, 0, SEEK_SET);
+        return -1;
+    }
+    const bool locked = (call.mode & mode_lock) != 0;
+    if (locked && io_lock(call.handle, at, call.length, SEEK_SET, io_locking::try_once) != 0 &&
+        errno != EBADF) {
+        io_seek(call.handle, end, SEEK_SET);
+        return io_fail(ISERR_LOCKED);
+    }
+    if (pread(call.handle, call.record, call.length, at) == call.length) {
+        iserrno = 0;
+        return stand_behind(call, end);
+    }
+    if (locked) io_lock(call.handle, at, call.length, SEEK_SET, io_locking::unlock);
+    if (!(call.mode & (mode_previous | mode_current | mode_last)))
+        io_seek(call.handle, call.length, SEEK_END);
+    return -1;
+}
+
+static int append_locked(const io_call& call) {
+    const std::int64_t size = io_seek(call.handle, 0, SEEK_END);
+    if (size < 0) return -1;
+    const std::int64_t at = (size + call.length - 1) / call.length * call.length, end = at + call.length;
+    const ssize_t written = pwrite(call.handle, call.record, call.length, at);
+    if (written != call.length) {
+        if (written >= 0) errno = ENOSPC;
+        if (written > 0) cut_off_end(call.handle, at + written, at + written - size);
+        return -1;
+    }
+    if (tr_permanent() &&
+        tr_tinsert(call.handle, at, {call.record, static_cast<std::size_t>(call.length)}) != 0) {
+        cut_off_end(call.handle, end, end - size);
+        return -1;
+    }
+    return stand_behind(call, end);
+}
+
+static int fixed_append(const io_call& call) {
+    if (io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::wait) != 0) return -1;
+    const int result = append_locked(call);
+    const int error = errno;
+    io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::unlock);
+    errno = error;
+    return result;
+}
+
+static int fixed_release(const io_call& call) {
+    io_lock(call.handle, 0, 0, SEEK_SET, io_locking::unlock);
+    return 0;
+}
+
+static int fixed_rewrite(const io_call& call) {
+    const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR), at = end - call.length;
+    if (at < 0) return io_fail(ISERR_NO_CURRENT);
+    std::vector<std::uint8_t> record(call.length);
+    if (pread(call.handle, record.data(), record.size(), at) != call.length) return io_fail(ISERR_NO_CURRENT);
+    if (call.fields.empty())
+        std::memcpy(record.data(), call.record, record.size());
+    else
+        io_merge(record.data(), call.record, call.fields);
+    if (pwrite(call.handle, record.data(), record.size(), at) != call.length) return -1;
+    int result = stand_behind(call, end);
+    if (tr_permanent() && tr_tupdate(call.handle, at, record) != 0) result = -1;
+    if ((call.mode & mode_in_trans) && !(call.mode & mode_lock)) fixed_release(call);
+    return result;
+}
+
+static int fixed_local(const io_call& call) {
+    const bool needs_length = call.op == io_op::position || call.op == io_op::read ||
+                              call.op == io_op::write || call.op == io_op::rewrite;
+    if (needs_length && call.length < 1) return io_refuse();
+    switch (call.op) {
+        case io_op::open: return logged_file_open(call);
+        case io_op::close: close(call.handle); return 0;
+        case io_op::position: return fixed_position(call);
+        case io_op::read: return fixed_read(call);
+        case io_op::write: return fixed_append(call);
+        case io_op::rewrite: return fixed_rewrite(call);
+        case io_op::release: return fixed_release(call);
+        case io_op::erase: return logged_file_erase(call);
+        case io_op::info: return file_info(call, call.length);
+        case io_op::get_rowid: return get_file_rowid(call.handle);
+        case io_op::read_rowid:
+        case io_op::set_rowid: return set_file_rowid(call.handle);
+        case io_op::exists: return plain_file_exists(call);
+        case io_op::temp_name: return plain_file_temp_name(call, 'S');
+        default: return io_refuse();
+    }
+}
+
+int io_fix(const io_call& call) {
+    return plain_file_call('S', call, fixed_local);
+}
+int io_dbseq(const io_call& call) {
+    return plain_file_call('D', call, fixed_local);
+}

@@ -1,0 +1,225 @@
+// Files of text lines, one record a line. Their row identifiers are the 64-bit offset just behind the line,
+// which is also the descriptor's own place.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <string>
+
+#include "dbaccess/drivers/file_rowid.h"
+#include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/layouts.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/server_format.h"
+#include "dbaccess/remote/server_link.h"
+#include "lib/bytes.h"
+
+namespace {
+
+enum line_kind {
+    trimmed = 0,   // trailing blanks are not written
+    whole = 1,     // they are
+    carriage = 2,  // lines end with CR LF
+};
+
+constexpr std::size_t chunk_size = 1024;
+using chunk = std::array<char, chunk_size>;
+
+void put_line_rowid(std::int64_t offset) {
+    isrowid = {};
+    put_be64(isrowid.data(), static_cast<std::uint64_t>(offset));
+}
+
+int get_line_rowid(int fd) {
+    const std::int64_t offset = io_seek(fd, 0, SEEK_CUR);
+    put_line_rowid(std::max<std::int64_t>(offset, 0));
+    return offset < 0 ? -1 : 0;
+}
+
+int set_line_rowid(int fd) {
+    const auto offset = static_cast<std::int64_t>(get_be64(isrowid.data()));
+    return offset >= 0 && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
+}
+
+// The start of the line that is `newlines` newlines before a place; -1 when there are fewer. The one that
+// ends the line found counts, the one before it doesn't.
+std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
+    chunk bytes;
+    while (place > 0) {
+        const auto count = static_cast<ssize_t>(std::min<std::int64_t>(place, chunk_size));
+        if (pread(fd, bytes.data(), count, place - count) != count) return -1;
+        for (ssize_t i = count; i-- > 0; --place)
+            if (bytes[i] == '\n' && newlines-- == 0) return place;
+    }
+    return newlines > 0 ? -1 : 0;
+}
+
+// Reads the line that starts at a place, and stands behind it. Bytes beyond `room` are dropped.
+int read_forward(int fd, std::int64_t place, std::size_t room, std::string& line) {
+    chunk bytes;
+    line.clear();
+    for (;;) {
+        const ssize_t count = pread(fd, bytes.data(), bytes.size(), place);
+        if (count <= 0) {
+            io_seek(fd, 0, SEEK_END);
+            return -1;
+        }
+        const char* const end = static_cast<const char*>(std::memchr(bytes.data(), '\n', count));
+        const std::string_view part(bytes.data(), end ? end - bytes.data() : count);
+        for (const char c : part)
+            if (c != '\r' && line.size() < room) line += c;
+        place += static_cast<std::int64_t>(part.size());
+        if (end) break;
+    }
+    iserrno = 0;
+    io_seek(fd, ++place, SEEK_SET);
+    put_line_rowid(place);
+    return 0;
+}
+
+// Where the record before the current one starts, or that one itself; -1 when there is none.
+std::int64_t find_back(const io_call& call) {
+    std::int64_t place = io_seek(call.handle, 0, SEEK_CUR);
+    const std::int64_t size = io_seek(call.handle, 0, SEEK_END);
+    io_seek(call.handle, place, SEEK_SET);
+    int newlines = call.mode & mode_previous ? 2 : 1;
+    if (!(call.mode & (mode_previous | mode_current)))
+        place = size;
+    else if (place > size) {
+        place = size;
+        --newlines;
+    }
+    return place > 0 && newlines > 0 ? find_line_before(call.handle, place, newlines) : -1;
+}
+
+int text_read_line(const io_call& call, std::size_t room, std::string& line) {
+    iserrno = ISERR_END;
+    std::int64_t start = -1;
+    if (call.mode & mode_next)
+        start = io_seek(call.handle, 0, SEEK_CUR);
+    else if (call.mode & (mode_previous | mode_current | mode_last))
+        start = find_back(call);
+    else if (call.mode & mode_first)
+        start = 0;
+    if (start >= 0) return read_forward(call.handle, start, room, line);
+    if (call.mode & mode_previous) io_seek(call.handle, 0, SEEK_SET);  // reading on returns the first line
+    return -1;
+}
+
+int line_position(const io_call& call) {
+    const bool at_end = (call.mode & (mode_previous | mode_last | mode_before)) != 0;
+    // One byte further than the end, so that reading back returns the last line.
+    return io_seek(call.handle, at_end ? 1 : 0, at_end ? SEEK_END : SEEK_SET) < 0 ? -1 : 0;
+}
+
+int write_line(const io_call& call, std::string_view text, int kind) {
+    if (!(kind & whole)) {
+        const std::size_t last = text.find_last_not_of(std::string_view(" \0", 2));
+        text = text.substr(0, last + 1);
+    }
+    std::string line(text);
+    line += kind & carriage ? "\r\n" : "\n";
+    // One call, so that lines of several programs never mix.
+    const ssize_t written = write(call.handle, line.data(), line.size());
+    const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR);
+    if (written != static_cast<ssize_t>(line.size())) {
+        if (written > 0) cut_off_end(call.handle, end, written);
+        if (written >= 0) errno = ENOSPC;
+        return -1;
+    }
+    const auto* logged = reinterpret_cast<const std::uint8_t*>(line.data());
+    if (tr_permanent() && tr_tinsert(call.handle, 0, {logged, line.size() - 1}) != 0) {
+        cut_off_end(call.handle, end, written);
+        return -1;
+    }
+    put_line_rowid(end);
+    return 0;
+}
+
+// Everything but reading and writing, which depend on what the lines hold.
+int io_text_file(const io_call& call) {
+    switch (call.op) {
+        case io_op::open: return logged_file_open(call, O_APPEND);
+        case io_op::close: close(call.handle); return 0;
+        case io_op::release: return 0;
+        case io_op::position: return line_position(call);
+        case io_op::erase: return logged_file_erase(call);
+        case io_op::info: return file_info(call, 0);
+        case io_op::get_rowid: return get_line_rowid(call.handle);
+        case io_op::read_rowid:
+        case io_op::set_rowid: return set_line_rowid(call.handle);
+        case io_op::exists: return plain_file_exists(call);
+        case io_op::temp_name: return plain_file_temp_name(call, 'T');
+        default: return io_refuse();
+    }
+}
+
+std::string_view record_text(const io_call& call) {
+    return {reinterpret_cast<const char*>(call.record), static_cast<std::size_t>(std::max(call.length, 0))};
+}
+
+int text_records(const io_call& call, int kind) {
+    if (call.op == io_op::write) return write_line(call, record_text(call), kind);
+    if (call.op != io_op::read) return io_text_file(call);
+    static std::string line;
+    if (text_read_line(call, record_text(call).size(), line) != 0) return -1;
+    line.resize(record_text(call).size(), ' ');
+    std::memcpy(call.record, line.data(), line.size());
+    return 0;
+}
+
+int padded_records(const io_call& call) {
+    return text_records(call, trimmed);
+}
+int fixed_records(const io_call& call) {
+    return text_records(call, whole | carriage);
+}
+
+int raw_lines(const io_call& call) {
+    if (call.op == io_op::write)
+        return write_line(call, record_text(call).substr(0, record_text(call).find('\0')), carriage);
+    if (call.op != io_op::read) return io_text_file(call);
+    std::string line;
+    if (call.length < 1 || text_read_line(call, call.length - 1, line) != 0) return -1;
+    std::memcpy(call.record, line.c_str(), line.size() + 1);
+    return 0;
+}
+
+// Records that are converted into lines here, wherever the file is.
+int converted_records(const io_call& call, std::string (*generate)(const object_layout&, const std::uint8_t*),
+                      void (*separate)(const object_layout&, std::uint8_t*, std::string_view)) {
+    const bool converts = call.op == io_op::read || call.op == io_op::write;
+    if (!converts) return plain_file_call('E', call, raw_lines);
+    if (!call.object) return io_refuse();
+    std::string line =
+        call.op == io_op::write ? generate(*call.object, call.record) : std::string(net_max_line, '\0');
+    if (line.size() > net_max_line) return io_fail(EMSGSIZE);
+    io_call inner = call;
+    inner.fields = {};
+    inner.record = reinterpret_cast<std::uint8_t*>(line.data());
+    inner.length = static_cast<int>(line.size()) + 1;  // with the end mark
+    const int result = plain_file_call('E', inner, raw_lines);
+    if (result >= 0 && call.op == io_op::read) separate(*call.object, call.record, line.c_str());
+    return result;
+}
+
+}  // namespace
+
+int io_text(const io_call& call) {
+    return plain_file_call('T', call, padded_records);
+}
+int io_fixed_text(const io_call& call) {
+    return plain_file_call('t', call, fixed_records);
+}
+int io_raw_line(const io_call& call) {
+    return plain_file_call('E', call, raw_lines);
+}
+int io_extern(const io_call& call) {
+    return converted_records(call, gen_extern, sep_extern);
+}
+int io_prn(const io_call& call) {
+    return converted_records(call, gen_prn, sep_prn);
+}

@@ -1,0 +1,409 @@
+// The driver of in-memory files. They behave like indexed files, record numbers and errors included, but
+// belong to one loaded program, need no locks and are gone at its end.
+//
+// A handle knows the record that is current and, apart from that, where reading goes on: on a record, before
+// it or behind it. Inserts can't disturb that, and when the record that a place refers to leaves the index,
+// the place moves to its neighbour.
+#include "dbaccess/drivers/memory_files.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <list>
+#include <memory>
+#include <string>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/drivers/memory_index.h"
+#include "display/process/notifications.h"
+#include "lib/site/paths.h"
+#include "lib/table/table_format.h"
+
+namespace {
+
+// What two programs, or two runs, must agree on to share a file.
+struct mem_shape {
+    struct field {
+        field_desc desc;
+        char type;
+        std::uint16_t offset, size, occurs;
+        bool operator==(const field&) const = default;
+    };
+    std::vector<field> fields;
+    std::vector<mem_key> keys;
+    bool operator==(const mem_shape&) const = default;
+};
+
+struct memfile {
+    std::string name;
+    mem_shape shape;
+    mem_records records;
+    std::vector<mem_index> indexes;
+    int open_count = 0;
+
+    memfile(std::string_view file, mem_shape&& of, int length)
+        : name(file), shape(std::move(of)), records(length) {
+        for (const auto& key : shape.keys) indexes.emplace_back(key, records);
+    }
+    memfile(const memfile&) = delete;
+    memfile& operator=(const memfile&) = delete;
+};
+
+enum class side { before, on, behind };
+
+struct mem_handle {
+    memfile* file = nullptr;  // none: the handle is closed
+    int key = 0;              // from 0
+    int current = 0;          // record number; 0: none
+    int beside = 0;           // the record that the place refers to; 0: before the first
+    side at = side::before;
+
+    const mem_index& index() const { return file->indexes[key]; }
+    void place(side where, int number) {
+        at = where;
+        beside = number;
+    }
+    void stand_on(int number) {
+        current = number;
+        place(side::on, number);
+    }
+};
+
+}  // namespace
+
+struct mem_store {
+    std::list<memfile> files;
+    std::vector<mem_handle> handles;  // the last one is open
+
+    memfile* find(std::string_view name) {
+        const auto found =
+            std::find_if(files.begin(), files.end(), [&](const auto& file) { return file.name == name; });
+        return found == files.end() ? nullptr : &*found;
+    }
+};
+
+namespace {
+
+constexpr int most_handles = 32000;
+
+mem_store* current_store() {
+    if (!db_current) return nullptr;
+    if (!db_current->memory) db_current->memory = std::make_shared<mem_store>();
+    return db_current->memory.get();
+}
+
+mem_handle* find_handle(mem_store& store, int handle) {
+    const bool known = handle >= 0 && handle < static_cast<int>(store.handles.size());
+    return known && store.handles[handle].file ? &store.handles[handle] : nullptr;
+}
+
+// --- files
+
+bool read_shape(const object_layout& object, mem_shape& shape) {
+    for (const auto& field : object.fields)
+        shape.fields.push_back({field.desc, field.type, field.offset, field.size, field.occurs});
+    for (const auto& key : object.keys) {
+        auto& to = shape.keys.emplace_back();
+        to.unique = (key.flags & key_rec::unique) != 0;
+        for (const auto& part : key.parts) {
+            const object_field* field = object.find(part.field);
+            if (!field) return false;
+            to.parts.push_back({field->offset, field->size, field->desc, part.descending});
+        }
+    }
+    return !shape.keys.empty() && shape.keys.size() <= is_max_keys && object.record_size > 0;
+}
+
+void empty_file(mem_store& store, memfile& file) {
+    for (auto& handle : store.handles)
+        if (handle.file == &file) handle = {.file = &file, .key = handle.key};
+    for (auto& index : file.indexes) index.clear();
+    file.records.clear();
+}
+
+int erase_file(mem_store& store, std::string_view name) {
+    memfile* file = store.find(name);
+    if (!file) return io_fail(ENOENT);
+    empty_file(store, *file);
+    if (file->open_count == 0) store.files.remove_if([&](const auto& each) { return &each == file; });
+    return 0;
+}
+
+int new_handle(mem_store& store, memfile& file) {
+    auto& handles = store.handles;
+    auto handle = handles.end();
+    if (handles.size() >= most_handles) {
+        handle = std::find_if(handles.begin(), handles.end(), [](const auto& each) { return !each.file; });
+        if (handle == handles.end()) return io_fail(ISERR_TOO_MANY_FILES);
+    } else
+        handle = handles.insert(handles.end(), mem_handle{});
+    *handle = {.file = &file};
+    ++file.open_count;
+    return static_cast<int>(handle - handles.begin());
+}
+
+int close_handle(mem_store& store, mem_handle& handle) {
+    --handle.file->open_count;
+    handle.file = nullptr;
+    while (!store.handles.empty() && !store.handles.back().file) store.handles.pop_back();
+    return 0;
+}
+
+int open_file(mem_store& store, const io_call& call) {
+    mem_shape shape;
+    if (call.path.empty() || !call.object || !read_shape(*call.object, shape)) return io_fail(ISERR_FORMAT);
+    memfile* file = store.find(call.path);
+    const bool fits = file && file->shape == shape;
+    if (!(call.mode & mode_create)) {
+        if (!file) return io_fail(ENOENT);
+        return fits ? new_handle(store, *file) : io_fail(ISERR_FORMAT);
+    }
+    if (file && (call.mode & mode_keep)) return io_fail(EEXIST);
+    if (file && !fits && file->open_count > 0) return io_fail(EEXIST);
+    if (file) erase_file(store, call.path);
+    file = store.find(call.path);  // still there when somebody has it open
+    if (!file) file = &store.files.emplace_front(call.path, std::move(shape), call.object->record_size);
+    return new_handle(store, *file);
+}
+
+// --- places
+
+int next_record(const mem_handle& handle) {
+    if (handle.beside == 0) return handle.index().first();
+    return handle.at == side::before ? handle.beside : handle.index().next(handle.beside);
+}
+
+int previous_record(const mem_handle& handle) {
+    if (handle.beside == 0) return 0;
+    return handle.at == side::behind ? handle.beside : handle.index().previous(handle.beside);
+}
+
+void place_before(mem_handle& handle, int number) {
+    if (number != 0)
+        handle.place(side::before, number);
+    else
+        handle.place(side::behind, handle.index().last());
+}
+
+// Takes a record out of an index. Whoever stood there stands before the record that followed.
+void leave_index(mem_store& store, memfile& file, int key, int number) {
+    int next = -1;
+    for (auto& handle : store.handles) {
+        if (handle.file != &file || handle.key != key || handle.beside != number) continue;
+        if (next < 0) next = file.indexes[key].next(number);
+        if (next != 0)
+            handle.place(side::before, next);
+        else
+            handle.place(side::behind, file.indexes[key].previous(number));
+    }
+    file.indexes[key].remove(number);
+}
+
+void choose_key(mem_handle& handle, int key) {
+    if (handle.key == key) return;
+    handle.key = key;
+    handle.place(side::before, 0);
+}
+
+int mem_start(mem_handle& handle, const io_call& call) {
+    handle.current = 0;
+    const mem_index& index = handle.index();
+    if (index.first() == 0) return io_fail(ISERR_END);
+    if (call.mode & (mode_first | mode_last)) {
+        if (call.mode & mode_first)
+            handle.place(side::before, index.first());
+        else
+            handle.place(side::behind, index.last());
+        return 0;
+    }
+    const bool behind_equal = (call.mode & (mode_after | mode_previous)) != 0;
+    const int found = behind_equal ? index.greater(call.record) : index.not_less(call.record);
+    place_before(handle, found);
+    const bool wants_equal = (call.mode & mode_current) && !behind_equal;
+    const bool is_equal = found != 0 && index.is_equal(handle.file->records.at(found), call.record);
+    return wants_equal && !is_equal ? io_fail(ISERR_NOT_FOUND) : 0;
+}
+
+// --- records
+
+int hand_out(mem_handle& handle, const io_call& call, int number) {
+    handle.stand_on(number);
+    std::memcpy(call.record, handle.file->records.at(number), handle.file->records.length());
+    isrecnum = number;
+    return 0;
+}
+
+int read_by_key(mem_handle& handle, const io_call& call) {
+    io_call start = call;
+    start.mode = call.mode & mode_after ? mode_after : mode_current;
+    if (mem_start(handle, start) != 0) return -1;
+    const int found = next_record(handle);
+    return found != 0 ? hand_out(handle, call, found) : io_fail(ISERR_END);
+}
+
+int mem_read(mem_handle& handle, const io_call& call) {
+    const mem_index& index = handle.index();
+    int number;
+    if (call.mode & mode_next)
+        number = next_record(handle);
+    else if (call.mode & (mode_previous | mode_before))
+        number = previous_record(handle);
+    else if (call.mode & mode_current) {
+        if (handle.current == 0) return io_fail(index.first() ? ISERR_NO_CURRENT : ISERR_END);
+        number = handle.current;
+    } else if (call.mode & (mode_first | mode_last))
+        number = call.mode & mode_first ? index.first() : index.last();
+    else
+        return read_by_key(handle, call);
+    if (number != 0) return hand_out(handle, call, number);
+    handle.current = 0;
+    if (call.mode & (mode_previous | mode_before))
+        handle.place(side::before, index.first());
+    else
+        handle.place(side::behind, index.last());
+    return io_fail(ISERR_END);
+}
+
+int mem_write(mem_handle& handle, const io_call& call) {
+    memfile& file = *handle.file;
+    for (const auto& index : file.indexes)
+        if (index.is_taken(call.record)) return io_fail(ISERR_DUPLICATE);
+    const int number = file.records.add(call.record);
+    if (number == 0) return -1;
+    for (auto& index : file.indexes) index.insert(number);
+    handle.stand_on(number);
+    isrecnum = number;
+    return 0;
+}
+
+int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
+    if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
+    memfile& file = *handle.file;
+    const int number = handle.current;
+    std::uint8_t* const old = file.records.at(number);
+    std::vector<std::uint8_t> record(old, old + file.records.length());
+    if (call.fields.empty())
+        std::memcpy(record.data(), call.record, record.size());
+    else
+        io_merge(record.data(), call.record, call.fields);
+
+    std::vector<int> changed;
+    for (int key = 0; key < static_cast<int>(file.indexes.size()); ++key) {
+        if (file.indexes[key].is_equal(old, record.data())) continue;
+        if (file.indexes[key].is_taken(record.data())) return io_fail(ISERR_DUPLICATE);
+        changed.push_back(key);
+    }
+    for (const int key : changed) leave_index(store, file, key, number);
+    std::memcpy(old, record.data(), record.size());
+    for (const int key : changed) file.indexes[key].insert(number);
+    isrecnum = number;
+    return 0;
+}
+
+int mem_delete(mem_store& store, mem_handle& handle) {
+    if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
+    memfile& file = *handle.file;
+    const int number = handle.current;
+    for (int key = 0; key < static_cast<int>(file.indexes.size()); ++key)
+        leave_index(store, file, key, number);
+    for (auto& other : store.handles)
+        if (other.file == &file && other.current == number) other.current = 0;
+    file.records.remove(number);
+    return 0;
+}
+
+int get_record_number(const mem_handle& handle) {
+    isrecnum = handle.current;
+    return handle.current != 0 ? 0 : io_fail(ISERR_NO_CURRENT);
+}
+
+// The number may be anybody's: only one that stands in the index is a record.
+int mem_go_to(mem_handle& handle, const io_call& call) {
+    const bool known = isrecnum > 0 && handle.index().holds(isrecnum);
+    if (known && call.record) return hand_out(handle, call, isrecnum);
+    handle.current = 0;
+    if (!known) return io_fail(ISERR_NOT_FOUND);
+    handle.stand_on(isrecnum);
+    return 0;
+}
+
+int mem_info(const mem_handle& handle, const io_call& call) {
+    if (call.key != 0 || !call.answer) return -1;
+    call.answer->file = {.keys = 0,
+                         .record_length = static_cast<std::int16_t>(handle.file->records.length()),
+                         .node_size = 0,
+                         .records = handle.file->records.highest()};
+    return 0;
+}
+
+int record_operation(mem_store& store, mem_handle& handle, const io_call& call) {
+    if (call.op != io_op::remove && !call.record) return io_refuse();
+    switch (call.op) {
+        case io_op::position: return mem_start(handle, call);
+        case io_op::read: return mem_read(handle, call);
+        case io_op::write: return mem_write(handle, call);
+        case io_op::rewrite: return mem_rewrite(store, handle, call);
+        default: return mem_delete(store, handle);
+    }
+}
+
+int handle_operation(mem_store& store, const io_call& call) {
+    mem_handle* handle = find_handle(store, call.handle);
+    if (!handle) return io_fail(ISERR_NOT_OPEN);
+    const bool reads = call.op == io_op::position || call.op == io_op::read || call.op == io_op::read_rowid ||
+                       call.op == io_op::set_rowid;
+    if (reads && call.key > 0) {
+        if (call.key > static_cast<int>(handle->file->indexes.size())) return io_fail(ISERR_KEY);
+        choose_key(*handle, call.key - 1);
+    }
+    switch (call.op) {
+        case io_op::close: return close_handle(store, *handle);
+        case io_op::position:
+        case io_op::read:
+        case io_op::write:
+        case io_op::rewrite:
+        case io_op::remove: return record_operation(store, *handle, call);
+        case io_op::release: return 0;
+        case io_op::info: return mem_info(*handle, call);
+        case io_op::get_rowid: return get_record_number(*handle);
+        case io_op::read_rowid:
+        case io_op::set_rowid: return mem_go_to(*handle, call);
+        default: return io_refuse();
+    }
+}
+
+int memory_operation(const io_call& call) {
+    mem_store* store = current_store();
+    switch (call.op) {
+        case io_op::temp_name: return get_tmp_name(call.answer->text, 'M') == 0 ? 0 : io_fail(errno);
+        case io_op::close_all: mem_close_all(false); return 0;
+        case io_op::open: return store ? open_file(*store, call) : io_fail(ISERR_NOT_OPEN);
+        case io_op::erase: return store ? erase_file(*store, call.path) : io_fail(ENOENT);
+        default: return store ? handle_operation(*store, call) : io_fail(ISERR_NOT_OPEN);
+    }
+}
+
+}  // namespace
+
+int io_memfile(const io_call& call) {
+    no_io_sig();
+    isrecnum = ldlong(isrowid.data());
+    const int result = memory_operation(call);
+    isrowid = {};
+    stlong(isrecnum, isrowid.data());
+    safe();
+    return result;
+}
+
+void mem_close_all(bool remove_files) {
+    mem_store* store = db_current ? db_current->memory.get() : nullptr;
+    if (!store) return;
+    store->handles.clear();
+    for (auto& file : store->files) file.open_count = 0;
+    if (remove_files) store->files.clear();
+}
+
+bool mem_file_exists(std::string_view name) {
+    return db_current && db_current->memory && db_current->memory->find(name);
+}

@@ -1,0 +1,195 @@
+#include "dbaccess/drivers/memory_index.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "dbaccess/drivers/drivers.h"
+#include "lib/bytes.h"
+#include "lib/values/stored_values.h"
+
+// --- the order of keys
+
+// Numbers in the order of their values, as unsigned integers.
+static std::uint64_t ordered_number(const mem_key_part& part, const std::uint8_t* record) {
+    double value = 0;
+    get_val(record + part.offset, part.desc, value);
+    const auto bits = std::bit_cast<std::uint64_t>(value == 0 ? 0.0 : value);
+    return bits >> 63 ? ~bits : bits | std::uint64_t{1} << 63;
+}
+
+// The start of a text; what follows its end counts as blanks.
+static std::uint64_t ordered_text(const mem_key_part& part, const std::uint8_t* record) {
+    std::array<std::uint8_t, 8> text;
+    text.fill(' ');
+    const std::uint8_t* from = record + part.offset;
+    const auto length = static_cast<int>(std::min<std::size_t>(part.size, text.size()));
+    int end = static_cast<int>(std::find(from, from + length, 0) - from);
+    if (end < length)
+        while (end > 0 && from[end - 1] <= ' ') --end;
+    std::copy_n(from, end, text.begin());
+    return get_be64(text.data());
+}
+
+std::uint64_t mem_index::prefix(const std::uint8_t* record) const {
+    std::uint64_t result = 0;
+    int room = 64;
+    for (const auto& part : key.parts) {
+        const bool number = is_numeric(part.desc);
+        std::uint64_t value = number ? ordered_number(part, record) : ordered_text(part, record);
+        if (part.descending) value = ~value;
+        const int width = number ? 64 : std::min(8 * part.size, 64);
+        value = value >> (64 - width) << (64 - width);
+        result |= value >> (64 - room);
+        room -= width;
+        if (room <= 0) break;
+    }
+    return result;
+}
+
+static int compare_part(const mem_key_part& part, const std::uint8_t* a, const std::uint8_t* b) {
+    if (is_numeric(part.desc)) {
+        const std::uint64_t x = ordered_number(part, a), y = ordered_number(part, b);
+        return x < y ? -1 : x > y;
+    }
+    return io_sort_cmp_str(reinterpret_cast<const char*>(a + part.offset),
+                           reinterpret_cast<const char*>(b + part.offset), part.size, part.size);
+}
+
+int mem_index::compare(const std::uint8_t* a, const std::uint8_t* b) const {
+    for (const auto& part : key.parts)
+        if (const int order = compare_part(part, a, b); order != 0) return part.descending ? -order : order;
+    return 0;
+}
+
+bool mem_index::is_equal(const std::uint8_t* a, const std::uint8_t* b) const {
+    return prefix(a) == prefix(b) && compare(a, b) == 0;
+}
+
+// --- finding
+
+// The last place that has only lesser entries before it, or only lesser and equal ones. It can be the one
+// behind a leaf's last entry.
+mem_index::place mem_index::find(const std::uint8_t* record, bool behind_equal) const {
+    if (leaves.empty()) return {nullptr, 0};
+    const std::uint64_t start = prefix(record);
+    const auto is_before = [&](const entry& other) {
+        if (other.prefix != start) return other.prefix < start;
+        const int order = compare(records.at(other.number), record);
+        return behind_equal ? order <= 0 : order < 0;
+    };
+    auto in = std::partition_point(leaves.begin(), leaves.end(),
+                                   [&](const auto& each) { return is_before(each->entries[0]); });
+    if (in != leaves.begin()) --in;
+    const auto first = (*in)->entries.begin(), end = first + (*in)->count;
+    return {in->get(), static_cast<int>(std::partition_point(first, end, is_before) - first)};
+}
+
+int mem_index::number_at(place where) {
+    if (where.in && where.at == where.in->count) where = {where.in->next, 0};
+    return where.in ? where.in->entries[where.at].number : 0;
+}
+
+mem_index::place mem_index::place_of(int number) const {
+    leaf* in = leaf_of[number];
+    const auto is_there = [&](int at) { return at < in->count && in->entries[at].number == number; };
+    if (is_there(recent)) return {in, recent};
+    recent = 0;
+    while (!is_there(recent)) ++recent;
+    return {in, recent};
+}
+
+int mem_index::next(int number) const {
+    auto [in, at] = place_of(number);
+    recent = at + 1 < in->count ? at + 1 : 0;
+    return number_at({in, at + 1});
+}
+
+int mem_index::previous(int number) const {
+    auto [in, at] = place_of(number);
+    if (at == 0) {
+        in = in->previous;
+        if (!in) return 0;
+        at = in->count;
+    }
+    recent = at - 1;
+    return in->entries[at - 1].number;
+}
+
+bool mem_index::is_taken(const std::uint8_t* record) const {
+    if (!key.unique) return false;
+    const int other = not_less(record);
+    return other != 0 && is_equal(records.at(other), record);
+}
+
+// --- changing
+
+void mem_index::add_leaf_behind(leaf* before) {
+    auto made = std::make_unique<leaf>();
+    auto at = leaves.end();
+    if (before && before->next)
+        at = std::find_if(leaves.begin(), leaves.end(),
+                          [&](const auto& each) { return each.get() == before->next; });
+    made->previous = before;
+    if (before) {
+        made->next = before->next;
+        if (made->next) made->next->previous = made.get();
+        before->next = made.get();
+    }
+    leaves.insert(at, std::move(made));
+}
+
+// The place for a new entry, in a leaf that has room for it. Entries that arrive in the order of the key, or
+// in the opposite one, fill their leaves completely.
+mem_index::place mem_index::make_room(place wanted) {
+    auto [in, at] = wanted;
+    if (!in) {
+        add_leaf_behind(nullptr);
+        return {leaves.front().get(), 0};
+    }
+    if (in->count < leaf::size) return wanted;
+    if (at == in->count && in->next) {
+        in = in->next;
+        at = 0;
+        if (in->count < leaf::size) return {in, at};
+    }
+    const bool at_an_end = (at == in->count && !in->next) || (at == 0 && !in->previous);
+    const int stay = at_an_end ? at : in->count / 2;
+    add_leaf_behind(in);
+    leaf* made = in->next;
+    made->count = in->count - stay;
+    in->count = stay;
+    std::copy_n(in->entries.begin() + stay, made->count, made->entries.begin());
+    for (int i = 0; i < made->count; ++i) leaf_of[made->entries[i].number] = made;
+    return at > stay || at == leaf::size ? place{made, at - stay} : place{in, at};
+}
+
+void mem_index::insert(int number) {
+    const std::uint8_t* record = records.at(number);
+    const auto [in, at] = make_room(find(record, true));
+    const auto begin = in->entries.begin();
+    std::copy_backward(begin + at, begin + in->count, begin + in->count + 1);
+    ++in->count;
+    in->entries[at] = {prefix(record), number};
+    if (number >= static_cast<int>(leaf_of.size())) leaf_of.resize(number + 1);
+    leaf_of[number] = in;
+}
+
+void mem_index::drop_leaf(leaf* empty) {
+    if (empty->previous) empty->previous->next = empty->next;
+    if (empty->next) empty->next->previous = empty->previous;
+    std::erase_if(leaves, [&](const auto& each) { return each.get() == empty; });
+}
+
+void mem_index::remove(int number) {
+    const auto [in, at] = place_of(number);
+    const auto begin = in->entries.begin();
+    std::copy(begin + at + 1, begin + in->count, begin + at);
+    leaf_of[number] = nullptr;
+    if (--in->count == 0) drop_leaf(in);
+}
+
+void mem_index::clear() {
+    leaves.clear();
+    leaf_of.clear();
+}

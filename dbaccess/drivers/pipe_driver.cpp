@@ -1,0 +1,64 @@
+// Named pipes: records of fixed length that one program writes and another reads, in order.
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fcntl.h>
+
+#include <cerrno>
+#include <csignal>
+#include <string>
+
+#include "dbaccess/drivers/file_rowid.h"
+#include "dbaccess/drivers/plain_files.h"
+
+static int pipe_open(const io_call& call) {
+    const std::string path(call.path);
+    if (call.mode & mode_create) {
+        if (!(call.mode & mode_keep)) unlink(path.c_str());
+        if (mkfifo(path.c_str(), call.mode & mode_private ? 0600 : 0666) != 0) return -1;
+    }
+    return open(path.c_str(), (call.mode & mode_read_only ? O_RDONLY : O_WRONLY) | O_CLOEXEC);
+}
+
+// Moves a whole record through the pipe, which may take it in pieces.
+template <typename Move>
+static bool move_record(const io_call& call, Move move) {
+    for (int done = 0; done < call.length;) {
+        const ssize_t count = move(call.handle, call.record + done, call.length - done);
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) return false;
+        done += static_cast<int>(count);
+    }
+    return true;
+}
+
+// A reader that has gone makes the write fail. The signal that comes with it means a lost terminal to
+// programs.
+static bool write_record(const io_call& call) {
+    struct sigaction ignored {
+    }, before{};
+    ignored.sa_handler = SIG_IGN;
+    sigaction(SIGPIPE, &ignored, &before);
+    const bool written = move_record(call, write);
+    sigaction(SIGPIPE, &before, nullptr);
+    return written;
+}
+
+static int pipe_local(const io_call& call) {
+    switch (call.op) {
+        case io_op::open: return pipe_open(call);
+        case io_op::close: close(call.handle); return 0;
+        case io_op::release: return 0;
+        case io_op::read:
+            if (call.mode & (mode_previous | mode_current)) return io_refuse();
+            return move_record(call, read) ? 0 : io_fail(ISERR_END);
+        case io_op::write: return write_record(call) ? 0 : -1;
+        case io_op::erase: return plain_file_erase(call);
+        case io_op::info: return call.key == 0 ? file_info(call, 0) : io_refuse();
+        default: return io_refuse();
+    }
+}
+
+int io_pipe(const io_call& call) {
+    return plain_file_call(0, call, pipe_local);
+}

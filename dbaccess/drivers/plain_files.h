@@ -1,0 +1,26 @@
+// What the drivers of plain files share: the frame of every call, and files as a whole.
+#pragma once
+
+#include "dbaccess/drivers/drivers.h"
+
+// Hands a call to the server that has its file, under this letter, or else to `local`, with the system's
+// reason for a failure in `iserrno`. Without a letter the file is always local.
+int plain_file_call(char letter, const io_call& call, int (*local)(const io_call&));
+
+int plain_file_open(const io_call& call, int flags = 0);
+int plain_file_exists(const io_call& call);
+int plain_file_erase(const io_call& call);
+// The same for files whose changes are logged.
+int logged_file_open(const io_call& call, int flags = 0);
+int logged_file_erase(const io_call& call);
+int plain_file_temp_name(const io_call& call, char kind);
+
+// Takes back what was just appended. Nothing happens when somebody has appended behind it.
+void cut_off_end(int fd, std::int64_t end, std::int64_t bytes);
+
+// Line files whose lines are handed out and written as they are, up to their NUL: file servers leave the
+// conversion between lines and records to their clients.
+int io_raw_line(const io_call& call);
+
+int io_binary(const io_call& call);  // B  blocks of bytes; a read returns how many
+int io_dir(const io_call& call);     // X  the names in a directory that match a pattern

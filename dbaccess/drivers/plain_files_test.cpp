@@ -1,0 +1,238 @@
+// The drivers of files without keys, on small files in a directory of their own.
+#include "dbaccess/drivers/plain_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <set>
+
+#include "tests/support/test_program.h"
+
+namespace {
+
+struct plain_files : record_layer {
+    char buffer[64] = {};
+
+    int open(io_driver driver, io_mode mode = 0, int length = 4) {
+        return driver({.op = io_op::open, .mode = mode, .path = "file", .length = length});
+    }
+    // What a read returns, or its error.
+    std::string read(io_driver driver, int handle, io_mode mode, int length = 4) {
+        const int result = driver({.op = io_op::read,
+                                   .mode = mode,
+                                   .handle = handle,
+                                   .record = reinterpret_cast<std::uint8_t*>(buffer),
+                                   .length = length});
+        return result < 0 ? std::to_string(iserrno) : std::string(buffer, length);
+    }
+    int write(io_driver driver, int handle, std::string text, io_op op = io_op::write, io_mode mode = 0) {
+        return driver({.op = op,
+                       .mode = mode,
+                       .handle = handle,
+                       .record = reinterpret_cast<std::uint8_t*>(text.data()),
+                       .length = static_cast<int>(text.size())});
+    }
+    static void fill(const std::string& text) { std::ofstream("file", std::ios::binary) << text; }
+    static std::string contents() {
+        std::ifstream file("file", std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+};
+
+struct move {
+    io_op op;  // position or read
+    io_mode mode;
+    std::string result;
+};
+
+TEST_F(plain_files, reading_goes_the_same_ways_through_records_and_lines) {
+    const move moves[] = {
+        {io_op::read, mode_next, "one "},     {io_op::read, mode_next, "two "},
+        {io_op::read, mode_current, "two "},  {io_op::read, mode_previous, "one "},
+        {io_op::read, mode_previous, "110"},  {io_op::read, mode_next, "one "},
+        {io_op::read, mode_last, "four"},     {io_op::read, mode_next, "110"},
+        {io_op::position, mode_last, ""},     {io_op::read, mode_previous, "four"},
+        {io_op::read, mode_previous, "thre"}, {io_op::position, mode_first, ""},
+        {io_op::read, mode_next, "one "},     {io_op::read, mode_first, "one "},
+    };
+    struct {
+        io_driver driver;
+        const char* contents;
+    } const files[] = {{io_fix, "one two threfour"},
+                       {io_fix, "one two threfourxx"},
+                       {io_text, "one\ntwo\nthree\nfour\n"},
+                       {io_text, "one\ntwo\nthree\nfour\nxx"},
+                       {io_fixed_text, "one \r\ntwo \r\nthre\r\nfour\r\n"}};
+    for (const auto& file : files) {
+        fill(file.contents);
+        const int handle = open(file.driver, mode_read_only);
+        ASSERT_GE(handle, 0);
+        for (const auto& move : moves) {
+            SCOPED_TRACE(std::string(file.contents) + " mode " + std::to_string(move.mode));
+            if (move.op == io_op::read)
+                EXPECT_EQ(read(file.driver, handle, move.mode), move.result);
+            else
+                EXPECT_EQ(file.driver({.op = move.op, .mode = move.mode, .handle = handle, .length = 4}), 0);
+        }
+        file.driver({.op = io_op::close, .handle = handle});
+    }
+}
+
+TEST_F(plain_files, a_row_identifier_leads_back_to_its_record) {
+    fill("one\ntwo\nsix\n");
+    for (const io_driver driver : {io_fix, io_text}) {
+        const int handle = open(driver);
+        read(driver, handle, mode_next);
+        driver({.op = io_op::get_rowid, .handle = handle, .length = 4});
+        const row_id place = isrowid;
+        read(driver, handle, mode_next);
+        read(driver, handle, mode_next);
+        isrowid = place;
+        EXPECT_EQ(driver({.op = io_op::set_rowid, .handle = handle, .length = 4}), 0);
+        EXPECT_EQ(read(driver, handle, mode_current), driver == io_text ? "one " : "one\n");
+        driver({.op = io_op::close, .handle = handle});
+    }
+}
+
+TEST_F(plain_files, writes_records_and_lines) {
+    int handle = open(io_fix, mode_create);
+    EXPECT_EQ(write(io_fix, handle, "1111"), 0);
+    ::write(handle, "??", 2);  // somebody else's broken record
+    EXPECT_EQ(write(io_fix, handle, "2222"), 0);
+    EXPECT_EQ(read(io_fix, handle, mode_first), "1111");
+    const io_range middle{1, 2};
+    std::string text = "abcd";
+    EXPECT_EQ(io_fix({.op = io_op::rewrite,
+                      .handle = handle,
+                      .record = reinterpret_cast<std::uint8_t*>(text.data()),
+                      .length = 4,
+                      .fields = {&middle, 1}}),
+              0);
+    EXPECT_EQ(contents(), std::string("1bc1??\0\0"
+                                      "2222",
+                                      12));
+
+    handle = open(io_text, mode_create);
+    for (const char* line : {"ab  ", "    ", " cd "}) EXPECT_EQ(write(io_text, handle, line), 0);
+    EXPECT_EQ(contents(), "ab\n\n cd\n");
+    EXPECT_EQ(write(io_fixed_text, handle, "ab  "), 0);
+    EXPECT_EQ(contents(), "ab\n\n cd\nab  \r\n");
+}
+
+TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
+    fill("one two ");
+    other_process other([&](other_process& me) {
+        const int handle = open(io_fix);
+        EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "one ");
+        me.turn();
+        io_fix({.op = io_op::release, .handle = handle, .length = 4});
+        me.turn();
+    });
+    other.turn();
+    const int handle = open(io_fix);
+    EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "107");
+    EXPECT_EQ(read(io_fix, handle, mode_next | mode_lock), "two ");
+    other.turn();
+    EXPECT_EQ(read(io_fix, handle, mode_first | mode_lock), "one ");
+}
+
+TEST_F(plain_files, external_and_print_lines_hold_the_fields_of_a_record) {
+    gen_object head{"lines", 'E', 0};
+    gen_field fields[] = {{"name", 6, 'A'}, {"text", 1000, 'A', 5}};
+    object_layout layout = *gen_ob("file", head, fields, {});
+    layout.separator = ';';
+    std::vector<std::uint8_t> record(layout.record_size, ' '), back(layout.record_size);
+    std::memcpy(record.data(), "a, \"b", 5);
+    std::fill(record.begin() + 6, record.end(), 'x');  // longer than a record of an indexed file
+    for (const io_driver driver : {io_extern, io_prn}) {
+        const int handle = open(driver, mode_create);
+        io_call call{.op = io_op::write,
+                     .handle = handle,
+                     .record = record.data(),
+                     .length = layout.record_size,
+                     .object = &layout};
+        EXPECT_EQ(driver(call), 0);
+        call.op = io_op::read;
+        call.mode = mode_first;
+        call.record = back.data();
+        EXPECT_EQ(driver(call), 0);
+        EXPECT_EQ(back, record);
+        EXPECT_EQ(contents().substr(0, 8), driver == io_extern ? "a, \"b;xx" : "\"a, \"\"b\"");
+    }
+}
+
+TEST_F(plain_files, the_log_has_what_was_written_before_the_line_feed) {
+    use_log("log");
+    const int lines = open(io_fixed_text, mode_create);
+    write(io_fixed_text, lines, "ab ");
+    const int records = open(io_fix, mode_create);
+    write(io_fix, records, "cdef");
+    read(io_fix, records, mode_first);
+    write(io_fix, records, "CDEF", io_op::rewrite);
+    std::ifstream file("log", std::ios::binary);
+    const std::string log{std::istreambuf_iterator<char>(file), {}};
+    std::string found;
+    for (std::size_t at = 0; at < log.size();) {
+        const auto* head = reinterpret_cast<const std::uint8_t*>(log.data() + at);
+        const std::size_t length = get(head, tr_rec_head::length);
+        found += log.substr(at + 2, 2);
+        if (length > tr_image_record::image)
+            found += log.substr(at + tr_image_record::image, length - tr_image_record::image);
+        found += ' ';
+        at += length;
+    }
+    EXPECT_EQ(found, "TB TIab \r TB TIcdef TUCDEF ");
+}
+
+TEST_F(plain_files, a_pipe_whose_reader_has_gone_takes_no_record) {
+    ASSERT_EQ(mkfifo("file", 0600), 0);
+    const int reader = ::open("file", O_RDONLY | O_NONBLOCK);
+    const int handle = open(io_pipe);
+    EXPECT_EQ(write(io_pipe, handle, "one "), 0);
+    EXPECT_EQ(read(io_pipe, reader, mode_next), "one ");
+    close(reader);
+    EXPECT_EQ(write(io_pipe, handle, "two "), -1);
+    EXPECT_EQ(iserrno, EPIPE);
+}
+
+TEST_F(plain_files, blocks_and_directories) {
+    fill("0123456789");
+    const int handle = open(io_binary);
+    const auto block = [&](io_mode mode) {
+        const int count = io_binary({.op = io_op::read,
+                                     .mode = mode,
+                                     .handle = handle,
+                                     .record = reinterpret_cast<std::uint8_t*>(buffer),
+                                     .length = 4});
+        return std::string(buffer, std::max(count, 0));
+    };
+    EXPECT_EQ(block(mode_next), "0123");
+    EXPECT_EQ(block(mode_previous), "0123");
+    EXPECT_EQ(block(mode_next) + block(mode_previous) + block(mode_current), "456701230123");
+    io_answer answer;
+    io_call info{.op = io_op::info, .handle = handle, .length = 4, .key = -1, .answer = &answer};
+    EXPECT_EQ(io_binary(info), 0);
+    EXPECT_EQ(answer.status.size, 10);
+
+    EXPECT_GE(open(io_binary, mode_lock), 0);
+    EXPECT_EQ(open(io_binary, mode_create | mode_lock), -1);
+    EXPECT_EQ(contents(), "0123456789") << "emptied under another's lock";
+
+    for (const char* name : {"report1", "report2", "other"}) std::ofstream{name};
+    const auto next = [&] {
+        const int result =
+            io_dir({.op = io_op::read, .record = reinterpret_cast<std::uint8_t*>(buffer), .length = 8});
+        return std::string(result == 0 ? buffer : "");
+    };
+    const std::string wanted = std::filesystem::current_path().string() + "/^report";
+    ASSERT_EQ(io_dir({.op = io_op::open, .path = wanted}), 0);
+    const std::string first = next();
+    EXPECT_EQ(io_dir({.op = io_op::get_rowid}), 0);
+    EXPECT_EQ(io_dir({.op = io_op::set_rowid}), 0);
+    EXPECT_EQ((std::set<std::string>{first, next()}), (std::set<std::string>{"report1", "report2"}));
+    EXPECT_EQ(next(), "");
+}
+
+}  // namespace

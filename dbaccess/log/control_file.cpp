@@ -1,0 +1,173 @@
+// The control file of a data directory: whether its files are locked or read-only, for whom, and to which
+// transaction log their changes go.
+#include <cerrno>
+#include <fstream>
+#include <string>
+#include <string_view>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/server_link.h"
+#include "display/display.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+static constexpr char zor_db_file[] = ".zor_db";
+
+std::int16_t _db_locked = 0;
+std::int16_t _db_real_lock = 0;
+std::string _db_lck_reason;
+std::string _db_lck_tty;
+std::string _db_lck_user;
+std::int16_t zor_db_quiet = 0;
+
+static constexpr std::int16_t db_locked = 1, db_read_only = 2;
+static constexpr std::size_t reason_length = 59, name_length = 39;  // what servers can pass on
+
+std::unique_ptr<trans_def> new_trans_def(std::string_view path) {
+    static std::int32_t serial = 0;
+    auto log = std::make_unique<trans_def>();
+    log->path = path;
+    if (!path.starts_with('/')) log->directory = current_directory();
+    log->serial = ++serial;
+    return log;
+}
+
+// Files may stay open while the log ends; the next one knows nothing of them.
+static void end_logged_files() {
+    for (db_program* program : db_programs)
+        for (object_info& object : program->objects) {
+            const bool logged = object.o_fd >= 0 && (object.o_flags & ob_open_logged);
+            object.o_flags &= ~ob_open_logged;
+            if (logged && object.state != 'M' && tr_permanent()) tr_fclose(object.o_fd, object.state);
+        }
+}
+
+int free_trans_def() {
+    if (!_trans_def) return 0;
+    const bool open = tr_is_open();
+    if (open) {
+        format_message2("%s: ERROR, Transaction in progress!", zor_db_file);
+        ackmsg();
+    }
+    end_logged_files();
+    tr_log_close();
+    _trans_def.reset();
+    return open ? -1 : 0;
+}
+
+static std::string_view trim(std::string_view text) {
+    while (!text.empty() && static_cast<unsigned char>(text.front()) <= ' ') text.remove_prefix(1);
+    while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.remove_suffix(1);
+    return text;
+}
+
+static std::string lower(std::string_view text) {
+    std::string result(text);
+    map2lower(result);
+    return result;
+}
+
+struct log_settings {
+    std::string path;
+    bool on = false;
+};
+
+static bool read_logging(std::string_view value, bool& on) {
+    const std::string word = lower(value);
+    on = word == "yes" || word == "y" || word == "on";
+    return on || word == "no" || word == "n" || word == "off";
+}
+
+static void set_lock(std::int16_t state, std::string_view reason) {
+    _db_locked = _db_real_lock = state;
+    _db_lck_reason = reason.substr(0, reason_length);
+}
+
+// Acts on one line; false when it is wrong, which has been shown.
+static bool read_line(std::string_view line, log_settings& log) {
+    const std::size_t equals = line.find('=');
+    const std::string symbol = lower(trim(line.substr(0, equals)));
+    const std::string_view value = equals == line.npos ? "" : trim(line.substr(equals + 1));
+    if (symbol.empty() || symbol[0] == '#') return true;
+    if (symbol == "logfile")
+        log.path = value;
+    else if (symbol == "locked")
+        set_lock(db_locked, value);
+    else if (symbol == "readonly")
+        set_lock(db_read_only, value);
+    else if (symbol == "locktty")
+        _db_lck_tty = value.substr(0, name_length);
+    else if (symbol == "lockuser")
+        _db_lck_user = value.substr(0, name_length);
+    else {
+        const bool logging = symbol == "logging";
+        if (logging && read_logging(value, log.on)) return true;
+        format_message2(logging ? "%s: illegal value for symbol '%s'" : "%s: unknown symbol '%s'",
+                        zor_db_file, symbol.c_str());
+        ackmsg();
+        return false;
+    }
+    return true;
+}
+
+static bool is_same_log(const std::string& path) {
+    return _trans_def->path == path &&
+           (path.starts_with('/') || _trans_def->directory == current_directory());
+}
+
+// Keeps the definition in use when it is for the same log, since it may have a transaction open.
+static int use_log(const log_settings& log) {
+    if (!log.on) {
+        free_trans_def();
+        return 0;
+    }
+    if (_trans_def && !is_same_log(log.path)) free_trans_def();
+    if (log.path.empty()) {
+        format_message2("%s: transaction log file name unknown", zor_db_file);
+        ackmsg();
+        return -1;
+    }
+    if (!_trans_def) _trans_def = new_trans_def(log.path);
+    return 0;
+}
+
+static int server_lock_state() {
+    io_answer answer;
+    if (io_net(0, {.op = io_op::lock_state, .answer = &answer}) == 0)
+        set_lock(static_cast<std::int16_t>(answer.locked), answer.text);
+    return 0;
+}
+
+// A control file that can't be read may say "locked": nothing is written until it can.
+static int refuse_changes(int error) {
+    const std::string text = text_format("Can't open/access '%s' (errno=%d)", zor_db_file, error);
+    set_lock(db_read_only, text);
+    format_message2("%s", text.c_str());
+    ackmsg();
+    return -1;
+}
+
+int zor_db() {
+    set_lock(0, {});
+    _db_lck_tty.clear();
+    _db_lck_user.clear();
+    if (use_network == 1) return server_lock_state();
+
+    errno = 0;
+    std::ifstream file(zor_db_file);
+    if (!file && errno == ENOENT) {
+        free_trans_def();
+        return 0;
+    }
+    if (!file) return errno == EMFILE && zor_db_quiet ? -1 : refuse_changes(errno);
+    log_settings log;
+    bool good = true;
+    errno = 0;
+    for (std::string line; std::getline(file, line);) good = read_line(line, log) && good;
+    if (!file.eof() || file.bad()) return refuse_changes(errno);
+    if (_db_locked && !_db_lck_user.empty() && _db_lck_user == user_name) _db_locked = 0;
+    return use_log(log) == 0 && good ? 0 : -1;
+}

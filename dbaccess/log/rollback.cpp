@@ -1,0 +1,223 @@
+// Undoes a transaction of this process: walks its chain of log records from the newest back to the first
+// and reverses each change of the indexed files that are still open.
+//
+// 1. The walk goes on whatever one step answers: every change that can be undone is undone.
+// 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
+//    and are led to the new one. The log tells it to those who follow it and will meet the new number.
+// 3. The log tells of the rollback when it is complete. Where it does not, because the process died, the
+//    transaction is undone from the log once more.
+// 4. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
+//    now.
+#include "dbaccess/log/rollback.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <set>
+#include <utility>
+
+#include "lib/program_hooks.h"
+
+static constexpr int locked_tries = 600;
+static constexpr int locked_pause = 100'000;  // microseconds: a minute in all
+
+static constexpr int bad_log_record = 119;
+
+struct tr_change {
+    tr_rec_type type;
+    int handle;
+    std::int32_t number;
+    const_bytes before;  // the record before an update or delete
+};
+
+// What it frees stays locked, too: others may use it when the log says that all is undone.
+static int reverse(const tr_change& change, int lock) {
+    switch (change.type) {
+        case tr_rec_type::insert: return isdelrec(change.handle, change.number, lock);
+        case tr_rec_type::remove:
+            return change.before.empty() ? 0
+                                         : iswrrec(change.handle, change.number, change.before.data(), lock);
+        default:
+            return change.before.empty() ? 0
+                                         : isrewrec(change.handle, change.number, change.before.data(), lock);
+    }
+}
+
+// What a while or another file's descriptor can mend.
+static bool can_try_again() {
+    if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
+        return usleep(locked_pause) == 0 || errno == EINTR;
+    if (iserrno != EMFILE && iserrno != ENFILE) return false;
+    return vclose() > 0 || close_a_file() == 0;
+}
+
+// Reverses one change and returns the number that the record has then (0: none), or -1.
+static std::int32_t undo(const tr_change& change) {
+    int result = reverse(change, ISLOCK);
+    for (int tries = 0; result != 0 && tries < locked_tries && can_try_again(); ++tries)
+        result = reverse(change, ISLOCK);
+    // On a full disk there may be no room for locks, but for the record.
+    if (result != 0 && iserrno == ISERR_NO_SPACE) result = reverse(change, 0);
+    if (result != 0) return -1;
+    return change.type == tr_rec_type::insert   ? 0
+           : change.type == tr_rec_type::remove ? isrecnum
+                                                : change.number;
+}
+
+static std::vector<tr_moved_record>::iterator find_moved(int handle, std::int32_t logged) {
+    auto& moved = _trans_def->moved;
+    return std::find_if(moved.begin(), moved.end(),
+                        [&](const auto& entry) { return entry.handle == handle && entry.logged == logged; });
+}
+
+static std::int32_t tr_find_recno(int handle, std::int32_t logged) {
+    const auto entry = find_moved(handle, logged);
+    return entry == _trans_def->moved.end() ? logged : entry->current;
+}
+
+static void tr_add_recno(int handle, std::int32_t logged, std::int32_t current) {
+    const auto entry = find_moved(handle, logged);
+    if (entry != _trans_def->moved.end())
+        entry->current = current;
+    else if (logged != current)
+        _trans_def->moved.push_back({handle, logged, current});
+}
+
+using log_record = std::array<std::uint8_t, tr_max_record>;
+
+// Reads the record that the log definition points at; it must be this process's own and of the length noted.
+static bool read_last(log_record& record) {
+    const int length = _trans_def->last_length;
+    ssize_t got;
+    do got = pread(_trans_def->fd, record.data(), length, _trans_def->last_offset);
+    while (got < 0 && errno == EINTR);
+    iserrno = got < 0 ? errno : bad_log_record;
+    return got == length && length >= tr_rec_head::size &&
+           get(record.data(), tr_rec_head::length) == length && tr_get_pid(record.data()) == tr_own_pid();
+}
+
+// What an IN, DE or UP record says about its change; its length must hold what it promises.
+static bool read_change(const log_record& record, tr_change& change) {
+    const int length = get(record.data(), tr_rec_head::length);
+    change.type = static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type));
+    if (length < tr_image_record::image) return false;
+    change.handle = get(record.data(), tr_image_record::handle);
+    change.number = static_cast<std::int32_t>(get(record.data(), tr_image_record::number));
+    if (change.type == tr_rec_type::remove)
+        change.before = {record.data() + tr_image_record::image, record.data() + length};
+    if (change.type != tr_rec_type::update) return true;
+    const int image =
+        length < tr_update_record::image ? length : get(record.data(), tr_update_record::image_length);
+    change.before = {record.data() + tr_update_record::image, static_cast<std::size_t>(image)};
+    return tr_update_record::image + image <= length;
+}
+
+static int undo_record(const tr_change& change) {
+    const std::int32_t number = tr_find_recno(change.handle, change.number);
+    const std::int32_t after = undo({change.type, change.handle, number, change.before});
+    if (after < 0) return iserrno;
+    if (change.type == tr_rec_type::remove) tr_add_recno(change.handle, change.number, after);
+    if (change.type == tr_rec_type::insert)
+        std::erase_if(_trans_def->moved, [&](const auto& entry) {
+            return entry.handle == change.handle && entry.logged == change.number;
+        });
+    return 0;
+}
+
+enum class step { go_on, finished, bad };
+
+// Acts on one record of the chain. `error` becomes the number of a failed undoing.
+static step undo_step(const log_record& record, std::set<int>& closed, int& error) {
+    const auto type = static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type));
+    switch (type) {
+        case tr_rec_type::begin: {
+            const bool first =
+                tr_prev_offset(record.data()) == 0 && get(record.data(), tr_rec_head::previous_length) == 0;
+            return first ? step::finished : step::bad;
+        }
+        case tr_rec_type::insert:
+        case tr_rec_type::remove:
+        case tr_rec_type::update: {
+            tr_change change{};
+            if (!read_change(record, change)) return step::bad;
+            if (closed.contains(change.handle)) return step::go_on;
+            if (const int failed = undo_record(change); failed != 0) error = failed;
+            return step::go_on;
+        }
+        case tr_rec_type::close:
+            closed.insert(get(record.data(), tr_file_record::handle));
+            return step::go_on;
+        default: return step::go_on;
+    }
+}
+
+// Changes outside a transaction and renumberings are never part of a chain.
+static bool can_be_chained(std::uint16_t letters) {
+    using enum tr_rec_type;
+    static constexpr std::array known{begin,       commit,     roll_back, open,        open_fixed, open_text,
+                                      close,       close_text, build,     build_text,  add_index,  drop_index,
+                                      erase,       erase_text, insert,    insert_text, remove,     update,
+                                      update_text, end,        other_cp,  other_gi,    other_re,   other_rf,
+                                      other_rs,    other_si,   other_sp,  other_ve};
+    return std::find(known.begin(), known.end(), static_cast<tr_rec_type>(letters)) != known.end();
+}
+
+// The walk itself: 0, or the last error of a step. A bad record ends it where it is.
+static int walk_back() {
+    std::set<int> closed;
+    int error = 0;
+    log_record record;
+    while (_trans_def->last_length != 0) {
+        if (!read_last(record)) return iserrno;
+        const step what = can_be_chained(get(record.data(), tr_rec_head::type))
+                              ? undo_step(record, closed, error)
+                              : step::bad;
+        if (what == step::bad) return bad_log_record;
+        _trans_def->last_offset = tr_prev_offset(record.data());
+        _trans_def->last_length = static_cast<std::int16_t>(get(record.data(), tr_rec_head::previous_length));
+        if (what == step::finished) break;
+    }
+    return error;
+}
+
+// Tells the log under which numbers deleted records have come back: 0 or an error. One record's new number is
+// often another's old one, so all of them go to a negative number first, which no record has.
+static int log_moved_records() {
+    auto moved = std::exchange(_trans_def->moved, {});
+    std::erase_if(moved, [](const auto& record) { return record.logged == record.current; });
+    for (const auto& record : moved)
+        if (tr_maprecno(record.handle, record.logged, -record.logged) != 0) return iserrno;
+    for (const auto& record : moved)
+        if (tr_maprecno(record.handle, -record.logged, record.current) != 0) return iserrno;
+    return 0;
+}
+
+int tr_rollback() {
+    if (!tr_is_open() || _trans_def->fd < 0) {
+        iserrno = 122;
+        return -1;
+    }
+    _trans_def->rolling_back = true;
+    _trans_def->moved.clear();
+    const std::uint64_t offset = _trans_def->last_offset;
+    const std::int16_t length = _trans_def->last_length;
+    int error = walk_back();
+    if (!_trans_def->temporary) {
+        _trans_def->last_offset = offset;
+        _trans_def->last_length = length;
+        if (wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0) {
+            error = iserrno;
+            _trans_def->owed_offset = offset;
+            _trans_def->owed_length = length;
+        }
+    }
+    _trans_def->last_length = 0;
+    if (const int failed = log_moved_records(); failed != 0) error = failed;
+    if (_trans_def->temporary) tr_log_close();
+    _trans_def->rolling_back = false;
+    if (error == 0) return 0;
+    iserrno = error;
+    return -1;
+}

@@ -1,0 +1,314 @@
+#include <sys/resource.h>
+
+#include <csignal>
+#include <map>
+#include <thread>
+
+#include "tests/support/test_program.h"
+
+class trans_log : public record_layer {
+  protected:
+    struct seen {
+        std::string type;
+        int length;
+        std::uint64_t offset, previous;
+        int previous_length;
+        std::uint32_t pid;
+    };
+    static std::vector<seen> read_log(const char* path) {
+        std::ifstream file(path, std::ios::binary);
+        const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+        std::vector<seen> records;
+        for (std::size_t at = 0; at + tr_rec_head::size <= bytes.size();) {
+            const auto* head = reinterpret_cast<const std::uint8_t*>(bytes.data()) + at;
+            const int length = get(head, tr_rec_head::length);
+            records.push_back({bytes.substr(at + 2, 2), length, at, tr_prev_offset(head),
+                               get(head, tr_rec_head::previous_length), tr_get_pid(head)});
+            if (length < tr_rec_head::size) break;
+            at += length;
+        }
+        return records;
+    }
+    static std::string summary(const char* path) {
+        std::string text;
+        for (const auto& record : read_log(path)) text += record.type + std::to_string(record.length) + ' ';
+        return text;
+    }
+    // The records of a file in key order.
+    static std::vector<std::string> contents(object_info& object) {
+        std::vector<std::string> records;
+        for (int result = readkey(object, get_first); result == 0; result = nextprev(object, get_next))
+            records.emplace_back(reinterpret_cast<const char*>(object.record()), object.layout.record_size);
+        return records;
+    }
+};
+
+TEST_F(trans_log, holds_a_file_s_whole_history) {
+    use_log("log");
+    const is_key_desc key{0, 1, {{0, 4, CHARTYPE}}};
+    std::uint8_t record[20] = {'0', '0', '0', '1'};
+    io_call call{
+        .op = io_op::open, .mode = mode_create, .path = "cust.orders", .length = 20, .keys = {&key, 1}};
+    const int handle = io_cisam(call);
+    ASSERT_GE(handle, 0);
+    ASSERT_EQ(io_cisam({.op = io_op::begin}), 0);
+    ASSERT_EQ(tr_fopen(handle, "cust.orders", 'I'), 0);
+    ASSERT_EQ(
+        io_cisam(
+            {.op = io_op::write, .mode = mode_in_trans, .handle = handle, .record = record, .length = 20}),
+        0);
+    ASSERT_EQ(io_cisam({.op = io_op::commit}), 0);
+    EXPECT_EQ(summary("log"), "BU50 FO36 FC24 BW22 FO36 IN48 CW22 ");
+    const auto records = read_log("log");
+    EXPECT_EQ(records[3].previous_length, 0);
+    EXPECT_EQ(records[5].previous, records[3].offset);
+    EXPECT_EQ(records[5].previous_length, 22);
+    EXPECT_EQ(records[5].pid, static_cast<std::uint32_t>(getpid()));
+    EXPECT_EQ(records[6].previous_length, 0);
+}
+
+TEST_F(trans_log, offsets_have_forty_bits_and_process_ids_thirty_two) {
+    std::uint8_t head[tr_rec_head::size] = {};
+    put(head, tr_rec_head::pid_high, 0x0012);
+    put(head, tr_rec_head::pid, 0x3456);
+    tr_put_offset(head, 0xAB'8765'4321);
+    EXPECT_EQ(tr_prev_offset(head), 0xAB'8765'4321u);
+    EXPECT_EQ(tr_get_pid(head), 0x0012'3456u);
+    EXPECT_EQ(head[12], 0);
+    EXPECT_EQ(head[15], 0xAB);
+}
+
+TEST_F(trans_log, a_rolled_back_transaction_leaves_every_file_as_it_was) {
+    for (const bool permanent : {false, true}) {
+        SCOPED_TRACE(permanent);
+        if (permanent) use_log("log");
+        test_program program({"a", "b", "c"});
+        std::vector<std::vector<std::string>> before;
+        for (auto& object : program.objects) {
+            create(object);
+            for (int i = 0; i < 100; ++i) {
+                set_customer(object, std::to_string(1000 + 3 * i), "old", i);
+                ASSERT_EQ(insert(object, 0), 0);
+            }
+            before.push_back(contents(object));
+        }
+        ASSERT_EQ(begin_trans(), 0);
+        srand(17);
+        int changes[3] = {};
+        for (int i = 0; i < 500; ++i) {
+            object_info& object = program.objects[rand() % 3];
+            const std::string id = std::to_string(1000 + rand() % 300);
+            const bool found = read_customer(object, id, get_lock) == 0;
+            const int what = !found ? 0 : 1 + rand() % 2;
+            ++changes[what];
+            set_customer(object, what == 1 ? std::to_string(2000 + i) : id, "new", i);
+            const int result = what == 0   ? insert(object, 0)
+                               : what == 1 ? update(object, 0)
+                                           : delete_rec(object);
+            ASSERT_EQ(result, 0) << what << ' ' << id << ' ' << err_desc(-1);
+        }
+        EXPECT_GT(std::min({changes[0], changes[1], changes[2]}), 50);
+        ASSERT_EQ(rollback_trans(), 0) << err_desc(-1);
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(reread(program.objects[i], 0), -1);
+            EXPECT_EQ(contents(program.objects[i]), before[i]);
+        }
+        const auto records = permanent ? read_log("log") : std::vector<seen>{};
+        const auto last = std::find_if(records.rbegin(), records.rend(), [](const auto& record) {
+            return record.type != "MR";  // where deleted records are now
+        });
+        if (permanent)
+            EXPECT_EQ(last->type, "RW");
+        else
+            EXPECT_FALSE(std::filesystem::exists(_trans_def->path));
+    }
+}
+
+static void limit_file_size(std::uintmax_t bytes) {
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = bytes;
+    setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+// The log is full: first for a moment, so that only a part of a record fits, then for good. Who has no log
+// can use the file meanwhile.
+TEST_F(trans_log, a_change_that_cannot_be_logged_undoes_its_transaction) {
+    signal(SIGXFSZ, SIG_IGN);
+    other_process other([](other_process&) {
+        test_program program({"cust"});
+        usleep(200'000);
+        const auto start = std::chrono::steady_clock::now();
+        fill(program.objects[0], {"0009"});
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
+    });
+    use_log("log");
+    std::filesystem::resize_file("log", 1 << 20);  // the limit is for all files
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001"});
+    ASSERT_EQ(begin_trans(), 0);
+    fill(customers, {"0002"});
+    const auto before = std::filesystem::file_size("log");
+    limit_file_size(before + 10);
+    other.give_turn();
+    std::thread room([] {
+        usleep(800'000);
+        limit_file_size(RLIM_INFINITY);
+    });
+    fill(customers, {"0003"});
+    room.join();
+    other.finish();
+    const auto whole = std::filesystem::file_size("log");
+    EXPECT_EQ(whole - before, static_cast<unsigned>(tr_image_record::image + customers.layout.record_size));
+
+    limit_file_size(whole);
+    set_customer(customers, "0004");
+    EXPECT_EQ(insert(customers, 0), -1);
+    EXPECT_EQ(iserrno, 121);
+    EXPECT_EQ(trans_errno, EFBIG);
+    limit_file_size(RLIM_INFINITY);
+    EXPECT_EQ(insert(customers, 0), -1);  // not outside the transaction that the program believes in
+    EXPECT_EQ(commit_trans(), -1);
+    EXPECT_EQ(contents(customers).size(), 2u);
+
+    // The end of that transaction is told as soon as the log can take it.
+    ASSERT_EQ(begin_trans(), 0);
+    ASSERT_EQ(commit_trans(), 0);
+    std::ifstream log("log", std::ios::binary);
+    for (const std::string type : {"RW", "BW", "CW"}) {
+        char head[tr_rec_head::size] = {};
+        if (type == "RW") log.seekg(-3 * tr_rec_head::size, std::ios::end);
+        log.read(head, sizeof head);
+        EXPECT_EQ(std::string(head + 2, 2), type);
+    }
+}
+
+TEST_F(trans_log, records_of_two_processes_stay_whole_and_chained) {
+    std::ofstream{"log"};
+    const auto work = [](const char* file) {
+        _trans_def = new_trans_def("log");
+        test_program program({file});
+        object_info& object = program.objects[0];
+        create(object);
+        for (int i = 0; i < 50; ++i) {
+            ASSERT_EQ(begin_trans(), 0);
+            set_customer(object, std::to_string(1000 + i));
+            ASSERT_EQ(insert(object, 0), 0) << err_desc(-1);
+            ASSERT_EQ(i % 2 ? commit_trans() : rollback_trans(), 0) << err_desc(-1);
+        }
+        EXPECT_EQ(contents(object).size(), 25u);
+    };
+    {
+        other_process other([&](other_process&) { work("b"); });
+        other.give_turn();
+        work("a");
+    }
+    std::map<std::uint32_t, std::uint64_t> newest;
+    std::map<std::uint64_t, std::uint32_t> writer;
+    int inserts = 0;
+    for (const auto& record : read_log("log")) {
+        writer[record.offset] = record.pid;
+        if (record.previous_length != 0) {
+            EXPECT_EQ(record.previous, newest[record.pid]);
+        }
+        if (record.type == "BW" || record.previous_length != 0) newest[record.pid] = record.offset;
+        inserts += record.type == "IN";
+    }
+    EXPECT_EQ(newest.size(), 2u);
+    EXPECT_EQ(inserts, 100);
+}
+
+// Deletes a record and gives another a new key; meanwhile another program wants both keys.
+TEST_F(trans_log, keys_freed_in_a_transaction_stay_with_it) {
+    enum ending { rolled_back, committed, killed };
+    test_program program({"cust"});
+    program.lock_wait = 1;
+    object_info& customers = program.objects[0];
+    for (const ending end : {rolled_back, committed, killed}) {
+        SCOPED_TRACE(end);
+        create(customers);
+        fill(customers, {"0001", "0002", "0003"});
+        close_file(customers, true);
+        other_process other([&](other_process& self) {
+            EXPECT_EQ(begin_trans({}, true), 0);  // its locks on records go with the next read
+            EXPECT_EQ(read_customer(customers, "0001", get_lock), 0);
+            EXPECT_EQ(delete_rec(customers), 0);
+            EXPECT_EQ(read_customer(customers, "0002", get_lock), 0);
+            set_text(customers, id_field, "0009");
+            EXPECT_EQ(update(customers, 0), 0);
+            EXPECT_EQ(read_customer(customers, "0003"), 0);
+            self.turn();
+            EXPECT_EQ(end == committed ? commit_trans() : rollback_trans(), 0) << err_desc(-1);
+            self.turn();
+        });
+        other.turn();
+        const auto try_both = [&] {
+            std::string errors;
+            for (const char* id : {"0001", "0002"}) {
+                set_customer(customers, id, "new");
+                errors += insert(customers, 0) == 0 ? "0 " : std::to_string(iserrno) + ' ';
+            }
+            return errors;
+        };
+        EXPECT_EQ(try_both(), "144 144 ");
+        if (end == killed) {
+            kill(other.child, SIGKILL);
+            waitpid(std::exchange(other.child, -1), nullptr, 0);
+        } else {
+            other.turn();
+        }
+        EXPECT_EQ(try_both(), end == rolled_back ? "100 100 " : "0 0 ");
+        EXPECT_EQ(read_customer(customers, "0001"), 0);
+        EXPECT_EQ(name_of(customers), end == rolled_back ? "N0001" : "new");
+        if (end != killed) other.finish();
+        close_file(customers, true);
+    }
+}
+
+TEST_F(trans_log, locks_are_kept_until_the_transaction_ends) {
+    other_process other([](other_process& self) {
+        test_program program({"cust"});
+        program.lock_wait = 1;
+        object_info& customers = program.objects[0];
+        const auto can_lock = [&](const char* id) {
+            const bool locked = read_customer(customers, id, get_lock) == 0;
+            unlock(customers);
+            return locked;
+        };
+        EXPECT_FALSE(can_lock("0001"));  // read before the record that is current now
+        EXPECT_FALSE(can_lock("0009"));  // inserted
+        self.turn();
+        EXPECT_TRUE(can_lock("0001"));
+        EXPECT_TRUE(can_lock("0009"));
+        EXPECT_TRUE(can_lock("0004"));
+    });
+    test_program program({"cust"});
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001", "0002", "0003"});
+    object_info* const members[] = {&customers};
+    ASSERT_EQ(begin_trans({.objects = members, .listed = true}), 0);
+    ASSERT_EQ(read_customer(customers, "0001", get_lock), 0);
+    ASSERT_EQ(read_customer(customers, "0002", get_lock), 0);
+    fill(customers, {"0009"});
+    other.turn();
+    // Whether the current record is locked counts, not what the transaction keeps locked besides.
+    for (const auto& read : {read_customer(customers, "0003"), reread(customers, 0)}) {
+        ASSERT_EQ(read, 0);
+        set_amount(customers, amount_of(customers) + 1);
+        EXPECT_EQ(update(customers, 0), 0) << err_desc(-1);
+    }
+    ASSERT_EQ(commit_trans(), 0);
+    ASSERT_EQ(read_customer(customers, "0002", get_lock), 0);
+    ASSERT_EQ(delete_rec(customers), 0);
+    fill(customers, {"0004"});  // in its place
+    other.give_turn();
+    other.finish();
+
+    ASSERT_EQ(begin_trans(), 0);
+    EXPECT_EQ(begin_trans(), -1);
+    EXPECT_EQ(iserrno, 10006);
+    EXPECT_FALSE(in_a_trans());
+}

@@ -1,0 +1,177 @@
+// Transactions over the local indexed files and every connected server, the record locks that they keep,
+// and the waiting for locks of others.
+#include <unistd.h>
+
+#include <ctime>
+
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/record_layer.h"
+#include "dbaccess/remote/server_link.h"
+#include "display/display.h"
+#include "display/widgets/dialogs.h"
+#include "lib/program_hooks.h"
+#include "lib/site/settings.h"
+
+std::int16_t trans_flag = 0;
+static bool releases_locks = false;  // also those of the transaction's objects
+
+static constexpr int lock_wait_never = 1, lock_wait_always = 2;
+static constexpr int ask_after = 10;  // seconds
+
+bool in_a_trans() {
+    return trans_flag != 0 || tr_is_open();
+}
+
+// --- record locks
+
+bool may_release(const object_info& object) {
+    return releases_locks || !(object.o_flags & ob_in_trans);
+}
+
+void release_previous_lock(object_info& object) {
+    if ((object.lock_state & (lock_record | lock_application)) == 0 || !may_release(object)) return;
+    if (object.lock_state & lock_record) object_io(object, io_op::release, 0, nullptr);
+    object.lock_state &= ~(lock_record | lock_application);
+}
+
+int unlock(object_info& object) {
+    if (object.o_fd < 0 || !may_release(object)) return 0;
+    object_io(object, io_op::release, 0, nullptr);
+    object.lock_state &= ~(lock_record | lock_application);
+    return 0;
+}
+
+void unlockall_prg(db_program& program) {
+    for (auto& object : program.objects)
+        if (object.lock_state & (lock_record | lock_application)) unlock(object);
+}
+
+void unlockall() {
+    for (db_program* program : db_programs) unlockall_prg(*program);
+}
+
+// --- transactions
+
+// Every object of every program: a component library's objects can take part too.
+template <typename Use>
+static void each_object(Use use) {
+    for (db_program* program : db_programs)
+        for (auto& object : program->objects) use(object);
+}
+
+static void take_members(const trans_objects& which) {
+    if (!which.listed && !which.all_but) return;
+    if (which.all_but && db_current)
+        for (auto& object : db_current->objects) object.o_flags |= ob_in_trans;
+    for (object_info* object : which.objects) {
+        if (which.all_but)
+            object->o_flags &= ~ob_in_trans;
+        else
+            object->o_flags |= ob_in_trans;
+    }
+}
+
+int begin_trans(const trans_objects& which, bool release_locks) {
+    if (!_rollback_allowed) return 0;
+    if (in_a_trans()) {
+        rollback_trans();
+        return io_fail(10006);
+    }
+    unlockall();
+    trans_flag = which.listed || which.all_but ? -1 : 1;
+    releases_locks = release_locks;
+    int result = io_cisam({.op = io_op::begin});
+    if (result == 0) {
+        result = io_net_begin();
+        if (result != 0) {
+            const int error = iserrno;
+            io_cisam({.op = io_op::roll_back});
+            iserrno = error;
+        }
+    }
+    if (result != 0) {
+        trans_flag = 0;
+        releases_locks = false;
+        return result;
+    }
+    take_members(which);
+    return 0;
+}
+
+// Members leave the transaction, and what it kept locked is free again.
+static void leave_transaction(bool undone) {
+    releases_locks = false;
+    each_object([&](object_info& object) {
+        const bool member = (object.o_flags & ob_in_trans) != 0;
+        object.o_flags &= ~ob_in_trans;
+        if (member || (object.lock_state & (lock_record | lock_application))) unlock(object);
+        if (member && undone) {
+            object.o_flags |= ob_no_record;
+            object.rowid = {};
+        }
+    });
+}
+
+int commit_trans() {
+    if (!in_a_trans()) return 0;
+    trans_flag = 0;
+    if (!_rollback_allowed) return 0;
+    const int result = io_cisam({.op = io_op::commit});
+    const int error = iserrno;
+    const int servers = io_net_commit();
+    const int server_error = iserrno;
+    leave_transaction(result != 0);
+    iserrno = result != 0 ? error : servers != 0 ? server_error : 0;
+    return result != 0 ? result : servers;
+}
+
+int rollback_trans() {
+    if (!in_a_trans()) return 0;
+    trans_flag = 0;
+    if (!_rollback_allowed) return io_fail(122);
+    const int result = io_cisam({.op = io_op::roll_back});
+    const int error = iserrno;
+    const int servers = io_net_rollback();
+    leave_transaction(true);
+    iserrno = error;
+    return result != 0 ? result : servers;
+}
+
+// --- waiting
+
+static bool is_waiting = false;
+static std::time_t waiting_since = 0;
+
+void end_lock_wait() {
+    if (!is_waiting) return;
+    const int error = iserrno;
+    clrmsg();
+    is_waiting = false;
+    iserrno = error;
+}
+
+bool lock_wait(object_info& object, bool application_lock) {
+    const int setting = object.program->lock_wait;
+    if (setting == lock_wait_never || must_backout > 0) return false;
+    const std::time_t now = std::time(nullptr);
+    const int error = iserrno;
+    helpline.clear();
+    if (!is_waiting) {
+        ackmsg();
+        info_str("WAITING FOR " + object.layout.name + (application_lock ? " (App. Lock)" : ""));
+        disp_flush();
+        is_waiting = true;
+        waiting_since = now;
+        iserrno = error;
+    }
+    if (setting == lock_wait_always || _batched || now - waiting_since < ask_after) {
+        sleep(1);
+        return true;
+    }
+    waiting_since = now;
+    if (must_backout != 0) return false;
+    end_lock_wait();
+    const bool again = confirm_box("Retry Confirmation", 0, "Retry lock?", false, true) == 1;
+    iserrno = error;
+    return again;
+}

@@ -1,0 +1,323 @@
+// Connects to file servers and logs in, finds out which server a file name means, and moves bytes.
+//
+// A program has up to seven connections. The first one is the default server when ZORSERVER names one: then
+// all data is there, but for files whose names begin with another host. A connection that breaks ends the
+// program, since nobody can tell what became of its last request.
+#include "dbaccess/remote/server_link.h"
+
+#include <grp.h>
+#include <pwd.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/remote/server_connection.h"
+#include "dbaccess/remote/server_format.h"
+#include "dbaccess/remote/server_proof.h"
+#include "dbaccess/remote/sockets.h"
+#include "display/process/notifications.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+
+std::int16_t use_network = -1;
+std::int16_t server_is_rdbms = 0;
+std::string host_name;
+std::array<server_slot, server_slots> net_slots;
+int net_slot = 0;
+int net_operation = 0, net_reply_part = 0;
+
+static constexpr int no_server = 10008, no_slot = 10009;
+static constexpr int send_seconds = 300, receive_seconds = 180;
+
+static bool connecting = false;  // a log-in is under way
+
+// --- bytes
+
+// What has arrived of the one reply that is being waited for. Most replies arrive in one piece.
+static std::array<std::uint8_t, 0x10000> arrived_bytes;
+static byte_span arrived;
+
+// System errors from 100 on, which only connections have, would read like those of indexed files.
+static int connection_error(int error) {
+    if (error < ISERR_DUPLICATE || error >= no_server) return error;
+    if (error == ETIMEDOUT) return ETIME;
+    if (error == ECONNREFUSED) return ENXIO;
+    if (error != ECONNRESET) return ENONET;
+    return connecting ? no_server : ENOLINK;  // servers hang up on clients that they don't understand
+}
+
+[[noreturn]] static void lose_connection(const std::string& text, int error) {
+    server_slot& slot = net_slots[net_slot];
+    arrived = {};
+    if (slot.connected()) close(slot.socket);
+    slot.socket = server_slot::broken;
+    iserrno = errno = connection_error(error);
+    connecting = false;
+    safe();
+    ioerror(text, nullptr, errno);
+}
+
+[[noreturn]] static void report_timeout(const char* direction) {
+    lose_connection(text_format("SERVER %s %s TIMEOUT (op=%d/%d)", net_slots[net_slot].host.c_str(),
+                                direction, net_operation, net_reply_part),
+                    ETIMEDOUT);
+}
+
+void net_send(const_bytes bytes) {
+    while (!bytes.empty()) {
+        const ssize_t sent = send(net_slots[net_slot].socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (sent > 0)
+            bytes = bytes.subspan(static_cast<std::size_t>(sent));
+        else if (errno == EAGAIN)
+            report_timeout("WRITE");
+        else if (errno != EINTR)
+            lose_connection("SERVER WRITE", errno);
+    }
+}
+
+static void receive_more() {
+    for (;;) {
+        const ssize_t count = recv(net_slots[net_slot].socket, arrived_bytes.data(), arrived_bytes.size(), 0);
+        if (count > 0) {
+            arrived = byte_span(arrived_bytes).first(static_cast<std::size_t>(count));
+            return;
+        }
+        if (count == 0) lose_connection("SERVER READ", ECONNRESET);
+        if (errno == EAGAIN) report_timeout("READ");
+        if (errno != EINTR) lose_connection("SERVER READ", errno);
+    }
+}
+
+void net_recv(byte_span bytes) {
+    while (!bytes.empty()) {
+        if (arrived.empty()) receive_more();
+        const std::size_t count = std::min(bytes.size(), arrived.size());
+        std::copy_n(arrived.begin(), count, bytes.begin());
+        arrived = arrived.subspan(count);
+        bytes = bytes.subspan(count);
+    }
+}
+
+void net_end_reply() {
+    if (!arrived.empty()) net_broken_reply();
+}
+
+void net_broken_reply() {
+    lose_connection("SERVER READ", EBADMSG);
+}
+
+// --- logging in
+
+static void put_login_text(net_bytes& to, std::string_view text) {
+    net_put_word(to, static_cast<int>(text.size()));
+    net_put(to, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+}
+
+static std::string node_and_terminal() {
+    constexpr std::size_t longest = 259;
+    std::string node;
+    get_node_name(node);
+    node.resize(std::min(node.find('.'), node.size()));
+    const char* terminal = isatty(STDERR_FILENO) ? ttyname(STDERR_FILENO) : nullptr;
+    if (!terminal) return node;
+    std::string_view name = terminal;
+    if (name.starts_with("/dev/")) name.remove_prefix(5);
+    return node.size() + 1 + name.size() <= longest ? node + '!' + std::string(name) : node;
+}
+
+// What the server on another host needs to believe the user; empty without a key for it.
+static std::string login_proof(const passwd& user, std::string_view host) {
+    const std::string path = std::string(user.pw_dir) + user_key_file;
+    std::string key = find_server_key(path, user.pw_uid, net_slots[net_slot].host);
+    if (key.empty()) key = find_server_key(path, user.pw_uid, host);
+    socket_ends ends;
+    if (key.empty() || !get_socket_ends(net_slots[net_slot].socket, ends)) return {};
+    return ' ' + make_login_proof(key, user.pw_name, std::time(nullptr), ends.own, ends.peer);
+}
+
+// 0, or the reason why the server refuses the user.
+static int net_login(std::string_view host) {
+    const passwd* user = getpwuid(getuid());
+    const group* user_group = user ? getgrgid(user->pw_gid) : nullptr;
+    net_bytes message;
+    net_put_word(message, use_network != 0 && net_slot == 0 ? net_default_server : net_named_server);
+    if (user && user_group) {
+        put_login_text(message, user->pw_name);
+        put_login_text(message, user_group->gr_name + login_proof(*user, host));
+        put_login_text(message, node_and_terminal());
+    }
+    endpwent();
+    endgrent();
+    if (!user || !user_group) return EACCES;
+    net_send(message);
+    std::array<std::uint8_t, 2> status;
+    net_recv(status);
+    return get_be16(status.data());
+}
+
+// Only servers that know field lists and row identifiers will do.
+static bool check_server_level() {
+    constexpr int level = net_field_lists | net_row_ids;
+    server_is_rdbms = 0;
+    const int answer = io_net(0, {.op = io_op::level, .mode = slot_mode(net_slot) | level});
+    if (answer >= 0 && (answer & ~level) == 0) return true;
+    if (answer >= 0) io_net(0, {.op = io_op::disconnect, .mode = slot_mode(net_slot)});
+    errno = iserrno = no_server;
+    return false;
+}
+
+static bool change_directory(std::string_view directory) {
+    if (directory.empty()) return true;
+    const io_mode mode = slot_mode(net_slot);
+    if (io_net(0, {.op = io_op::change_dir, .mode = mode, .path = directory}) >= 0) return true;
+    const int error = iserrno;
+    io_net(0, {.op = io_op::disconnect, .mode = mode});
+    errno = error;
+    return false;
+}
+
+static void set_timeouts(int socket) {
+    const timeval longest_send{send_seconds, 0}, longest_receive{receive_seconds, 0};
+    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &longest_send, sizeof longest_send);
+    setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &longest_receive, sizeof longest_receive);
+}
+
+// Why no connection came about, with `errno`; none when it is there.
+static const char* connect_slot(const std::string& host, std::string_view directory) {
+    server_slot& slot = net_slots[net_slot];
+    slot.socket = open_server(slot.host, net_port, net_service);
+    if (!slot.connected()) {
+        if (slot.socket == unknown_host) errno = ENONET;
+        return "connect";
+    }
+    set_timeouts(slot.socket);
+    errno = net_login(host);
+    if (errno != 0) return "user validation";
+    if (!change_directory(directory)) return "CHDIR";
+    return check_server_level() ? nullptr : "CHECK SERVER LEVEL";
+}
+
+int conn_server(std::string_view server) {
+    const std::string fallback = server.empty() ? environment_text("ZORSERVER") : "";
+    if (server.empty()) server = fallback;
+    if (server.empty()) {
+        use_network = 0;
+        errno = no_server;
+        return io_fail(no_server);
+    }
+    const auto free =
+        std::find_if(net_slots.begin(), net_slots.end(), [](const auto& slot) { return !slot.connected(); });
+    if (free == net_slots.end()) {
+        errno = no_slot;
+        return io_fail(no_slot);
+    }
+    net_slot = static_cast<int>(free - net_slots.begin());
+    const std::string host(server.substr(0, server.find(':')));
+    server.remove_prefix(std::min(host.size() + 1, server.size()));
+    free->host = host;
+    rhost(free->host);
+    if (net_slot == 0) host_name = free->host;
+
+    connecting = true;
+    const char* failure = connect_slot(host, server);
+    const int error = errno;
+    connecting = false;
+    if (!failure) {
+        if (use_network < 0) use_network = 1;
+        // A server that a program comes to during a transaction takes part in it. The default server is there
+        // before, since the beginning already goes to it.
+        if (in_a_trans() && (use_network != 1 || net_slot != 0))
+            io_net(0, {.op = io_op::begin, .mode = slot_mode(net_slot)});
+        return net_slot;
+    }
+    if (free->connected()) close(free->socket);
+    free->socket = server_slot::broken;
+    use_network = 0;
+    ioerror("SERVER " + free->host + " CONNECTION (" + failure + ")", nullptr, connection_error(error));
+}
+
+// --- file names
+
+static int find_slot(std::string_view host) {
+    const auto same = [&](const server_slot& slot) { return slot.connected() && slot.host == host; };
+    const auto found = std::find_if(net_slots.begin(), net_slots.end(), same);
+    return found == net_slots.end() ? -1 : static_cast<int>(found - net_slots.begin());
+}
+
+std::optional<std::string> net_file_name(std::string_view name, int& slot) {
+    if (use_network < 0) conn_server();
+    const std::size_t colon = name.find_first_of(":/\\");  // one in a folder's or file's name is none
+    if (colon == name.npos || name[colon] != ':' || colon < 2) return std::nullopt;  // one letter: a drive
+    std::string host(name.substr(0, colon));
+    int found = find_slot(host);
+    if (found < 0) {
+        std::string full_name = host;
+        rhost(full_name);
+        found = find_slot(full_name);
+    }
+    if (found < 0) found = conn_server(host);
+    if (found < 0) return std::nullopt;
+    slot = found;
+    return std::string(name.substr(colon + 1));
+}
+
+// --- transactions
+
+// The slots but the one that the indexed-file driver serves.
+static std::span<server_slot> other_servers() {
+    return std::span(net_slots).subspan(use_network == 1 ? 1 : 0);
+}
+
+static int send_to(const server_slot& slot, io_op op) {
+    return io_net(0, {.op = op, .mode = slot_mode(static_cast<int>(&slot - net_slots.data()))});
+}
+
+// The indexed files that stay on this host although the data is on the default server.
+static int local_transaction(io_op op) {
+    return use_network == 1 ? io_cisam({.op = op, .mode = mode_local}) : 0;
+}
+
+int io_net_begin() {
+    if (const int result = local_transaction(io_op::begin); result != 0) return result;
+    for (const auto& slot : other_servers()) {
+        if (!slot.connected()) continue;
+        const int result = send_to(slot, io_op::begin);
+        if (result == 0) continue;
+        const int error = iserrno;
+        for (const auto& begun : other_servers()) {
+            if (&begun == &slot) break;
+            if (begun.connected()) send_to(begun, io_op::roll_back);
+        }
+        local_transaction(io_op::roll_back);
+        iserrno = error;
+        return result;
+    }
+    return 0;
+}
+
+static int end_everywhere(io_op op) {
+    int error = iserrno, last_failure = local_transaction(op);
+    if (last_failure != 0) error = iserrno;
+    for (const auto& slot : other_servers()) {
+        if (!slot.connected()) continue;
+        if (const int result = send_to(slot, op); result != 0) {
+            last_failure = result;
+            error = iserrno;
+        }
+    }
+    iserrno = error;
+    return last_failure;
+}
+
+int io_net_commit() {
+    return end_everywhere(io_op::commit);
+}
+int io_net_rollback() {
+    return end_everywhere(io_op::roll_back);
+}

@@ -1,0 +1,71 @@
+#include "dbaccess/remote/server_proof.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <openssl/crypto.h>
+#include <openssl/hmac.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <charconv>
+#include <sstream>
+
+#include "lib/text.h"
+
+static constexpr std::size_t shortest_key = 32;
+
+// The file's text; empty when it is not the owner's secret.
+static std::string read_secret(const std::string& path, uid_t owner) {
+    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+    if (fd < 0) return {};
+    std::string text;
+    struct stat status;
+    if (fstat(fd, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == owner &&
+        (status.st_mode & 077) == 0) {
+        std::array<char, 4096> buffer;
+        for (ssize_t count; (count = read(fd, buffer.data(), buffer.size())) > 0;)
+            text.append(buffer.data(), static_cast<std::size_t>(count));
+    }
+    close(fd);
+    return text;
+}
+
+std::string find_server_key(const std::string& path, uid_t owner, std::string_view name) {
+    std::istringstream lines(read_secret(path, owner));
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        std::string of, key;
+        words >> of >> key;
+        if (of == name && key.size() >= shortest_key) return key;
+    }
+    return {};
+}
+
+static std::string end_text(const sockaddr_in& end) {
+    return text_format("%08x:%u", ntohl(end.sin_addr.s_addr), unsigned{ntohs(end.sin_port)});
+}
+
+std::string make_login_proof(std::string_view key, std::string_view user, std::int64_t time,
+                             const sockaddr_in& client, const sockaddr_in& server) {
+    const std::string moment = std::to_string(time);
+    const std::string text =
+        std::string(user) + '\n' + moment + '\n' + end_text(client) + '\n' + end_text(server);
+    std::array<unsigned char, EVP_MAX_MD_SIZE> digest;
+    unsigned length = 0;
+    HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()),
+         reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest.data(), &length);
+    std::string proof = moment + ' ';
+    for (unsigned i = 0; i < length; ++i) proof += text_format("%02x", unsigned{digest[i]});
+    return proof;
+}
+
+bool is_login_proof(std::string_view proof, std::string_view key, std::string_view user, std::int64_t now,
+                    const sockaddr_in& client, const sockaddr_in& server) {
+    std::int64_t time = 0;
+    const auto parsed = std::from_chars(proof.data(), proof.data() + proof.size(), time);
+    if (key.empty() || parsed.ec != std::errc{} || time < now - proof_lifetime || time > now + proof_lifetime)
+        return false;
+    const std::string wanted = make_login_proof(key, user, time, client, server);
+    return proof.size() == wanted.size() && CRYPTO_memcmp(proof.data(), wanted.data(), wanted.size()) == 0;
+}

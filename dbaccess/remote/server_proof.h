@@ -1,0 +1,25 @@
+// How a user proves to a file server on another host who he is. User and server share a key; what travels is
+// a proof made with it from the user's name, the time and the addresses and ports of both ends. So it fits no
+// other connection and no later one. See dbutil/server/file_server.h for the files that hold the keys.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "dbaccess/remote/sockets.h"
+
+inline constexpr std::int64_t proof_lifetime = 60;           // seconds, either way
+inline constexpr char user_key_file[] = "/.zorserver.keys";  // in the user's home directory: host and key
+
+// The key behind a name in a file of lines "NAME KEY". None when there is no such line, when the key is too
+// short to be one, or when anybody but the file's owner can read it.
+std::string find_server_key(const std::string& path, uid_t owner, std::string_view name);
+
+// "TIME PROOF", for a connection from `client` to `server`.
+std::string make_login_proof(std::string_view key, std::string_view user, std::int64_t time,
+                             const sockaddr_in& client, const sockaddr_in& server);
+bool is_login_proof(std::string_view proof, std::string_view key, std::string_view user, std::int64_t now,
+                    const sockaddr_in& client, const sockaddr_in& server);

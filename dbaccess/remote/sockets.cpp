@@ -1,0 +1,130 @@
+#include "dbaccess/remote/sockets.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <memory>
+#include <utility>
+
+static constexpr int connect_attempts = 21;
+static constexpr int waiting_clients = 100;
+
+static int listening = -1;
+
+static std::uint16_t service_port(std::uint16_t port, const char* service) {
+    const servent* known = service ? getservbyname(service, "tcp") : nullptr;
+    return known ? static_cast<std::uint16_t>(known->s_port) : htons(port);
+}
+
+struct address_list {
+    void operator()(addrinfo* list) const { freeaddrinfo(list); }
+};
+
+static std::unique_ptr<addrinfo, address_list> resolve(const std::string& host, int flags) {
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM;
+    wanted.ai_flags = flags;
+    addrinfo* found = nullptr;
+    if (getaddrinfo(host.c_str(), nullptr, &wanted, &found) != 0) found = nullptr;
+    return std::unique_ptr<addrinfo, address_list>(found);
+}
+
+static void set_up(int socket) {
+    const int on = 1;
+    setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+static int connect_once(const sockaddr_in& address) {
+    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (fd < 0 || connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return fd;
+    const int error = errno;
+    close(fd);
+    errno = error;
+    return -1;
+}
+
+int open_server(const std::string& host, std::uint16_t port, const char* service) {
+    const auto found = resolve(host, 0);
+    if (!found) return unknown_host;
+    sockaddr_in address = *reinterpret_cast<const sockaddr_in*>(found->ai_addr);
+    address.sin_port = service_port(port, service);
+    // A server that is just being started is worth some patience.
+    for (int left = connect_attempts; left-- > 0;) {
+        if (left < connect_attempts - 1 && (left & 4) == 0) sleep(1);
+        const int fd = connect_once(address);
+        if (fd < 0) continue;
+        set_up(fd);
+        return fd;
+    }
+    return -1;
+}
+
+static int start_listening(std::uint16_t port, const char* service) {
+    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (fd < 0) return -1;
+    const int on = 1;
+    setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = service_port(port, service);
+    if (bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+        listen(fd, waiting_clients) == 0)
+        return fd;
+    const int error = errno;
+    close(fd);
+    errno = error;
+    return -1;
+}
+
+bool listen_for_clients(std::uint16_t port, const char* service) {
+    if (listening < 0) listening = start_listening(port, service);
+    return listening >= 0;
+}
+
+int open_client(std::uint16_t port, const char* service) {
+    if (!listen_for_clients(port, service)) return -1;
+    int client;
+    while ((client = accept4(listening, nullptr, nullptr, SOCK_CLOEXEC)) < 0 && errno == EINTR) {
+    }
+    if (client < 0) return close_socket(-1);
+    set_up(client);
+    return client;
+}
+
+int close_socket(int value) {
+    const int error = errno;
+    if (listening >= 0) close(std::exchange(listening, -1));
+    errno = error;
+    return value;
+}
+
+int get_node_name(std::string& name) {
+    std::array<char, HOST_NAME_MAX + 1> buffer{};
+    if (gethostname(buffer.data(), buffer.size() - 1) != 0) return -1;
+    name = buffer.data();
+    rhost(name);
+    return 0;
+}
+
+std::int64_t rhost(std::string& name) {
+    const auto found = resolve(name, AI_CANONNAME);
+    if (!found) return -1;
+    if (found->ai_canonname) name = found->ai_canonname;
+    return ntohl(reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr.s_addr);
+}
+
+bool get_socket_ends(int socket, socket_ends& ends) {
+    socklen_t own = sizeof ends.own, peer = sizeof ends.peer;
+    ends = {};
+    return getsockname(socket, reinterpret_cast<sockaddr*>(&ends.own), &own) == 0 &&
+           getpeername(socket, reinterpret_cast<sockaddr*>(&ends.peer), &peer) == 0 &&
+           ends.own.sin_family == AF_INET && ends.peer.sin_family == AF_INET;
+}

@@ -1,0 +1,371 @@
+// One load is one transaction. First the old layouts and keys of the program's objects go. A field that still
+// has a layout after that belongs to somebody else's object too, and can't be defined anew.
+//
+// Compilers read the dictionary at any time, without locks. So an object's record has the size 0 while its
+// layout and keys are replaced, and is written anew behind them: who finds the same record before and after
+// has read all of the object.
+#include "dbutil/dictionary/dictionary_load.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/dictionary/dictionary_files.h"
+#include "dbaccess/dictionary/dictionary_records.h"
+#include "dbaccess/drivers/plain_files.h"
+#include "lib/site/user_registration.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_format.h"
+
+namespace {
+
+constexpr int highest_number = 0x7FFF;  // compiled programs hold signed ones
+
+[[noreturn]] void fail(const std::string& what, const std::string& why) {
+    throw dictionary_fault(what + ": " + why);
+}
+[[noreturn]] void fail(const std::string& what) {
+    fail(what, err_desc(-1));
+}
+
+std::string name_of(const object_layout& object) {
+    return "object '" + object.name + "'";
+}
+std::string name_of(const object_layout& object, const object_field& field) {
+    return name_of(object) + ", field '" + std::string(field.name) + "'";
+}
+
+std::string_view fitting(std::string_view text, text_at place, const std::string& what) {
+    if (text.size() > place.length) fail(what, "'" + std::string(text) + "' is too long");
+    return text;
+}
+
+// Each change is later than the one before, so that it shows.
+template <typename Date, typename Time>
+void put_change(std::uint8_t* record, Date date, Time time, text_at user) {
+    const std::int64_t before =
+        (std::int64_t{get(record, date)} - day_of_1970) * seconds_per_day + get(record, time);
+    const std::int64_t now = std::max<std::int64_t>(ztime(), before + 1);
+    put(record, date, static_cast<unsigned>(now / seconds_per_day + day_of_1970));
+    put(record, time, static_cast<std::uint32_t>(now % seconds_per_day));
+    put(record, user, std::string_view(user_name).substr(0, user.length));
+}
+
+// Whether a record was found. A file that can't be read must not pass for an empty one.
+bool is_found(int dictionary, const dictionary_file& file) {
+    if (dictionary >= 0) return true;
+    if (iserrno != ISERR_END && iserrno != ISERR_NOT_FOUND) fail("'" + file.path(dictname[0]) + "'");
+    return false;
+}
+
+// Numbers of a kind count up from the highest that is in use.
+int next_number(dictionary_file& file, be16_at id, const std::string& what) {
+    std::fill_n(file.buffer, file.definition.record_size, 0xFF);
+    pos_dict(file, 0, 2);
+    const int number = is_found(nxt_dict(file, 0), file) ? get(file.buffer, id) + 1 : 1;
+    if (number > highest_number) fail(what, "the dictionary is full");
+    return number;
+}
+
+// Writes the buffer over the record that was read, or as a new one.
+void store(dictionary_file& file, bool exists, const std::string& what) {
+    if ((exists ? upd_dict(file, 0) : ins_dict(file, 0)) != 0) fail(what);
+}
+
+bool find_object(std::string_view name) {
+    dict.obj.fill(0);
+    put(dict.obj.data(), dict_object::obj_name, name);
+    return is_found(get_object(0, 1), dictionary_files[object_file]);
+}
+bool find_field(std::string_view name) {
+    dict.fld.fill(0);
+    put(dict.fld.data(), dict_field::fld_name, name);
+    return is_found(get_field(0, 1), dictionary_files[field_file]);
+}
+
+// Reads on to the next record of the object or field that the records are looked at for.
+bool next_of(dictionary_file& file, be16_at owner, int number) {
+    return is_found(nxt_dict(file, 0), file) && get(file.buffer, owner) == number;
+}
+
+// Takes away the object's layout and keys; its fields are added to `left`.
+void forget_layout(int object, std::set<int>& left, const std::string& what) {
+    dict.rec.fill(0);
+    put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(object));
+    pos_record(0, 1);
+    while (next_of(dictionary_files[record_file], dict_record::obj_id, object)) {
+        left.insert(get(dict.rec.data(), dict_record::fld_id));
+        if (del_dict(dictionary_files[record_file], 0) != 0) fail(what);
+    }
+    dict.key.fill(0);
+    put(dict.key.data(), dict_key::obj_id, static_cast<unsigned>(object));
+    pos_key(0, 1);
+    while (next_of(dictionary_files[key_file], dict_key::obj_id, object))
+        if (del_dict(dictionary_files[key_file], 0) != 0) fail(what);
+}
+
+// The object that has the field in its record; 0: none.
+int object_with(int field) {
+    dict.rec.fill(0);
+    put(dict.rec.data(), dict_record::fld_id, static_cast<unsigned>(field));
+    pos_record(0, 2);
+    const bool found = next_of(dictionary_files[record_file], dict_record::fld_id, field);
+    return found ? get(dict.rec.data(), dict_record::obj_id) : 0;
+}
+
+std::string object_called(int number) {
+    dict.obj.fill(0);
+    put(dict.obj.data(), dict_object::obj_id, static_cast<unsigned>(number));
+    return get_object(0, 2) < 0 ? std::to_string(number)
+                                : std::string(get(dict.obj.data(), dict_object::obj_name));
+}
+
+bool is_same(const std::uint8_t* record, const object_field& field) {
+    return get(record, dict_field::fld_desc) == field.desc &&
+           get(record, dict_field::fld_size) == field.size &&
+           get(record, dict_field::fld_occurs) == field.occurs &&
+           get(record, dict_field::fld_type) == static_cast<std::uint8_t>(field.type);
+}
+
+// --- what the program says
+
+void fill_field(std::uint8_t* to, const table_view& program, const object_field& field,
+                const std::string& what) {
+    put(to, dict_field::fld_size, field.size);
+    put(to, dict_field::fld_desc, field.desc);
+    put(to, dict_field::fld_occurs, field.occurs);
+    put(to, dict_field::fld_type, static_cast<std::uint8_t>(field.type));
+    put(to, dict_field::fld_flags,
+        program.get(field.field, field_rec::f_flags) &
+            (field_rec::upper_case | field_rec::lower_case | field_rec::right_justify));
+    const std::string_view column = program.text(program.get(field.field, field_rec::f_dbname));
+    put(to, dict_field::fld_col_name, fitting(column, dict_field::fld_col_name, what));
+}
+
+void fill_object(std::uint8_t* to, const table_view& program, const object_layout& object) {
+    put(to, dict_object::obj_recsize, static_cast<unsigned>(object.record_size));
+    put(to, dict_object::obj_file, fitting(object.file, dict_object::obj_file, name_of(object)));
+    put(to, dict_object::obj_version, static_cast<std::uint8_t>(object.suffix));
+    put(to, dict_object::obj_type, static_cast<std::uint8_t>(object.file_type));
+    put(to, dict_object::obj_sep, static_cast<std::uint8_t>(object.separator));
+    put(to, dict_object::obj_filler1, program.get(object.link, object_rec::o_indexed) ? 'Y' : 0);
+}
+
+// The fields are given by their numbers in the dictionary.
+std::array<std::uint8_t, dict_key::size> make_key(int object, const object_key& key,
+                                                  const std::map<std::uint32_t, int>& fields) {
+    std::array<std::uint8_t, dict_key::size> record{};
+    std::uint8_t* to = record.data();
+    const int flags = (key.flags & key_rec::unique ? 0 : dict_key::duplicates) |
+                      (key.flags & key_rec::database_only ? dict_key::database_only : 0) |
+                      (key.flags & key_rec::compressed ? dict_key::compressed : 0);
+    put(to, dict_key::obj_id, static_cast<unsigned>(object));
+    put(to, dict_key::index_no, static_cast<unsigned>(key.number));
+    put(to, dict_key::key_flags, static_cast<unsigned>(flags));
+    put(to, dict_key::num_fields, static_cast<unsigned>(key.parts.size()));
+    for (int part = 0; part < dict_key::most_parts; ++part) {
+        const bool in_use = part < static_cast<int>(key.parts.size());
+        if (in_use)
+            put(to, dict_key::k_fld_id(part), static_cast<unsigned>(fields.at(key.parts[part].field)));
+        put(to, dict_key::k_desc_flag(part), in_use && key.parts[part].descending ? 'Y' : ' ');
+    }
+    return record;
+}
+
+// --- entering it
+
+// Enters a field and returns its number.
+int store_field(const table_view& program, const object_layout& object, const object_field& field) {
+    const std::string what = name_of(object, field);
+    fitting(field.name, dict_field::fld_name, what);
+    const bool exists = find_field(field.name);
+    auto record = dict.fld;
+    if (!exists) {
+        const int number = next_number(dictionary_files[field_file], dict_field::fld_id, what);
+        record.fill(0);
+        put(record.data(), dict_field::fld_name, field.name);
+        put(record.data(), dict_field::fld_id, static_cast<unsigned>(number));
+    }
+    const int number = get(record.data(), dict_field::fld_id);
+    if (exists && !is_same(record.data(), field))
+        if (const int other = object_with(number); other != 0)
+            fail(what, "object '" + object_called(other) + "' has another field of that name");
+    fill_field(record.data(), program, field, what);
+    put_change(record.data(), dict_field::fld_date, dict_field::fld_time, dict_field::fld_user);
+    dict.fld = record;
+    store(dictionary_files[field_file], exists, what);
+    return number;
+}
+
+// Enters an object whose layout and keys are not there.
+void store_object(const table_view& program, const object_layout& object) {
+    const std::string what = name_of(object);
+    const bool exists = find_object(object.name);
+    auto record = dict.obj;
+    if (!exists) {
+        const int number = next_number(dictionary_files[object_file], dict_object::obj_id, what);
+        record.fill(0);
+        put(record.data(), dict_object::obj_name, fitting(object.name, dict_object::obj_name, what));
+        put(record.data(), dict_object::obj_id, static_cast<unsigned>(number));
+    }
+    fill_object(record.data(), program, object);
+    put_change(record.data(), dict_object::obj_date, dict_object::obj_time, dict_object::obj_user);
+    const int number = get(record.data(), dict_object::obj_id);
+
+    std::map<std::uint32_t, int> fields;
+    for (const auto& field : object.fields) {
+        fields[field.field] = store_field(program, object, field);
+        put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(number));
+        put(dict.rec.data(), dict_record::fld_id, static_cast<unsigned>(fields[field.field]));
+        put(dict.rec.data(), dict_record::rec_offset, field.offset);
+        store(dictionary_files[record_file], false, name_of(object, field));
+    }
+    for (const auto& key : object.keys) {
+        dict.key = make_key(number, key, fields);
+        store(dictionary_files[key_file], false, what + ", key " + std::to_string(key.number));
+    }
+    dict.obj = record;
+    store(dictionary_files[object_file], exists, what);
+}
+
+bool has_field(const table_view& program, const object_field& field, int number) {
+    dict.fld.fill(0);
+    put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(number));
+    if (!is_found(get_field(0, 2), dictionary_files[field_file])) return false;
+    auto wanted = dict.fld;
+    fill_field(wanted.data(), program, field, "");
+    return wanted == dict.fld && get(dict.fld.data(), dict_field::fld_name) == field.name;
+}
+
+// Whether all of the object is there already: then no compiler needs to be disturbed.
+bool has_object(const table_view& program, const object_layout& object) {
+    if (!find_object(object.name)) return false;
+    auto wanted = dict.obj;
+    fill_object(wanted.data(), program, object);
+    if (wanted != dict.obj) return false;
+    const int number = get(dict.obj.data(), dict_object::obj_id);
+
+    std::map<std::uint32_t, int> fields;
+    dict.rec.fill(0);
+    put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(number));
+    pos_record(0, 1);
+    for (const auto& field : object.fields) {
+        if (!next_of(dictionary_files[record_file], dict_record::obj_id, number) ||
+            get(dict.rec.data(), dict_record::rec_offset) != field.offset)
+            return false;
+        const int id = fields[field.field] = get(dict.rec.data(), dict_record::fld_id);
+        if (!has_field(program, field, id)) return false;
+    }
+    if (next_of(dictionary_files[record_file], dict_record::obj_id, number)) return false;
+
+    dict.key.fill(0);
+    put(dict.key.data(), dict_key::obj_id, static_cast<unsigned>(number));
+    pos_key(0, 1);
+    for (const auto& key : object.keys)
+        if (!next_of(dictionary_files[key_file], dict_key::obj_id, number) ||
+            dict.key != make_key(number, key, fields))
+            return false;
+    return !next_of(dictionary_files[key_file], dict_key::obj_id, number);
+}
+
+// Loads take turns: each gives out the next free numbers and removes fields that no object has.
+class load_turn {
+  public:
+    load_turn() {
+        const std::string path = dictionary_files[object_file].path(dictname[0]) + ".dat";
+        const io_call open{.op = io_op::open, .mode = dict_mode[0] | mode_lock, .path = path};
+        while ((handle = io_binary(open)) < 0) {
+            if (iserrno != EWOULDBLOCK) fail("'" + path + "'");
+            usleep(10'000);
+        }
+    }
+    ~load_turn() {
+        // Records that were read stay locked behind the transaction, and the next load needs them.
+        for (auto& file : dictionary_files)
+            if (file.in[0].handle >= 0)
+                io_gen_ob({.op = io_op::release, .mode = dict_mode[0], .handle = file.in[0].handle},
+                          file.layout);
+        io_binary({.op = io_op::close, .mode = dict_mode[0], .handle = handle});
+    }
+    load_turn(const load_turn&) = delete;
+    load_turn& operator=(const load_turn&) = delete;
+
+  private:
+    int handle;
+};
+
+void replace_objects(const table_view& program, const std::vector<object_layout>& objects) {
+    std::set<int> left;
+    for (const auto& object : objects) {
+        if (!find_object(object.name)) continue;
+        put(dict.obj.data(), dict_object::obj_recsize, 0u);
+        store(dictionary_files[object_file], true, name_of(object));
+        forget_layout(get(dict.obj.data(), dict_object::obj_id), left, name_of(object));
+    }
+    for (const auto& object : objects) store_object(program, object);
+    // Fields that no object has any more were part of an old layout.
+    for (const int field : left) {
+        if (object_with(field) != 0) continue;
+        dict.fld.fill(0);
+        put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(field));
+        if (is_found(get_field(0, 2), dictionary_files[field_file]) &&
+            del_dict(dictionary_files[field_file], 0) != 0)
+            fail("field " + std::to_string(field));
+    }
+}
+
+}  // namespace
+
+// Removes the first files of a dictionary, of which the next one could not be made.
+static void remove_files(const dictionary_place& place, std::size_t count) {
+    const int error = iserrno;
+    for (auto& file : std::span(dictionary_files).first(count)) {
+        const std::string path = file.path(place.path);
+        io_gen_ob({.op = io_op::erase, .mode = place.mode, .path = path}, file.layout);
+    }
+    iserrno = error;
+}
+
+void create_dictionary(const std::string& name) {
+    const dictionary_place place = place_dictionary(name);
+    for (std::size_t made = 0; made < dictionary_files.size(); ++made) {
+        auto& file = dictionary_files[made];
+        const std::string path = file.path(place.path);
+        const int handle = open_dictionary_file(file, path, place.mode | mode_create | mode_keep);
+        if (handle < 0) {
+            remove_files(place, made);
+            fail("'" + path + "'");
+        }
+        io_gen_ob({.op = io_op::close, .mode = place.mode, .handle = handle}, file.layout);
+    }
+}
+
+int load_dictionary(const table_view& program) {
+    std::vector<object_layout> objects;
+    for (const auto link : table_list(program, program.header(op_header::h_objects), object_rec::o_next)) {
+        const bool is_own = static_cast<std::int16_t>(program.get(link, object_rec::o_dictno)) < 0;
+        if (is_own) objects.push_back(read_layout(program, link));
+    }
+    const load_turn turn;
+    const std::size_t count = objects.size();
+    std::erase_if(objects, [&](const auto& object) { return has_object(program, object); });
+    if (objects.empty()) return static_cast<int>(count);
+    if (begin_trans() != 0) fail("transaction");
+    const io_mode before = dict_mode[0];
+    if (in_a_trans()) dict_mode[0] |= mode_in_trans | mode_lock;
+    try {
+        replace_objects(program, objects);
+    } catch (...) {
+        rollback_trans();
+        dict_mode[0] = before;
+        throw;
+    }
+    dict_mode[0] = before;
+    if (commit_trans() != 0) fail("transaction");
+    return static_cast<int>(count);
+}

@@ -1,0 +1,63 @@
+// zordict: makes data dictionaries and fills them.
+//   zordict create NAME              the empty files of a new dictionary
+//   zordict load NAME PROGRAM.op6    enters the objects of a compiled program, or replaces them
+// The program that defines the objects is itself compiled without a dictionary (option -n).
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/dictionary/dictionary.h"
+#include "dbutil/dictionary/dictionary_load.h"
+#include "lib/program_hooks.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/standard_files.h"
+
+static std::vector<std::uint8_t> read_program(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file) throw dictionary_fault("Can't open '" + path + "' (" + std::strerror(errno) + ")");
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+static int load(const std::string& name, const std::string& path) {
+    const auto bytes = read_program(path);
+    table_view program;
+    if (view_table(bytes, program) != table_status::good)
+        throw dictionary_fault("'" + path + "' is not a compiled program of this version");
+    to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys;
+    dict_open(name, false);
+    const int objects = load_dictionary(program);
+    close_dict();
+    return objects;
+}
+
+int main(int argc, char** argv) {
+    fill_standard_files();
+    const std::vector<std::string> words(argv + 1, argv + argc);
+    const bool creates = words.size() == 2 && words[0] == "create";
+    const bool loads = words.size() == 3 && words[0] == "load";
+    if (!creates && !loads) {
+        std::fputs("Usage: zordict create DICTIONARY\n       zordict load DICTIONARY PROGRAM.op6\n", stderr);
+        return 1;
+    }
+    _batched = 1;
+    zor_ctrl();
+    zor_user();
+    db_install_hooks();
+    try {
+        if (creates)
+            create_dictionary(words[1]);
+        else
+            std::printf("%d objects entered into '%s'\n", load(words[1], words[2]), words[1].c_str());
+        return io_terminate(0);
+    } catch (const dictionary_fault& fault) {
+        std::fprintf(stderr, "zordict: %s\n", fault.what());
+    } catch (const bad_table_link&) {
+        std::fprintf(stderr, "zordict: '%s' is damaged\n", words.back().c_str());
+    }
+    return 1;
+}

@@ -1,0 +1,269 @@
+// The daemon itself: its start, the processes it makes for connections, and their bytes.
+//
+// Connection processes have SIGTERM blocked but for the time in which they wait for their client. So a
+// change of a file is never cut in half, and what a session has open is closed by ordinary code.
+#include "dbutil/server/file_server.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <csignal>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <string_view>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/remote/daemons.h"
+#include "dbaccess/remote/server_link.h"
+#include "dbaccess/remote/sockets.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/settings.h"
+
+server_process server_state;
+
+static constexpr int accept_retries = 30;
+static constexpr int write_seconds = 60;
+
+static std::string pid_file;
+static bool owns_pid_file = false;
+static volatile sig_atomic_t must_end = 0;
+
+static constexpr io_int_entry server_drivers[] = {
+    {'I', io_cisam},  {'S', io_fix},      {'T', io_text},      {'E', io_raw_line},   {'X', io_dir},
+    {'B', io_binary}, {'P', io_raw_line}, {'C', io_cisam_dat}, {'t', io_fixed_text}, {'D', io_dbseq},
+};
+
+void server_message(const char* format, ...) {
+    std::fprintf(stderr, "%s: ", server_state.name.c_str());
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::vfprintf(stderr, format, arguments);
+    va_end(arguments);
+    std::fputs("\r\n", stderr);
+}
+
+void end_server_process(int status) {
+    static bool ending = false;
+    if (!ending) {
+        ending = true;
+        io_cisam({.op = io_op::roll_back});
+        io_cisam({.op = io_op::close_all});
+        end_utab();
+    }
+    close_socket();
+    if (server_state.client >= 0) close(server_state.client);
+    std::fflush(nullptr);
+    std::exit(status);
+}
+
+// --- the bytes of a connection
+
+static void wait_for_client(short event, std::time_t seconds) {
+    sigset_t open_signals;
+    sigpending(&open_signals);
+    if (sigismember(&open_signals, SIGTERM))
+        must_end = 1;  // no signal comes through while the client is ready
+    sigprocmask(SIG_BLOCK, nullptr, &open_signals);
+    sigdelset(&open_signals, SIGTERM);
+    pollfd ready{server_state.client, event, 0};
+    const timespec limit{seconds, 0};
+    const int result = must_end ? -1 : ppoll(&ready, 1, seconds > 0 ? &limit : nullptr, &open_signals);
+    if (must_end) tidy_up(SIGTERM);
+    if (result != 0) return;
+    server_message("server timed out");
+    tidy_up(-1);
+}
+
+// What has arrived and was not asked for yet. Most requests arrive in one piece.
+static std::array<std::uint8_t, 0x10000> arrived_bytes;
+static byte_span arrived;
+
+// False when the connection is gone.
+static bool receive_more() {
+    for (;;) {
+        wait_for_client(POLLIN, 0);
+        const ssize_t count =
+            recv(server_state.client, arrived_bytes.data(), arrived_bytes.size(), MSG_DONTWAIT);
+        if (count < 0 && (errno == EAGAIN || errno == EINTR)) continue;
+        if (count <= 0) return false;
+        arrived = byte_span(arrived_bytes).first(static_cast<std::size_t>(count));
+        return true;
+    }
+}
+
+void read_net(byte_span to) {
+    const std::size_t wanted = to.size();
+    while (!to.empty()) {
+        if (arrived.empty() && !receive_more()) {
+            if (to.size() < wanted) server_message("server read error %d", errno);
+            tidy_up(-1);
+        }
+        const std::size_t count = std::min(to.size(), arrived.size());
+        std::copy_n(arrived.begin(), count, to.begin());
+        arrived = arrived.subspan(count);
+        to = to.subspan(count);
+    }
+}
+
+int read_word() {
+    std::array<std::uint8_t, 2> word;
+    read_net(word);
+    return static_cast<std::int16_t>(get_be16(word.data()));
+}
+
+void server_write_net(const_bytes bytes) {
+    const std::time_t deadline = std::time(nullptr) + write_seconds;
+    while (!bytes.empty()) {
+        const ssize_t sent =
+            send(server_state.client, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (sent > 0)
+            bytes = bytes.subspan(static_cast<std::size_t>(sent));
+        else if (errno == EAGAIN || errno == EINTR)
+            wait_for_client(POLLOUT, std::max<std::time_t>(deadline - std::time(nullptr), 1));
+        else {
+            server_message("server write error %d", errno);
+            tidy_up(-1);
+        }
+    }
+}
+
+void send_word(int value) {
+    net_bytes word;
+    net_put_word(word, value);
+    server_write_net(word);
+}
+
+// --- connections
+
+static void set_signal(int number, void (*handler)(int)) {
+    struct sigaction action {};
+    action.sa_handler = handler;
+    sigemptyset(&action.sa_mask);
+    sigaction(number, &action, nullptr);
+}
+
+static void trap_sig(int) {
+    must_end = 1;
+}
+
+void serve_connection(int client) {
+    server_state.client = client;
+    sigset_t blocked;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGTERM);
+    sigprocmask(SIG_BLOCK, &blocked, nullptr);
+    set_signal(SIGTERM, trap_sig);
+    close_socket();
+    const int first = read_word();
+    if (first != net_default_server && first != net_named_server) {
+        server_message("bad magic no. from client (%x)", static_cast<unsigned>(first) & 0xFFFF);
+        tidy_up(-1);
+    }
+    validate_user();
+    serve_requests();
+}
+
+// A process for the connection. A full process table is worth waiting for.
+static void start_session(int client) {
+    for (;;) {
+        const pid_t child = fork();
+        if (child == 0) serve_connection(client);
+        if (child > 0) return;
+        if (errno == EINTR) continue;
+        server_message("can't fork (err=%d)", errno);
+        if (errno != EAGAIN) return;
+        sleep(1);
+    }
+}
+
+// The file with the process id belongs to the daemon that has the port. One that was started beside it must
+// not take the file over: the first could not be stopped any more.
+static bool has_port() {
+    if (!listen_for_clients(net_port, net_service)) return false;
+    if (!owns_pid_file) write_pid_file(server_state.name, pid_file);
+    return owns_pid_file = true;
+}
+
+[[noreturn]] static void accept_clients() {
+    for (int failures = 0;;) {
+        const int client = has_port() ? open_client(net_port, net_service) : -1;
+        if (client >= 0) {
+            failures = 0;
+            start_session(client);
+            close(client);
+            continue;
+        }
+        server_message("server connection error (%d)", errno);
+        if (++failures > accept_retries) break;
+        sleep(1);
+    }
+    server_message("aborting");
+    std::exit(-1);
+}
+
+// --- the start
+
+// The daemon has nothing open but its listening socket, so its handler can end everything at once: itself
+// and, through their own SIGTERM, the connection processes.
+static void end_daemon(int) {
+    if (owns_pid_file) unlink(pid_file.c_str());
+    signal(SIGTERM, SIG_IGN);
+    kill(0, SIGTERM);
+    _exit(SIGTERM);
+}
+
+static void detach() {
+    const pid_t child = fork();
+    if (child < 0) {
+        server_message("can't fork (errno=%d)", errno);
+        std::exit(-1);
+    }
+    if (child > 0) std::exit(0);
+    setsid();
+    set_signal(SIGTERM, end_daemon);
+    for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGCHLD}) set_signal(number, SIG_IGN);
+}
+
+static void use_data_directory(const char* directory) {
+    if (chdir(directory) != 0) {
+        server_message("can't chdir to '%s'", directory);
+        std::exit(-1);
+    }
+    server_state.data_directory = current_directory();
+}
+
+int run_file_server(int count, char** arguments) {
+    server_state.name = arguments[0];
+    get_talven();
+    pid_file = talvenlib + "zorserver.pid";
+    if (count > 2) {
+        std::fprintf(stderr, "Usage: %s [data-directory]\r\n       %s -s\r\n", arguments[0], arguments[0]);
+        return -1;
+    }
+    const std::string_view argument = count == 2 ? arguments[1] : "";
+    if (argument == "-s" || argument == "-S") stop_daemon(server_state.name, pid_file);
+    if (count == 2) use_data_directory(arguments[1]);
+    if (getuid() != 0) {
+        server_message("must run as super-user");
+        return -1;
+    }
+    detach();
+    _batched = 1;
+    use_network = 0;  // a server passes nothing on to another one
+    io_int_list = server_drivers;
+    db_install_hooks();
+    hooks.message = [](const std::string& text) { server_message("%s", text.c_str()); };
+    zor_ctrl();
+    hooks.tidy_up = end_server_process;
+    accept_clients();
+}

@@ -1,0 +1,137 @@
+// The log-in to the file server: finds out whether the other end of the connection is who he says, and turns
+// the process into that user.
+#include <grp.h>
+#include <netinet/tcp.h>
+#include <pwd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+#include <fstream>
+#include <sstream>
+#include <vector>
+
+#include "dbaccess/remote/server_proof.h"
+#include "dbutil/server/file_server.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+static constexpr int refused = 13;
+static constexpr int longest_text = 4095;
+static constexpr std::size_t longest_name = 29;
+static constexpr int most_groups = 16;
+
+static std::string read_login_text() {
+    const int length = read_word();
+    if (length < 0 || length > longest_text) {
+        send_word(EINVAL);
+        tidy_up(-1);
+    }
+    std::string text(static_cast<std::size_t>(length), '\0');
+    read_net({reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
+    return text.substr(0, text.find('\0'));
+}
+
+// --- who is at the other end
+
+// An end of a connection as the system's table of connections writes it.
+static std::string table_end(const sockaddr_in& end) {
+    return text_format("%08X:%04X", end.sin_addr.s_addr, unsigned{ntohs(end.sin_port)});
+}
+
+// What the table says about the client's end of this connection, which it only has when the client is on this
+// host.
+struct local_peer {
+    bool found = false;
+    bool connected = false;  // and held by a process: without one, a socket is shown as root's
+    uid_t owner = 0;
+};
+
+static local_peer find_local_peer(const socket_ends& ends) {
+    constexpr char established[] = "01";
+    std::ifstream table("/proc/net/tcp");
+    const std::string client = table_end(ends.peer), server = table_end(ends.own);
+    for (std::string line; std::getline(table, line);) {
+        std::istringstream words(line);
+        std::string number, from, to, state, queues, timer, retries, timeout;
+        uid_t owner = 0;
+        ino_t inode = 0;
+        words >> number >> from >> to >> state >> queues >> timer >> retries >> owner >> timeout >> inode;
+        if (words && from == client && to == server) return {true, state == established && inode != 0, owner};
+    }
+    return {};
+}
+
+// The client may have left while the table was read, and somebody else have got his port.
+static bool is_still_connected() {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return getsockopt(server_state.client, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+           info.tcpi_state == TCP_ESTABLISHED;
+}
+
+static bool is_authentic(const std::string& user, uid_t uid, const std::string& group_and_proof) {
+    socket_ends ends;
+    if (!get_socket_ends(server_state.client, ends)) return false;
+    if (const local_peer peer = find_local_peer(ends); peer.found)
+        return peer.connected && (peer.owner == uid || peer.owner == 0) && is_still_connected();
+    const std::size_t proof = group_and_proof.find(' ');
+    if (proof == std::string::npos) return false;
+    const std::string key = find_server_key(talvenlib + "zorserver.keys", 0, user);
+    return is_login_proof(std::string_view(group_and_proof).substr(proof + 1), key, user, std::time(nullptr),
+                          ends.peer, ends.own);
+}
+
+// --- becoming the user
+
+struct account {
+    std::string name, home;
+    uid_t user;
+    gid_t group;
+};
+
+static bool find_account(const std::string& name, account& found) {
+    const passwd* entry = getpwnam(name.c_str());
+    if (entry) found = {name, entry->pw_dir, entry->pw_uid, entry->pw_gid};
+    return entry != nullptr;
+}
+
+static int become(const account& user) {
+    int count = 0;
+    getgrouplist(user.name.c_str(), user.group, nullptr, &count);
+    std::vector<gid_t> groups(static_cast<std::size_t>(count));
+    getgrouplist(user.name.c_str(), user.group, groups.data(), &count);  // the user's own group comes first
+    if (setgroups(static_cast<std::size_t>(std::min(count, most_groups)), groups.data()) != 0) return errno;
+    if (getegid() == getgid() && setgid(user.group) != 0) return errno;
+    return setuid(user.user) != 0 ? errno : 0;
+}
+
+// The status that the client gets: 0 when he is in.
+static int log_in(const std::string& name, const std::string& group_and_proof) {
+    account user;
+    user_entry registration;
+    const bool known = find_account(name, user) && get_zor_user(name, registration) == 0 && user.user != 0;
+    if (!known || !is_authentic(user.name, user.user, group_and_proof)) return refused;
+    if (const int error = become(user); error != 0) return error;
+    user_name = name;
+    store_zor_user_info(registration);
+    if (!server_state.data_directory.empty()) return zor_utab(server_state.name, server_state.data_directory);
+    return chdir(user.home.c_str()) != 0 ? errno : zor_utab(server_state.name, user.home);
+}
+
+void validate_user() {
+    const std::string name = read_login_text().substr(0, longest_name);
+    const std::string group_and_proof = read_login_text();
+    const std::string node_and_terminal = read_login_text();
+    const std::size_t mark = node_and_terminal.find('!');
+    if (mark != std::string::npos && mark + 1 < node_and_terminal.size()) set_utab_tty(node_and_terminal);
+    const int status = log_in(name, group_and_proof);
+    send_word(status);
+    if (status != 0) tidy_up(-1);
+    server_state.get_first_directory = true;
+}

@@ -1,0 +1,433 @@
+// What a session does: it reads requests, carries them out with the drivers of the database layer and answers
+// each one. Nothing in a request is believed: every length, position, count and number is checked against the
+// bytes that came and against the record length of the file. What doesn't fit is answered with -1.
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbutil/server/file_server.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/text.h"
+
+namespace {
+
+constexpr int most_files = 64;
+constexpr int database_locked = 101, unknown_option = 10008;
+
+struct server_file {
+    std::string name;
+    int handle = -1;  // the driver's; -1: a free slot
+    int length = 0;
+    bool logged = false;  // its opening is in the transaction log
+    char type = 0;
+    std::vector<is_key_desc> keys;
+    io_driver driver = nullptr;
+
+    bool has_lines() const { return driver == io_raw_line; }
+    bool has_blocks() const { return driver == io_binary; }
+    bool has_fixed_records() const { return driver == io_cisam || driver == io_fix || driver == io_dbseq; }
+};
+
+std::array<server_file, most_files> files;
+int serv_flags = 0;
+std::array<std::uint8_t, 0x10000> record;
+
+struct request {
+    io_op op;
+    int handle;
+    int mode;
+    int key;
+    net_reader payload;
+};
+
+struct reply {
+    int result = -1;
+    int error = 0;
+    net_bytes payload;
+};
+
+// --- the session's directory
+
+int enter_directory(const std::string& directory) {
+    if (chdir(directory.c_str()) != 0) return -1;
+    zor_utab(server_state.name, directory);
+    if (!tr_is_open()) zor_db();  // a transaction ends in the log in which it began
+    return 0;
+}
+
+// The directory of the first file. A transaction that has begun has no changes yet: it belongs into the log
+// of this directory.
+void enter_first_directory(const std::string& directory) {
+    const bool begun = tr_is_open();
+    if (begun) io_cisam({.op = io_op::roll_back});
+    enter_directory(directory);
+    if (begun) io_cisam({.op = io_op::begin});
+}
+
+std::string get_path(std::string_view name) {
+    if (!name.starts_with('/') && !_zor_cwd.empty()) {
+        server_state.get_first_directory = false;
+        return swap_environ(name);
+    }
+    std::string path(name);
+    if (server_state.get_first_directory) {
+        server_state.get_first_directory = false;
+        const std::string directory = path.substr(0, path.find_last_of("/\\"));
+        if (!directory.empty()) enter_first_directory(directory);
+    }
+    return path;
+}
+
+// --- files
+
+bool is_sound(const is_key_desc& key, int length) {
+    return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
+        return part.start >= 0 && part.length > 0 && part.start + part.length <= length;
+    });
+}
+
+// Takes an open request apart; false when it makes no sense.
+bool read_open(const request& from, server_file& file, std::string_view& name) {
+    net_reader payload = from.payload;
+    file.type = static_cast<char>(payload.word());
+    file.length = payload.word();
+    const int keys_length = payload.word();
+    const int name_length = payload.word();
+    net_reader keys(payload.take(static_cast<std::size_t>(std::max(keys_length, 0))));
+    for (int i = 0; i < from.key && !keys.rest.empty(); ++i) file.keys.push_back(keys.key());
+    const const_bytes text = payload.take(static_cast<std::size_t>(std::max(name_length, 0)));
+    name = {reinterpret_cast<const char*>(text.data()), text.size()};
+    name = name.substr(0, name.find('\0'));
+    file.driver = find_driver(file.type);
+    const auto sound = [&](const auto& key) { return is_sound(key, file.length); };
+    return payload.good && keys.good && file.driver && file.length >= 0 && from.key <= is_max_keys &&
+           std::all_of(file.keys.begin(), file.keys.end(), sound);
+}
+
+void serve_open(const request& from, reply& to) {
+    server_file file;
+    std::string_view name;
+    if (!read_open(from, file, name)) return;
+    const auto slot =
+        std::find_if(files.begin(), files.end(), [](const auto& each) { return each.handle < 0; });
+    if (slot == files.end()) {
+        to.error = EMFILE;
+        return;
+    }
+    file.name = get_path(name);
+    file.handle = file.driver({.op = io_op::open,
+                               .mode = static_cast<io_mode>(from.mode & 0xFFFF),
+                               .path = file.name,
+                               .length = file.length,
+                               .keys = file.keys,
+                               .key = from.key});
+    if (file.handle < 0) return;
+    to.result = static_cast<int>(slot - files.begin()) + 1;
+    *slot = std::move(file);
+}
+
+void forget(server_file& file) {
+    if (file.logged && tr_permanent()) tr_fclose(file.handle, file.type);
+    file = {};
+}
+
+void serve_close(server_file& file, reply& to) {
+    to.result = file.driver({.op = io_op::close, .handle = file.handle});
+    const int error = iserrno;
+    forget(file);
+    iserrno = error;
+}
+
+// --- records
+
+io_call file_call(const server_file& file, const request& from) {
+    return {.op = from.op,
+            .mode = static_cast<io_mode>(from.mode & 0xFFFF),
+            .handle = file.handle,
+            .record = record.data(),
+            .length = file.length,
+            .keys = file.keys,
+            .key = from.key};
+}
+
+bool fit(const std::vector<io_range>& fields, int length) {
+    std::size_t all = isrowid.size();
+    return std::all_of(fields.begin(), fields.end(), [&](const io_range& field) {
+        all += field.length;
+        return field.offset + field.length <= length && all <= net_max_payload;
+    });
+}
+
+// Takes the field list off a request; false when it can't be one for this file.
+bool take_fields(const server_file& file, net_reader& payload, std::vector<io_range>& fields) {
+    if ((serv_flags & net_field_lists) && !payload.rest.empty()) fields = payload.fields();
+    return payload.good && fit(fields, file.length);
+}
+
+// Puts the value of the request's key into the record, where the driver looks for it.
+bool take_key_value(const server_file& file, const request& from, net_reader& payload) {
+    if (file.keys.empty()) return true;
+    if (from.key < 1 || from.key > static_cast<int>(file.keys.size())) return false;
+    const is_key_desc& key = file.keys[from.key - 1];
+    for (const auto& part : std::span(key.part, key.parts)) {
+        const const_bytes value = payload.take(static_cast<std::size_t>(part.length));
+        std::copy(value.begin(), value.end(), record.begin() + part.start);
+    }
+    return payload.good;
+}
+
+void serve_position(const server_file& file, const request& from, reply& to) {
+    net_reader payload = from.payload;
+    std::vector<io_range> fields;
+    const bool to_an_end = (from.mode & (mode_first | mode_last)) != 0;
+    if (!take_fields(file, payload, fields) || (!take_key_value(file, from, payload) && !to_an_end)) return;
+    to.result = file.driver(file_call(file, from));
+}
+
+// What a read found: the row identifier, then the record or the fields asked for.
+void put_record(const server_file& file, const std::vector<io_range>& fields, reply& to) {
+    if (serv_flags & net_row_ids) net_put(to.payload, isrowid);
+    const auto length = file.has_lines()    ? std::strlen(reinterpret_cast<const char*>(record.data())) + 1
+                        : file.has_blocks() ? static_cast<std::size_t>(to.result)
+                                            : static_cast<std::size_t>(file.length);
+    if (fields.empty()) net_put(to.payload, const_bytes(record).first(length));
+    for (const auto& field : fields)
+        net_put(to.payload, const_bytes(record).subspan(field.offset, field.length));
+}
+
+void serve_read(const server_file& file, const request& from, reply& to) {
+    constexpr int without_key = mode_next | mode_previous | mode_current | mode_first | mode_last;
+    net_reader payload = from.payload;
+    std::vector<io_range> fields;
+    const bool by_key = from.op == io_op::read && !(from.mode & without_key);
+    if (!take_fields(file, payload, fields) || (by_key && !take_key_value(file, from, payload))) return;
+    io_call call = file_call(file, from);
+    if (file.has_lines()) call.length = static_cast<int>(net_max_line) + 1;
+    to.result = file.driver(call);
+    if (to.result == 0 || (to.result > 0 && file.has_blocks())) put_record(file, fields, to);
+}
+
+// --- changes
+
+bool may_change(server_file& file, reply& to) {
+    if (_db_locked != 0) {
+        to.error = database_locked;
+        return false;
+    }
+    if (!tr_permanent() || file.logged) return true;
+    if (tr_fopen(file.handle, file.name, file.type) != 0) return false;
+    file.logged = true;
+    return true;
+}
+
+// The bytes of a whole record, or as many as there are where that is for the client to say.
+bool take_record(const server_file& file, net_reader& payload, io_call& call) {
+    if (!file.has_fixed_records()) call.length = static_cast<int>(payload.rest.size());
+    const const_bytes bytes = payload.take(static_cast<std::size_t>(call.length));
+    std::copy(bytes.begin(), bytes.end(), record.begin());
+    return payload.good;
+}
+
+void serve_write(server_file& file, const request& from, reply& to) {
+    net_reader payload = from.payload;
+    io_call call = file_call(file, from);
+    if (!take_record(file, payload, call) || !may_change(file, to)) return;
+    to.result = file.driver(call);
+    if (to.result == 0 && (serv_flags & net_row_ids)) net_put(to.payload, isrowid);
+}
+
+void serve_rewrite(server_file& file, const request& from, reply& to) {
+    net_reader payload = from.payload;
+    io_call call = file_call(file, from);
+    std::vector<io_range> fields;
+    if (!take_fields(file, payload, fields)) return;
+    for (const auto& field : fields) {
+        const const_bytes value = payload.take(field.length);
+        std::copy(value.begin(), value.end(), record.begin() + field.offset);
+    }
+    if (!payload.good || (fields.empty() && !take_record(file, payload, call)) || !may_change(file, to))
+        return;
+    call.fields = fields;
+    to.result = file.driver(call);
+}
+
+// --- everything about an open file
+
+void serve_info(const server_file& file, const request& from, reply& to) {
+    io_answer answer;
+    io_call call = file_call(file, from);
+    call.answer = &answer;
+    to.result = file.driver(call);
+    if (to.result == 0) net_put_answer(to.payload, answer, from.key);
+}
+
+void serve_rowid(const server_file& file, const request& from, reply& to) {
+    net_reader payload = from.payload;
+    if (from.op != io_op::get_rowid) {
+        const const_bytes rowid = payload.take(isrowid.size());
+        if (!payload.good) return;
+        std::copy(rowid.begin(), rowid.end(), isrowid.begin());
+    }
+    to.result = file.driver(file_call(file, from));
+    if (to.result == 0 && from.op == io_op::get_rowid) net_put(to.payload, isrowid);
+}
+
+void serve_file(server_file& file, const request& from, reply& to) {
+    switch (from.op) {
+        case io_op::close: serve_close(file, to); break;
+        case io_op::position: serve_position(file, from, to); break;
+        case io_op::read:
+        case io_op::saved_copy: serve_read(file, from, to); break;
+        case io_op::write: serve_write(file, from, to); break;
+        case io_op::rewrite: serve_rewrite(file, from, to); break;
+        case io_op::remove:
+            if (may_change(file, to)) to.result = file.driver(file_call(file, from));
+            break;
+        case io_op::info: serve_info(file, from, to); break;
+        case io_op::get_rowid:
+        case io_op::read_rowid:
+        case io_op::set_rowid: serve_rowid(file, from, to); break;
+        default: to.result = file.driver(file_call(file, from)); break;
+    }
+}
+
+// --- requests without an open file
+
+// The file type stands where other requests have their mode.
+void serve_by_type(const request& from, reply& to) {
+    const io_driver driver = find_driver(static_cast<char>(from.mode));
+    if (!driver) return;
+    net_reader payload = from.payload;
+    io_answer answer;
+    io_call call{.op = from.op, .answer = &answer};
+    if (from.op == io_op::erase || from.op == io_op::exists) call.path = payload.text();
+    if (!payload.good) return;
+    to.result = driver(call);
+    if (from.op == io_op::temp_name && to.result == 0) net_put_text(to.payload, answer.text);
+    if (from.op != io_op::close_all || driver != io_cisam) return;
+    for (auto& file : files)
+        if (file.driver == io_cisam) forget(file);
+}
+
+void serve_transaction(const request& from, reply& to) {
+    to.result = io_cisam({.op = from.op});
+}
+
+// Clients expand file names with the server's environment.
+void serve_environment(const request& from, reply& to) {
+    constexpr std::size_t longest = 4099;
+    net_reader payload = from.payload;
+    const std::string name(payload.text());
+    if (!payload.good) return;
+    net_put_text(to.payload,
+                 is_secret_variable(name) ? "" : environment_text(name.c_str()).substr(0, longest));
+    to.result = 0;
+}
+
+void serve_directory(const request& from, reply& to) {
+    net_reader payload = from.payload;
+    const std::string directory(payload.text());
+    if (!payload.good) return;
+    server_state.get_first_directory = false;
+    to.result = enter_directory(directory);
+    to.error = to.result < 0 ? errno : 0;
+}
+
+void serve_session(const request& from, reply& to) {
+    to.result = 0;
+    switch (from.op) {
+        case io_op::current_dir: net_put_text(to.payload, _zor_cwd); break;
+        case io_op::lock_state:
+            net_put_word(to.payload, _db_locked);
+            net_put_text(to.payload, _db_lck_reason);
+            break;
+        case io_op::level:
+            serv_flags = from.mode;
+            if ((from.mode & ~(net_field_lists | net_row_ids)) == 0) break;
+            to.result = -1;
+            to.error = unknown_option;
+            break;
+        default: to.result = -1; break;
+    }
+}
+
+void serve(const request& from, reply& to) {
+    if (from.handle < 0 || from.handle > most_files) return;
+    switch (from.op) {
+        case io_op::open: return serve_open(from, to);
+        case io_op::erase:
+        case io_op::close_all:
+        case io_op::exists:
+        case io_op::temp_name: return serve_by_type(from, to);
+        case io_op::begin:
+        case io_op::commit:
+        case io_op::roll_back: return serve_transaction(from, to);
+        case io_op::change_dir: return serve_directory(from, to);
+        case io_op::environment: return serve_environment(from, to);
+        case io_op::current_dir:
+        case io_op::lock_state:
+        case io_op::level: return serve_session(from, to);
+        case io_op::disconnect: tidy_up(0);
+        default: break;
+    }
+    if (from.handle == 0 || files[from.handle - 1].handle < 0) return;
+    serve_file(files[from.handle - 1], from, to);
+}
+
+// --- the loop
+
+// Reads a payload; false when a packed one would not fit, whose request can't be carried out.
+bool read_payload(int length, net_bytes& payload) {
+    payload.resize(static_cast<std::size_t>(std::abs(length)));
+    read_net(payload);
+    if (length >= 0) return true;
+    static net_bytes packed;
+    packed.swap(payload);
+    return net_unpack(packed, record.size(), payload);
+}
+
+void send_reply(const reply& to) {
+    static net_bytes message;
+    message.assign(net_reply_head::size, 0);
+    const bool fits = to.payload.size() <= net_max_payload;
+    const int error = to.error ? to.error : iserrno ? iserrno : to.result < 0 ? errno : 0;
+    put(message.data(), net_reply_head::result, static_cast<unsigned>(fits ? to.result : -1));
+    put(message.data(), net_reply_head::error, static_cast<unsigned>(error));
+    net_add_payload(message, net_reply_head::length, fits ? const_bytes(to.payload) : const_bytes{});
+    server_write_net(message);
+}
+
+}  // namespace
+
+void serve_requests() {
+    zor_db();
+    net_bytes payload;
+    for (;;) {
+        std::array<std::uint8_t, net_request_head::size> head;
+        read_net(head);
+        const auto word = [&](be16_at field) {
+            return static_cast<int>(static_cast<std::int16_t>(get(head.data(), field)));
+        };
+        const bool complete = read_payload(word(net_request_head::length), payload);
+        reply answer;
+        iserrno = errno = 0;
+        if (complete)
+            serve({.op = static_cast<io_op>(word(net_request_head::operation)),
+                   .handle = word(net_request_head::handle),
+                   .mode = word(net_request_head::mode) & 0xFFFF,
+                   .key = word(net_request_head::key),
+                   .payload = net_reader(payload)},
+                  answer);
+        send_reply(answer);
+    }
+}

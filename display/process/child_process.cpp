@@ -1,0 +1,207 @@
+// Starting programs: finding them, giving up rights, scripts without a header, and waiting with the
+// screen aside.
+#include "display/process/child_process.h"
+
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <csignal>
+
+#include "display/internal.h"
+#include "display/process/notifications.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+
+// For the next start only: the child keeps the rights that this program has and its user lacks.
+static bool keep_rights_once;
+// For the next display-aware start only: the child gets a terminal window of its own.
+static bool own_terminal_once;
+
+static std::vector<char*> pointers(const arg_vector& texts) {
+    std::vector<char*> result;
+    for (const std::string& text : texts) result.push_back(const_cast<char*>(text.c_str()));
+    result.push_back(nullptr);
+    return result;
+}
+
+// The file of a program that the user may run; empty when there is none.
+static std::string find_program(const std::string& program) {
+    const std::string file = findfile(program, environment_text("PATH"));
+    return !file.empty() && access(file.c_str(), X_OK) == 0 ? file : std::string();
+}
+
+// What runs a file that the system doesn't take as a program.
+static std::string shell_name(const std::string& file) {
+    std::array<char, 259> head{};
+    const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+    const ssize_t length = descriptor >= 0 ? read(descriptor, head.data(), head.size()) : 0;
+    if (descriptor >= 0) close(descriptor);
+    const std::string_view text(head.data(), std::max<ssize_t>(length, 0));
+    if (text.starts_with("#!")) {
+        const std::size_t start = std::min(text.find_first_not_of(" \t", 2), text.size());
+        std::size_t end = start;
+        while (end < text.size() && static_cast<unsigned char>(text[end]) > ' ') end++;
+        const std::string interpreter(text.substr(start, end - start));
+        if (!interpreter.empty() && access(interpreter.c_str(), X_OK) == 0) return interpreter;
+    }
+    return "/bin/sh";
+}
+
+// Everything an exec needs, made before a fork so that the child only makes system calls.
+struct prepared_program {
+    std::string file;
+    arg_vector arguments, script_arguments;
+    std::vector<char*> argv, script_argv, environment;
+
+    prepared_program(std::string found, const arg_vector& given, const arg_vector* given_environment)
+        : file(std::move(found)), arguments(given), script_arguments{shell_name(file), file} {
+        if (!given.empty()) script_arguments.insert(script_arguments.end(), given.begin() + 1, given.end());
+        argv = pointers(arguments);
+        script_argv = pointers(script_arguments);
+        if (given_environment) environment = pointers(*given_environment);
+    }
+
+    // Returns only when it fails, with errno.
+    void run() {
+        char** variables = environment.empty() ? environ : environment.data();
+        execve(file.c_str(), argv.data(), variables);
+        // No header, or one that names a missing interpreter.
+        if (errno == ENOEXEC || errno == ENOENT)
+            execve(script_arguments[0].c_str(), script_argv.data(), variables);
+    }
+};
+
+// Groups go first: without the user's rights they couldn't be changed any more.
+static bool drop_rights() {
+    const gid_t group = getgid();
+    const uid_t user = getuid();
+    return setresgid(group, group, group) == 0 && setresuid(user, user, user) == 0;
+}
+
+static void flush_output() {
+    di_end_batch_line();
+    std::fflush(nullptr);
+}
+
+int fexec(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
+    const bool keep_rights = std::exchange(keep_rights_once, false);
+    const std::string file = find_program(program);
+    if (file.empty()) return -1;
+    prepared_program prepared(file, arguments, environment);
+    // The child tells through the pipe why it can't run; a successful exec closes it.
+    int failure_pipe[2];
+    if (pipe2(failure_pipe, O_CLOEXEC) != 0) return -1;
+    flush_output();
+    const pid_t child = fork();
+    if (child == 0) {
+        signal(SIGALRM, SIG_DFL);  // an ignored one would stay ignored in the program
+        if (keep_rights || drop_rights()) prepared.run();
+        const int error = errno;
+        [[maybe_unused]] const ssize_t told = write(failure_pipe[1], &error, sizeof error);
+        _exit(255);
+    }
+    close(failure_pipe[1]);
+    int error = 0;
+    ssize_t length;
+    do {
+        length = child > 0 ? read(failure_pipe[0], &error, sizeof error) : 0;
+    } while (length < 0 && errno == EINTR);
+    close(failure_pipe[0]);
+    if (length == sizeof error) message("Can't exec %s (errno=%d)", file.c_str(), error);
+    return child;
+}
+
+int di_wait_for_child(int child) {
+    int status = 0;
+    while (waitpid(child, &status, 0) < 0)
+        if (errno != EINTR) return 0;
+    return status;
+}
+
+static void take_no_notice(int) {}
+
+ignored_interrupts::ignored_interrupts() : interrupt(), quit() {
+    // Unlike an ignored signal, one with a handler is the child's own again.
+    struct sigaction none {};
+    none.sa_handler = take_no_notice;
+    for (auto& [signal_number, before] : {std::pair(SIGINT, &interrupt), std::pair(SIGQUIT, &quit)}) {
+        sigaction(signal_number, nullptr, before);
+        if (before->sa_handler != SIG_IGN) sigaction(signal_number, &none, nullptr);
+    }
+}
+
+ignored_interrupts::~ignored_interrupts() {
+    sigaction(SIGINT, &interrupt, nullptr);
+    sigaction(SIGQUIT, &quit, nullptr);
+}
+
+int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
+    signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
+    const ignored_interrupts for_the_child;
+    const int child = fexec(program, arguments, environment);
+    return child < 0 ? -1 : di_wait_for_child(child);
+}
+
+int fexecu(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
+    keep_rights_once = true;
+    return fexecw(program, arguments, environment);
+}
+
+int xfexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
+    if (!hooks.x_windows()) return fexecw(program, arguments, environment);
+    arg_vector in_terminal = {"xterm", "-e", program};
+    if (!arguments.empty()) in_terminal.insert(in_terminal.end(), arguments.begin() + 1, arguments.end());
+    return fexecw("xterm", in_terminal, environment);
+}
+
+int overlay(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
+    const bool keep_rights = std::exchange(keep_rights_once, false);
+    const std::string file = find_program(program);
+    if (file.empty()) return -1;
+    prepared_program prepared(file, arguments, environment);
+    flush_output();
+    if (keep_rights || drop_rights()) prepared.run();
+    return -1;
+}
+
+static int run_with_screen_aside(const arg_vector& arguments, bool own_terminal) {
+    const bool was_safe = is_safe;
+    not_safe();
+    if (get_utab_entry(tab_rec).program == "zorwrite") no_io_sig();
+    const ignored_interrupts for_the_child;
+    if (main_win) tmp_end_disp_int();
+    const int status = own_terminal ? xfexecw(arguments[0], arguments) : fexecw(arguments[0], arguments);
+    disp_refresh_all(1);
+    if (was_safe) safe();
+    return status;
+}
+
+int do_childw(const arg_vector& arguments) {
+    const bool own_terminal = std::exchange(own_terminal_once, false);
+    if (arguments.empty()) return -1;
+    const int status = run_with_screen_aside(arguments, own_terminal);
+    if (status == -1) {
+        const bool in_xterm = own_terminal && hooks.x_windows();
+        message("Can't execute '%s%s'", in_xterm ? "xterm " : "", arguments[0].c_str());
+        ackmsg();
+        return -1;
+    }
+    put_back_utab();
+    return status;
+}
+
+int do_child(const arg_vector& arguments) {
+    return do_childw(arguments);
+}
+
+int xwin_do_child(const arg_vector& arguments) {
+    own_terminal_once = true;
+    return do_childw(arguments);
+}
+
+int xwin_do_childw(const arg_vector& arguments) {
+    return xwin_do_child(arguments);
+}

@@ -1,0 +1,177 @@
+// What new mail, a diary warning and a request for a conversation show to the user.
+#include <sys/msg.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+
+#include "display/internal.h"
+#include "display/process/child_process.h"
+#include "display/process/notices.h"
+#include "display/process/notifications.h"
+#include "display/widgets/dialogs.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+static volatile std::sig_atomic_t mail_came, talk_came, diary_came;
+static std::atomic<std::time_t> talk_came_at;
+static volatile std::sig_atomic_t alarm_fired;
+static_assert(std::atomic<std::time_t>::is_always_lock_free);
+
+static constexpr int answer_seconds = 15;  // how long the other side waits
+
+void mail_signal(int) {
+    mail_came = 1;
+    wake_key_read();
+}
+
+void write_signal(int) {
+    if (!talk_came) talk_came_at = std::time(nullptr);
+    talk_came = 1;
+    wake_key_read();
+}
+
+void diary_signal(int) {
+    diary_came = 1;
+    wake_key_read();
+}
+
+void catch_alarm(int) {
+    alarm_fired = 1;
+    wake_key_read();
+}
+
+void zor_signal() {
+    is_safe = 1;
+    // They wake the key reader; whatever else waits, such as output to a slow reader, just goes on.
+    di_install_handler(SIGUSR1, _batched ? SIG_IGN : mail_signal, SA_RESTART);
+    di_install_handler(SIGUSR2, write_signal, SA_RESTART);
+    di_install_handler(SIGABRT, diary_signal, SA_RESTART);
+}
+
+static void show_mail_notice() {
+    if (!di_send_mail_notify) return;
+    notify_mail(1);
+    if (!di_character_mode() || (_curr_win && _curr_win == _msg_win)) return;
+    clrmsg();
+    if (get_utab_entry(tab_rec).program == "zormail") {
+        info_str("New mail received");
+    } else {
+        message_str("New mail received - F12 to read");
+    }
+}
+
+static void show_diary_notice() {
+    if (_batched) return;
+    clrmsg();
+    message_str("Diary appointment warning");
+}
+
+// The conversation program's messages on the queue that the calling session has made for this one.
+struct conv_msg {
+    long type = 0;
+    char text[85] = {};
+};
+constexpr int conv_request = 2, conv_answer = 1;
+
+static int conversation_queue() {
+    return msgget(static_cast<key_t>(getpid() | 0x4D000000), 0);
+}
+
+static std::string receive_request(int queue) {
+    conv_msg request;
+    for (int tries = 0; queue >= 0 && tries < 2; tries++) {
+        sleep(1);
+        const ssize_t length = msgrcv(queue, &request, sizeof request.text, conv_request, IPC_NOWAIT);
+        if (length >= 0)
+            return std::string(request.text, strnlen(request.text, static_cast<std::size_t>(length)));
+    }
+    return {};
+}
+
+static void refuse(int queue) {
+    conv_msg answer;
+    answer.type = conv_answer;
+    answer.text[0] = 'N';
+    if (queue >= 0) msgsnd(queue, &answer, 1, IPC_NOWAIT);
+}
+
+// True when the user wants to talk.
+static bool ask_for_conversation(const std::string& caller) {
+    disp_beep();
+    const std::string question = text_format("Request for conversation from %s - accept? ", caller.c_str());
+    return yes_no_box("TALVEN Conversation Request", 0, question) == 0;
+}
+
+static void show_conversation_request() {
+    if (std::time(nullptr) - talk_came_at > answer_seconds) return;
+    const int queue = conversation_queue();
+    if (_batched) {  // nobody is there to talk
+        refuse(queue);
+        return;
+    }
+    clrmsg();
+    std::string text = receive_request(queue);
+    const bool one_way = text.starts_with('~');
+    if (one_way) text.erase(0, 1);
+    bool accepted = false;
+    alarm_fired = 0;
+    {
+        alarm_guard time_to_answer(catch_alarm, answer_seconds);
+        if (one_way) {
+            message_str(text);
+        } else {
+            accepted = ask_for_conversation(text);
+        }
+    }
+    const bool too_late = alarm_fired;
+    alarm_fired = 0;
+    if (accepted) {
+        if (talvendir.empty()) get_talven();
+        do_child({talvendir + "bin/zorwrite"});
+        disp_refresh_all(1);
+    } else if (!too_late) {
+        refuse(queue);
+    }
+    clrmsg();
+    if (too_late) info_str(one_way ? text : text + " requested conversation");
+}
+
+static bool showing;
+
+// A second signal of a kind that comes while its notice is shown counts as the same.
+static void show_once(volatile std::sig_atomic_t& came, void (*show)()) {
+    if (!came) return;
+    came = 0;
+    show();
+    came = 0;
+}
+
+void di_show_notices() {
+    // Without an answer in time the other side has given up: the question that is shown ends like a timeout.
+    if (showing && alarm_fired) {
+        have_timeout = 1;
+        temp_timeout = 1;
+    }
+    if (showing || !(mail_came || talk_came || diary_came)) return;
+    scoped_value<bool> shown_now(showing, true);
+    const int timeout = temp_timeout;
+    di_reset_timeout();
+    show_once(mail_came, show_mail_notice);
+    show_once(talk_came, show_conversation_request);
+    show_once(diary_came, show_diary_notice);
+    temp_timeout = timeout;
+    if (timeout) di_set_timeout();
+}
+
+int any_mail() {
+    auto exists = [](const char* path) { return access(path, F_OK) == 0; };
+    const std::string folder = exists("/usr/mail")         ? "/usr/mail/"
+                               : exists("/usr/spool/mail") ? "/usr/spool/mail/"
+                                                           : "/var/spool/mail/";
+    struct stat mailbox {};
+    return !user_name.empty() && stat((folder + user_name).c_str(), &mailbox) == 0 && mailbox.st_size > 0;
+}

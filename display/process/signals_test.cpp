@@ -1,0 +1,119 @@
+#include "display/process/notifications.h"
+
+#include <sys/msg.h>
+#include <unistd.h>
+
+#include "lib/site/user_registration.h"
+#include "tests/support/test_screen.h"
+
+class notices : public test_screen {
+  protected:
+    void SetUp() override {
+        test_screen::SetUp();
+        init_disp_int();
+        di_send_mail_notify = 1;
+        zor_signal();
+    }
+    void TearDown() override {
+        for (int signal_number : {SIGUSR1, SIGUSR2, SIGABRT}) signal(signal_number, SIG_DFL);
+        test_screen::TearDown();
+    }
+    static bool was_shown(const std::string& text) {
+        for (const std::string& shown : seen)
+            if (shown.find(text) != std::string::npos) return true;
+        return false;
+    }
+};
+
+TEST_F(notices, wait_for_the_end_of_a_protected_section) {
+    not_safe();
+    raise(SIGUSR1);
+    raise(SIGUSR1);
+    no_io_sig();
+    raise(SIGABRT);
+    EXPECT_TRUE(seen.empty() || !was_shown("New mail"));
+    script = {di_key_enter, di_key_enter};  // one box each
+    safe();
+    EXPECT_TRUE(was_shown("Diary appointment warning"));
+    safe();
+}
+
+TEST_F(notices, come_up_at_the_next_input_call) {
+    raise(SIGUSR1);
+    script = {di_key_enter, 'x'};
+    EXPECT_EQ(di_input_char(nullptr), 'x');
+}
+
+TEST_F(notices, mail_is_silent_in_batch_runs) {
+    _batched = 1;
+    zor_signal();
+    raise(SIGUSR1);
+    safe();
+    _batched = 0;
+    safe();
+}
+
+struct queued_text {
+    long type;
+    char text[85];
+};
+
+TEST_F(notices, a_refused_conversation_is_answered_once) {
+    const int queue = msgget(static_cast<key_t>(getpid() | 0x4D000000), IPC_CREAT | 0600);
+    ASSERT_GE(queue, 0);
+    queued_text request = {2, "ann"}, answer = {};
+    msgsnd(queue, &request, 3, 0);
+    raise(SIGUSR2);
+    raise(SIGUSR2);
+    script = {'n'};
+    safe();
+    EXPECT_TRUE(was_shown("Request for conversation from ann - accept?"));
+    EXPECT_EQ(msgrcv(queue, &answer, sizeof answer.text, 1, IPC_NOWAIT), 1);
+    EXPECT_EQ(answer.text[0], 'N');
+    EXPECT_LT(msgrcv(queue, &answer, sizeof answer.text, 0, IPC_NOWAIT), 0);
+    msgctl(queue, IPC_RMID, nullptr);
+}
+
+static int rang;
+
+TEST(alarms, nest_and_go_on_with_the_time_left) {
+    set_alarm_proc([](int) { rang++; });
+    alarm(100);
+    {
+        alarm_guard inner([](int) { rang += 10; }, 50);
+        EXPECT_LE(alarm(50), 50u);
+        alarm_guard longer([](int) { rang += 100; }, 90);  // the one that rings sooner keeps its place
+        raise(SIGALRM);
+        EXPECT_EQ(rang, 10);
+    }
+    raise(SIGALRM);
+    EXPECT_EQ(rang, 11);
+    const unsigned left = alarm(0);
+    EXPECT_GT(left, 90u);
+    set_alarm_proc(nullptr);
+}
+
+TEST(io_sections, put_off_what_would_end_the_program) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that no other test has prepared
+    EXPECT_EXIT(
+        {
+            no_io_sig();
+            raise(SIGTERM);
+            std::fputs("still here", stderr);
+            safe();
+            std::exit(0);
+        },
+        testing::KilledBySignal(SIGTERM), "still here");
+}
+
+TEST_F(notices, the_general_timeout_backs_the_session_out) {
+    temp_timeout = -1;
+    di_set_timeout();
+    while (!have_timeout) pause();
+    EXPECT_EQ(must_backout, 1);
+    di_reset_timeout();
+    EXPECT_EQ(di_input_char(nullptr), di_key_cancel);
+    must_backout = 0;
+    di_set_timeout();
+    EXPECT_EQ(alarm(0), 0u);
+}

@@ -1,0 +1,255 @@
+// Forms of input fields, described by a caller's table: entered in order, or with free movement
+// between the fields.
+#include <climits>
+
+#include "display/internal.h"
+#include "display/widgets/dialogs.h"
+#include "lib/site/message_texts.h"
+
+int sc_finished;
+
+static std::string_view value_of(const screen_field& entry) {
+    return {entry.value.data(),
+            static_cast<std::size_t>(std::ranges::find(entry.value, '\0') - entry.value.begin())};
+}
+
+static int height_of(const screen_field& entry) {
+    return std::max(entry.height, 1);
+}
+
+static bool is_editable(const screen_field& entry) {
+    return !entry.enabled || *entry.enabled > 0;
+}
+
+static void show_entry(di_window* window, const screen_field& entry) {
+    const bool visible = !entry.enabled || *entry.enabled >= 0;
+    di_field* field = find_field(window, di_input_field, 0, entry.row, entry.col);
+    if (!field) {
+        field = define_field(di_input_field, window, 0, 0, height_of(entry), entry.width - 1, entry.row,
+                             entry.col);
+        if (visible) activate_field(field, value_of(entry));
+    } else if (visible && height_of(entry) == 1) {
+        update_field(field, 0, 0, -1, -1, value_of(entry));
+    }
+}
+
+void di_show_screen(di_window* window, std::span<screen_field> table) {
+    if (!window && !(window = di_get_std_win())) return;
+    for (const screen_field& entry : table) show_entry(window, entry);
+}
+
+// After an entry was left: one line shows its value again, a taller field gives its text back.
+static void settle_entry(di_window* window, const screen_field& entry) {
+    if (height_of(entry) == 1) {
+        show_entry(window, entry);
+    } else if (di_field* field = find_field(window, di_input_field, 0, entry.row, entry.col)) {
+        const std::string text = di_get_field_text(field);
+        if (entry.value.empty()) return;
+        const std::size_t kept = std::min(text.size(), entry.value.size() - 1);
+        std::copy_n(text.begin(), kept, entry.value.begin());
+        entry.value[kept] = 0;
+    }
+}
+
+// --- movement: each gives the entry to go to, the current one when there is no other ---
+
+static int next_in_order(std::span<screen_field> table, int current, int direction) {
+    const auto before = [&](int a, int b) {
+        const auto place = [&](int index) { return std::pair(table[index].row, table[index].col); };
+        return direction > 0 ? place(a) < place(b) : place(b) < place(a);
+    };
+    int nearest = -1, first = current;
+    for (int index = 0; index < static_cast<int>(table.size()); index++) {
+        if (!is_editable(table[index])) continue;
+        if (before(index, first)) first = index;
+        if (before(current, index) && (nearest < 0 || before(index, nearest))) nearest = index;
+    }
+    return nearest >= 0 ? nearest : first;
+}
+
+// On the nearest row in the direction, else on the farthest row behind, the entry of the closest column.
+static int next_by_row(std::span<screen_field> table, int current, int direction) {
+    const screen_field& from = table[current];
+    int best = current;
+    std::pair<int, int> best_rank{INT_MAX, 0};
+    for (int index = 0; index < static_cast<int>(table.size()); index++) {
+        const int distance = (table[index].row - from.row) * direction;
+        if (!is_editable(table[index]) || distance == 0) continue;
+        // Rows behind come after all rows ahead, the farthest first.
+        const std::pair rank{distance > 0 ? distance : INT_MAX / 2 + distance,
+                             std::abs(table[index].col - from.col)};
+        if (rank < best_rank) {
+            best_rank = rank;
+            best = index;
+        }
+    }
+    return best;
+}
+
+static int entry_under_mouse(const di_window& window, std::span<screen_field> table, int current) {
+    const int row = x_mouse_row - window.row, col = x_mouse_col - window.col;
+    for (int index = 0; index < static_cast<int>(table.size()); index++) {
+        const screen_field& entry = table[index];
+        if (row >= entry.row && row < entry.row + height_of(entry) && col >= entry.col &&
+            col < entry.col + entry.width)
+            return index;
+    }
+    return current;
+}
+
+static int previous_editable(std::span<screen_field> table, int current) {
+    for (int index = current - 1; index >= 0; index--)
+        if (is_editable(table[index])) return index;
+    return current;
+}
+
+// --- input ---
+
+struct form_input {
+    di_window* window;
+    std::span<screen_field> table;
+    bool entry_mode;
+    int current = 0;
+    bool with_help = true;  // off when the same entry is read again
+
+    int read();
+    bool take_text(int length);
+    bool validate();
+    bool handle_key(int key);
+    void move_to(int index) {
+        settle_entry(window, table[current]);
+        with_help = index != current;
+        current = index;
+    }
+};
+
+int form_input::read() {
+    screen_field& entry = table[current];
+    const bool mandatory = entry_mode && !entry.validate;
+    if (mandatory) sc_finished = 0;
+    if (sc_finished) return di_key_enter;
+    if (entry.help.empty() && entry.help_number > 0) entry.help = lang_trans(entry.help_number);
+    helpline = with_help ? entry.help : std::string();
+    const bool one_line = height_of(entry) == 1;
+    scoped_value<std::uint8_t> mouse(x_mouse_allowed, 1);
+    scoped_value<std::int16_t> help_key(return_help_key, entry.lookup ? 1 : 0);
+    if (one_line)
+        activate_field(find_field(window, di_input_field, 0, entry.row, entry.col), value_of(entry), 1);
+    // A taller field is edited in place, takes what its buffer holds and ends its text itself; one line needs
+    // room for the NUL behind it.
+    const int length = entry.input_length < 1 && one_line ? entry.width - 1 : entry.input_length;
+    const auto buffer = one_line ? entry.value.first(entry.value.size() - 1) : entry.value;
+    return di_input_ex(window, 0, entry.row, entry.col, buffer, length,
+                       mandatory ? di_in_mandatory : di_in_keep_text, height_of(entry), entry.width - 1);
+}
+
+// Stores the end of a typed text, without trailing blanks.
+bool form_input::take_text(int length) {
+    const auto value = table[current].value;
+    length = std::min(length, static_cast<int>(value.size()) - 1);
+    while (length > 0 && static_cast<unsigned char>(value[length - 1]) <= ' ') length--;
+    value[length] = 0;
+    if (have_pending_key & di_pending_close) sc_finished = 1;
+    return validate();
+}
+
+// Asks the caller whether the entry is right and goes on, or stays in it. True to go on with the form.
+bool form_input::validate() {
+    const screen_field& entry = table[current];
+    const int verdict = entry.validate ? entry.validate(entry.value.data()) : 0;
+    if (verdict < 0 || verdict == 1) {
+        if (verdict == 1 && !sc_finished) message_str("Data Mandatory");
+        sc_finished = 0;
+        move_to(current);
+        return true;
+    }
+    if (verdict == 2) sc_finished = 1;
+    if (verdict >= 3) di_show_screen(window, table);
+    move_to(current);
+    current++;
+    with_help = true;
+    return true;
+}
+
+// False when the user cancels the form.
+bool form_input::handle_key(int key) {
+    const screen_field& entry = table[current];
+    if (key > 0) return take_text(key);
+    const bool back = key == di_key_left || key == di_key_up || key == di_key_back_tab;
+    if (entry_mode && back && current > 0) {
+        move_to(previous_editable(table, current));
+        return true;
+    }
+    const bool free = !entry_mode;
+    switch (key) {
+        case di_key_enter: return validate();
+        case di_key_cancel:
+        case di_key_previous: settle_entry(window, entry); return false;
+        case di_key_close:
+        case di_key_finish: sc_finished = 1; return validate();
+        case di_key_help:
+        case di_key_lookup:
+            if (entry.lookup) {
+                const int answer = entry.lookup(current);
+                di_show_screen(window, table);
+                if (answer != 0 && answer != -1) return validate();
+                move_to(current);
+                return true;
+            }
+            break;
+        case di_key_mouse_moved:
+        case di_key_mouse_select:
+            move_to(free ? entry_under_mouse(*window, table, current) : current);
+            return true;
+        default: break;
+    }
+    if (free && (back || key == di_key_down || key == di_key_right)) {
+        move_to(key == di_key_up     ? next_by_row(table, current, -1)
+                : key == di_key_down ? next_by_row(table, current, 1)
+                                     : next_in_order(table, current, key == di_key_right ? 1 : -1));
+        return true;
+    }
+    disp_beep();
+    with_help = false;
+    return true;
+}
+
+int di_get_screen(di_window* window, std::span<screen_field> table, bool entry_mode) {
+    if (!window && !(window = di_get_std_win())) return -1;
+    di_show_screen(window, table);
+    sc_finished = 0;
+    form_input form{window, table, entry_mode};
+    while (form.current < static_cast<int>(table.size())) {
+        const screen_field& entry = table[form.current];
+        if (!is_editable(entry) || entry.value.empty()) {
+            form.current++;
+            form.with_help = true;
+        } else if (!form.handle_key(form.read())) {
+            return -1;
+        }
+    }
+    return sc_finished ? di_key_finish : 0;
+}
+
+// --- forms with buttons ---
+
+int di_get_form(di_window* window, std::span<screen_field> fields, std::span<menu_button> buttons,
+                int button_width, const form_proc& proc, int input_mode) {
+    center_menu(window, buttons, button_width);
+    if (input_mode == -1) return di_get_screen(window, fields, false);
+    if (input_mode == 1) {
+        const int entered = di_get_screen(window, fields, true);
+        if (entered == di_key_close || entered == di_key_finish) return entered;
+    } else {
+        di_show_screen(window, fields);
+    }
+    for (;;) {
+        const int choice = di_get_mode(window, buttons, 0, true, button_width);
+        const int result = proc(window, fields, choice);
+        if (result == 0 || result == -1 || result == di_key_close || result == di_key_finish) return result;
+    }
+}
+
+int default_form_proc(di_window* window, std::span<screen_field> fields, int choice) {
+    return choice == 1 ? di_get_screen(window, fields, false) : choice;
+}

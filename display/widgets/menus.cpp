@@ -1,0 +1,260 @@
+// The loops in which the user chooses an entry: a mode bar, a block of options, and a row of buttons whose
+// arrow keys belong to the caller.
+#include "display/widgets/menus.h"
+
+#include "display/internal.h"
+#include "display/widgets/menu_buttons.h"
+
+std::int16_t current_menu_opt;
+
+// One selection that is under way.
+struct selection {
+    di_window* window;
+    std::span<menu_button> table;
+    int current;  // -1: none
+    bool mode_bar;
+    int button_width;
+
+    int count() const { return static_cast<int>(table.size()); }
+    bool usable(int index) const { return index >= 0 && index < count() && di_may_use(table[index]); }
+
+    void draw(int index, menu_button_state state) {
+        if (usable(index)) di_draw_button(window, table, index, state, mode_bar, button_width);
+    }
+
+    int choose(int index) {
+        if (index != current) draw(current, di_plain_button);
+        draw(index, di_chosen_button);
+        disp_refresh(window);
+        current_menu_opt = static_cast<std::int16_t>(index);
+        return index;
+    }
+
+    int wait(bool with_help) {
+        helpline = with_help && usable(current) ? di_button_help(table[current]) : std::string();
+        current_menu_opt = static_cast<std::int16_t>(std::max(current, 0));
+        disp_refresh(window);
+        scoped_value<std::uint8_t> mouse(x_mouse_allowed, 1);
+        return di_button(window, usable(current) ? table[current].key : 0);
+    }
+
+    int under_mouse() const {
+        for (int index = 0; index < count(); index++)
+            if (usable(index) && table[index].key == x_field_id) return index;
+        return -1;
+    }
+
+    // The next usable entry in the table, wrapping; the current one when it is alone.
+    int step(int by) const {
+        int index = current < 0 && by < 0 ? 0 : current;
+        for (int tries = 0; tries < count(); tries++) {
+            index = (index + by + count()) % count();
+            if (usable(index)) return index;
+        }
+        return current;
+    }
+};
+
+static int upper(int key) {
+    return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
+}
+
+static bool has_hot_key(const menu_button& entry, int key) {
+    if (key <= ' ' || key > 255) return false;
+    const std::size_t first = entry.label.find_first_not_of(' ');
+    const int own = entry.hot_key                ? entry.hot_key
+                    : first == std::string::npos ? 0
+                                                 : static_cast<unsigned char>(entry.label[first]);
+    return upper(own) == upper(key);
+}
+
+// The first entry after `from` with the hot key, wrapping, and how many there are.
+static std::pair<int, int> find_hot_key(const selection& menu, int from, int key) {
+    int found = -1, matches = 0;
+    for (int distance = 1; distance <= menu.count(); distance++) {
+        const int index = (from + distance) % menu.count();
+        if (!menu.usable(index) || !has_hot_key(menu.table[index], key)) continue;
+        if (matches++ == 0) found = index;
+    }
+    return {found, matches};
+}
+
+// The hot key of one entry chooses it: its index. Of several the next one becomes current: -1.
+static int follow_hot_key(selection& menu, int& next, int key) {
+    const auto [found, matches] = find_hot_key(menu, std::max(menu.current, -1), key);
+    if (matches == 0) disp_beep();
+    if (matches > 1) next = found;
+    return matches == 1 ? menu.choose(found) : -1;
+}
+
+// The entry to start with: the given one or the next that the user may use. False when there is none.
+static bool start_at(selection& menu, int current) {
+    if (current < 0 || current >= menu.count()) {
+        menu.current = -1;
+        return menu.count() > 0;
+    }
+    while (current < menu.count() && !menu.usable(current)) current++;
+    menu.current = current;
+    return current < menu.count();
+}
+
+static void highlight(selection& menu, int next) {
+    if (next == menu.current) return;
+    menu.draw(menu.current, di_plain_button);
+    menu.current = next;
+    menu.draw(next, di_highlighted_button);
+}
+
+int di_get_mode(di_window* window, std::span<menu_button> table, int current, bool draw, int button_width) {
+    if (!window && !(window = di_get_std_win())) return di_key_cancel;
+    selection menu{window, table, current, true, button_width};
+    if (!start_at(menu, current)) return di_key_cancel;
+    if (draw) di_draw_buttons(window, table, menu.current, true, button_width);
+    for (;;) {
+        int next = menu.current;
+        const int key = menu.wait(true);
+        switch (key) {
+            case di_key_enter:
+                if (menu.usable(menu.current)) return menu.choose(menu.current);
+                disp_beep();
+                break;
+            case di_key_cancel:
+            case di_key_previous:
+            case di_key_up:
+            case di_key_down:
+            case di_key_timeout:
+            case di_key_lookup: return key;
+            case di_key_close:
+            case di_key_finish: return di_key_finish;
+            case di_key_left:
+            case di_key_back_tab:
+            case di_key_backspace: next = menu.step(-1); break;
+            case di_key_right:
+            case ' ': next = menu.step(1); break;
+            case di_key_mouse_moved:
+                if (menu.under_mouse() >= 0) next = menu.under_mouse();
+                break;
+            case di_key_field_clicked:
+                return menu.under_mouse() >= 0 ? menu.choose(menu.under_mouse()) : di_key_mouse_select;
+            default:
+                if (const int chosen = follow_hot_key(menu, next, key); chosen >= 0) return chosen;
+        }
+        highlight(menu, next);
+    }
+}
+
+// Entries in reading order, from the current one on in the direction, wrapping.
+static int next_in_reading_order(const selection& menu, int direction) {
+    const auto before = [&](int a, int b) {  // a comes before b in the direction
+        const auto place = [&](int index) { return std::pair(menu.table[index].row, menu.table[index].col); };
+        return direction > 0 ? place(a) < place(b) : place(b) < place(a);
+    };
+    int nearest = -1, first = -1;
+    for (int index = 0; index < menu.count(); index++) {
+        if (!menu.usable(index)) continue;
+        if (first < 0 || before(index, first)) first = index;
+        const bool beyond = menu.usable(menu.current) && before(menu.current, index);
+        if (beyond && (nearest < 0 || before(index, nearest))) nearest = index;
+    }
+    return nearest >= 0 ? nearest : first;
+}
+
+// The nearest entry above or below in the same column, wrapping.
+static int next_in_column(const selection& menu, int direction) {
+    if (!menu.usable(menu.current)) return next_in_reading_order(menu, direction);
+    const menu_button& from = menu.table[menu.current];
+    int nearest = -1, farthest_back = menu.current;
+    for (int index = 0; index < menu.count(); index++) {
+        const menu_button& entry = menu.table[index];
+        if (!menu.usable(index) || entry.col != from.col) continue;
+        const auto distance = [&](int other) { return (menu.table[other].row - from.row) * direction; };
+        if (distance(index) > 0 && (nearest < 0 || distance(index) < distance(nearest))) nearest = index;
+        if (distance(index) < distance(farthest_back)) farthest_back = index;
+    }
+    return nearest >= 0 ? nearest : farthest_back;
+}
+
+int di_get_option(di_window* window, std::span<menu_button> table, int current, bool draw, int button_width) {
+    if (!window && !(window = di_get_std_win())) return di_key_cancel;
+    selection menu{window, table, current, false, button_width};
+    if (!start_at(menu, current)) return di_key_cancel;
+    if (draw) di_draw_buttons(window, table, menu.current, false, button_width);
+    for (bool with_help = true;;) {
+        int next = menu.current;
+        const int key = menu.wait(with_help);
+        with_help = key != di_key_mouse_moved;
+        switch (key) {
+            case di_key_enter:
+            case di_key_close:
+            case di_key_finish:
+                if (menu.usable(menu.current)) return menu.choose(menu.current);
+                disp_beep();
+                break;
+            case di_key_cancel:
+            case di_key_previous:
+            case di_key_timeout: return key;
+            case di_key_lookup: break;
+            case di_key_up: next = next_in_column(menu, -1); break;
+            case di_key_down: next = next_in_column(menu, 1); break;
+            case di_key_left:
+            case di_key_back_tab:
+            case di_key_backspace: next = next_in_reading_order(menu, -1); break;
+            case di_key_right:
+            case ' ': next = next_in_reading_order(menu, 1); break;
+            case di_key_mouse_moved:
+                if (menu.under_mouse() >= 0) next = menu.under_mouse();
+                break;
+            case di_key_field_clicked:
+                if (menu.under_mouse() >= 0) return menu.choose(menu.under_mouse());
+                break;
+            default:
+                if (const int chosen = follow_hot_key(menu, next, key); chosen >= 0) return chosen;
+        }
+        highlight(menu, next);
+    }
+}
+
+int di_get_mode_arrow(di_window* window, std::span<menu_button> table, int current, bool draw,
+                      int button_width) {
+    if (!window && !(window = di_get_std_win())) return di_key_cancel;
+    selection menu{window, table, current, true, button_width};
+    if (!start_at(menu, current)) return di_key_cancel;
+    if (draw) {
+        if (!(window->style & di_win_arrow_options)) update_window(window, 0, di_win_arrow_options);
+        di_draw_buttons(window, table, -1, true, button_width);
+    }
+    for (;;) {
+        const int key = menu.wait(false);
+        switch (key) {
+            case di_key_enter: return di_key_close;
+            case di_key_cancel:
+            case di_key_previous:
+            case di_key_finish:
+            case di_key_help:
+            case di_key_up:
+            case di_key_down:
+            case di_key_right:
+            case di_key_left:
+            case di_key_mouse_select:
+            case di_key_timeout:
+            case di_key_lookup:
+            case di_key_back_tab:
+            case di_key_scroll_bar: return key;
+            case di_key_mouse_moved:
+                if (menu.under_mouse() < 0) {
+                    menu.draw(menu.current, di_plain_button);
+                    return key;
+                }
+                if (menu.current != menu.under_mouse()) menu.draw(menu.current, di_plain_button);
+                menu.current = menu.under_mouse();
+                menu.draw(menu.current, di_highlighted_button);
+                break;
+            case di_key_field_clicked:
+                return menu.under_mouse() >= 0 ? menu.choose(menu.under_mouse()) : di_key_mouse_select;
+            default:
+                if (const int found = find_hot_key(menu, -1, key).first; found >= 0)
+                    return menu.choose(found);
+                disp_beep();
+        }
+    }
+}

@@ -1,0 +1,110 @@
+#include "lib/site/paths.h"
+
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "tests/support/installation_fixture.h"
+
+struct paths : installation {};
+
+TEST_F(paths, dots_are_resolved) {
+    const struct {
+        const char* path;
+        const char* resolved;
+        bool at_segment_start;
+    } cases[] = {{"./a/./b/../c", "a/c", false}, {"/a/../b", "/b", false},  {"/a/..", "/", true},
+                 {"/../a", "a", false},          {"../a", "a", false},      {"a\\b", "a/b", false},
+                 {"a//b/..", "a/", true},        {"a/...", "a/...", false}, {"", "", true}};
+    for (const auto& c : cases) {
+        std::string path = c.path;
+        EXPECT_EQ(strip_dots(path), c.at_segment_start) << c.path;
+        EXPECT_EQ(path, c.resolved) << c.path;
+    }
+}
+
+TEST_F(paths, variables_are_expanded_and_relative_paths_lie_in_the_data_directory) {
+    setenv("ZZ_HOME", "/u/ann", 1);
+    unsetenv("ZZ_NONE");
+    const struct {
+        const char* directory;
+        const char* text;
+        const char* path;
+    } cases[] = {{"", "$ZZ_HOME/x", "/u/ann/x"},     {"", "$(ZZ_HOME)y", "/u/anny"},
+                 {"", "${ZZ_HOME}/y  ", "/u/ann/y"}, {"", "$$ZZ_HOME", "$ZZ_HOME"},
+                 {"/d", "$ZZ_NONE/x", "/d/x"},       {"", "$ZZ_NONE/x", "x"},
+                 {"/d", "a/../b", "/d/b"},           {"/d", "host1:data", "host1:data"},
+                 {"srv:/d", "b", "srv:/d/b"}};
+    for (const auto& c : cases) {
+        _zor_cwd = c.directory;
+        EXPECT_EQ(swap_environ(c.text), c.path) << c.directory << " " << c.text;
+    }
+    _zor_cwd.clear();
+    EXPECT_EQ(swap_environ("/" + std::string(5000, 'x')).size(), 5001u);
+}
+
+TEST_F(paths, files_are_found_along_the_path_then_in_the_installation) {
+    write_file("a/prog", "");
+    write_file("bin/tool", "");
+    const std::string a = directory + "/a";
+    EXPECT_EQ(findfile("prog", "/nowhere:" + a), a + "/prog");
+    EXPECT_EQ(findfile("prog", "/nowhere"), "");
+    EXPECT_EQ(findfile("tool", a), directory + "/bin/tool");
+    EXPECT_EQ(findfile(a + "/prog", "/nowhere"), a + "/prog");
+    setenv("KVX", a.c_str(), 1);
+    EXPECT_EQ(findfile("prog", ""), a + "/prog");
+    unsetenv("KVX");
+}
+
+TEST_F(paths, a_directory_walk_goes_on_where_it_was_saved) {
+    for (const char* name : {"d/1.enq", "d/2.enq", "d/3.spl", "d/4.enq"}) write_file(name, "");
+    std::vector<std::string> names;
+    ASSERT_EQ(set_search(directory + "/d", "\\.enq$"), 0);
+    names.push_back(nxt_match().value());
+    const long position = save_search();
+    EXPECT_FALSE(nxt_match());
+    ASSERT_EQ(restart_search(directory + "/d", "\\.enq$", position), 0);
+    while (auto name = nxt_match()) names.push_back(*name);
+    std::sort(names.begin(), names.end());
+    EXPECT_EQ(names, (std::vector<std::string>{"1.enq", "2.enq", "4.enq"}));
+    EXPECT_EQ(set_search(directory + "/none", ""), -1);
+}
+
+// A child, because the temporary directory is settled once for each process.
+TEST_F(paths, temporary_files_are_private_and_their_folder_goes_with_the_process) {
+    setenv("TMPDIR", directory.c_str(), 1);
+    const pid_t child = fork();
+    if (child == 0) {
+        std::string name, other, memory;
+        struct stat status = {};
+        bool good =
+            get_tmp_name_ext(name, "", ".txt", true) == 0 && get_tmp_name(other, 'I') == 0 && name != other;
+        good &= stat(name.c_str(), &status) == 0 && (status.st_mode & 0777) == 0600;
+        good &= stat(private_tmp_dir().c_str(), &status) == 0 && (status.st_mode & 0777) == 0700;
+        good &= get_tmp_name(memory, 'M') == 0 && memory == "/mem/tmp1_";
+        unlink(name.c_str());
+        std::exit(good ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory), {}), 1) << "only lib is left";
+    unsetenv("TMPDIR");
+
+    std::string name = "unchanged";
+    EXPECT_EQ(get_tmp_name_ext(name, directory + "/none", "", true), -1);
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_EQ(name, "unchanged");
+}
+
+TEST_F(paths, menus_run_for_the_current_module) {
+    static std::vector<std::string> started;
+    hooks.do_child = [](const std::vector<std::string>& arguments) {
+        started = arguments;
+        return 0;
+    };
+    hooks.di_curr_module_code = [] { return std::string("SALES"); };
+    hooks.di_curr_function_code = [] { return std::string("F1"); };
+    run_talven_favourites();
+    EXPECT_EQ(started, (std::vector<std::string>{talvenbin + "zorspl", "favourites", "SALES", "F1"}));
+}

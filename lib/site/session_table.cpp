@@ -1,0 +1,250 @@
+// Keeps this session's record of the session table. Sessions start at the same moment, so the search for a
+// slot and the write happen under one lock; nothing is shown to the user, and the program never ended, while
+// it is held.
+#include "lib/site/session_table.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+#include <vector>
+
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+utab_record tab_rec = {};
+bool _zorutab_initial_entry = true;
+
+static utab_record old_tab_rec = {};  // of the live session whose record was taken over; zero: none
+static off_t slot = -1;               // the record's place in the file, -1 without one
+static std::string terminal_override;
+
+namespace {
+
+// The open and locked table.
+struct locked_table {
+    int fd = -1;
+    locked_table() {
+        if (talvendir.empty()) get_talven();
+        open_file();
+        if (fd < 0 && (errno == EMFILE || errno == ENFILE) && close_a_file() == 0) open_file();
+        // A stopped program that holds the lock may delay others, but not keep them out.
+        for (int tries = 0; fd >= 0 && tries < 2000 && flock(fd, LOCK_EX | LOCK_NB) != 0; ++tries)
+            usleep(1000);
+    }
+    ~locked_table() {
+        if (fd >= 0) close(fd);
+    }
+    locked_table(const locked_table&) = delete;
+    locked_table& operator=(const locked_table&) = delete;
+
+    static std::string path() { return talvenlib + "zorutab"; }
+    void open_file() { fd = open(path().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666); }
+    bool read_at(off_t at, utab_record& record) const {
+        return pread(fd, record.data(), utab_bytes, at) == utab_bytes;
+    }
+    // Fills the block with the records from a place on; returns how many there are.
+    std::size_t read_block(off_t at, std::vector<utab_record>& block) const {
+        const ssize_t length = pread(fd, block.data(), block.size() * utab_bytes, at);
+        return length > 0 ? static_cast<std::size_t>(length) / utab_bytes : 0;
+    }
+    off_t end() const { return lseek(fd, 0, SEEK_END) / utab_bytes * utab_bytes; }
+    bool write_at(off_t at, const utab_record& record) const {
+        errno = ENOSPC;  // what a short write means
+        return pwrite(fd, record.data(), utab_bytes, at) == utab_bytes;
+    }
+};
+
+// What went wrong with the table, told once it is closed.
+struct table_error {
+    std::string text;
+    bool ends_program = false;
+};
+
+byte_span bytes_of(utab_record& record, int offset, int length) {
+    return byte_span(record).subspan(static_cast<std::size_t>(offset), static_cast<std::size_t>(length));
+}
+
+std::string_view text_of(const utab_record& record, int offset, int length) {
+    return get_text(
+        const_bytes(record).subspan(static_cast<std::size_t>(offset), static_cast<std::size_t>(length)));
+}
+
+std::string_view terminal_of(const utab_record& record) {
+    return text_of(record, utab_tty, utab_tty_bytes);
+}
+
+bool is_free(const utab_record& record) {
+    return !process_exists(Get_L(record.data() + utab_pid));
+}
+
+// The terminal of this session: empty in batch and without one.
+std::string terminal_name() {
+    if (!terminal_override.empty()) return terminal_override;
+    const char* name = _batched || !isatty(STDERR_FILENO) ? nullptr : ttyname(STDERR_FILENO);
+    return std::string(name ? name : "").substr(0, utab_tty_bytes);
+}
+
+// Finds the session's slot; true when it holds the record of a live session on the same terminal, which
+// becomes `tab_rec`. Terminals reuse their own record only, batch and API sessions a free one of their kind,
+// and others none: they make the table long, so it is read in blocks.
+bool find_slot(const locked_table& table, const std::string& terminal) {
+    const bool shares_records = terminal.empty() || terminal == "<api>";
+    const std::string wanted = terminal.empty() && _batched ? "<batched>" : terminal;
+    slot = -1;
+    std::vector<utab_record> block(256);
+    off_t at = 0;
+    for (bool more = !wanted.empty(); more;) {
+        const std::size_t count = table.read_block(at, block);
+        more = count == block.size();
+        for (std::size_t i = 0; i < count; ++i, at += utab_bytes) {
+            const utab_record& record = block[i];
+            if (terminal_of(record) != wanted) continue;
+            const bool free = is_free(record);
+            if (shares_records) {
+                if (free && slot < 0) slot = at;
+                continue;
+            }
+            slot = at;
+            if (free) continue;
+            tab_rec = old_tab_rec = record;
+            tab_rec[utab_outlived] = 0;
+            return true;
+        }
+    }
+    if (slot < 0) slot = table.end();
+    return false;
+}
+
+void make_record(const std::string& terminal) {
+    tab_rec = {};
+    put_be32(tab_rec.data() + utab_login_time, static_cast<std::uint32_t>(std::time(nullptr)));
+    put_text(bytes_of(tab_rec, utab_user, utab_user_bytes), user_name);
+    const std::string_view stand_in = _batched ? "<batched>" : "<unknown>";
+    put_text(bytes_of(tab_rec, utab_tty, utab_tty_bytes), terminal.empty() ? stand_in : terminal);
+}
+
+// Reads the record again, in case another process has taken the slot.
+table_error read_record_again(const locked_table& table) {
+    utab_record record;
+    if (!table.read_at(slot, record))
+        return {text_format("Error re-reading '%s'", table.path().c_str()), true};
+    if (terminal_of(record) != terminal_of(tab_rec))
+        return {text_format("Error re-reading tty name in '%s'", table.path().c_str()), true};
+    tab_rec = record;
+    return {};
+}
+
+void put_directory(const std::string& directory) {
+    const std::string host = hooks.use_network() == 1 ? hooks.host_name() : "";
+    const std::string text = host.empty() ? directory : host + ":" + directory;
+    put_text(bytes_of(tab_rec, utab_directory, utab_directory_bytes), text);
+}
+
+// Frees the record, or gives it back to the session that it was taken from. Sessions of one terminal need not
+// end in the order in which they began: one that ends while another holds the record marks it, so that the
+// holder does not bring the ended session back.
+void give_up_record() {
+    const std::int32_t holder = Get_L(tab_rec.data() + utab_pid);
+    if (holder != getpid() && process_exists(holder)) {
+        tab_rec[utab_outlived] = 1;
+    } else if (holder == getpid() && !tab_rec[utab_outlived] && !is_free(old_tab_rec)) {
+        tab_rec = old_tab_rec;
+    } else {
+        put_be32(tab_rec.data() + utab_pid, 0);
+    }
+}
+
+table_error write_record(const locked_table& table) {
+    if (table.write_at(slot, tab_rec)) return {};
+    return {text_format("Error %d encountered writing to '%s'", errno, table.path().c_str())};
+}
+
+table_error open_error() {
+    return {text_format("Error %d encountered opening utab file '%s'", errno, locked_table::path().c_str())};
+}
+
+table_error update_record(const std::string& program, const std::string& directory) {
+    const locked_table table;
+    if (table.fd < 0) return open_error();
+
+    bool has_record = slot >= 0;
+    if (!has_record) {
+        const std::string terminal = terminal_name();
+        old_tab_rec = {};
+        has_record = find_slot(table, terminal);
+        _zorutab_initial_entry = !has_record;
+        if (!has_record) make_record(terminal);
+    } else if (table_error error = read_record_again(table); !error.text.empty()) {
+        slot = -1;
+        return error;
+    }
+
+    if (program.empty()) {
+        give_up_record();
+    } else {
+        put_text(bytes_of(tab_rec, utab_program, utab_program_bytes), program);
+        if (!directory.empty() || !has_record)
+            put_directory(directory.empty() ? current_directory() : directory);
+        put_be32(tab_rec.data() + utab_pid, static_cast<std::uint32_t>(getpid()));
+    }
+    table_error error = write_record(table);
+    if (!error.text.empty() || program.empty()) slot = -1;
+    return error;
+}
+
+}  // namespace
+
+utab_entry get_utab_entry(const utab_record& record) {
+    return {.pid = Get_L(record.data() + utab_pid),
+            .login_time = get_be32(record.data() + utab_login_time),
+            .user = std::string(text_of(record, utab_user, utab_user_bytes)),
+            .tty = std::string(terminal_of(record)),
+            .program = std::string(text_of(record, utab_program, utab_program_bytes)),
+            .directory = std::string(text_of(record, utab_directory, utab_directory_bytes))};
+}
+
+bool process_exists(std::int32_t pid) {
+    return pid > 0 && (kill(pid, 0) == 0 || errno == EPERM);
+}
+
+int zor_utab(const std::string& program, const std::string& directory) {
+    const bool complete =
+        hooks.use_network() == 1 || directory.starts_with('/') || directory.starts_with('\\');
+    _zor_cwd = directory.empty() || complete ? directory : current_directory();
+
+    if (slot < 0) {
+        if (program.empty()) return 0;
+        hooks.zor_signal();
+    }
+    const table_error error = update_record(program, _zor_cwd);
+    if (error.text.empty()) return 0;
+    hooks.message(error.text);
+    if (error.ends_program) tidy_up(-1);
+    return -1;
+}
+
+void end_utab() {
+    if (slot >= 0) zor_utab("", "");
+    slot = -1;
+}
+
+void put_back_utab() {
+    if (slot < 0) return;
+    table_error error;
+    {
+        const locked_table table;
+        error = table.fd < 0 ? open_error() : write_record(table);
+    }
+    if (!error.text.empty()) hooks.message(error.text);
+}
+
+void set_utab_tty(const std::string& name) {
+    terminal_override = name.substr(0, utab_tty_bytes - 1);
+}

@@ -1,0 +1,132 @@
+#include "lib/site/session_table.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "tests/support/installation_fixture.h"
+
+struct sessions : installation {
+    void SetUp() override {
+        installation::SetUp();
+        user_name = "ann";
+    }
+    void TearDown() override {
+        end_utab();
+        set_utab_tty("");
+        installation::TearDown();
+    }
+    std::string table() const {
+        std::ifstream file(directory + "/lib/zorutab", std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    utab_entry entry(std::size_t slot) const {
+        utab_record record = {};
+        const std::string bytes = table();
+        std::copy_n(bytes.begin() + static_cast<std::ptrdiff_t>(slot * utab_bytes), utab_bytes,
+                    record.begin());
+        return get_utab_entry(record);
+    }
+    static std::string record(std::uint32_t pid, const char* tty) {
+        utab_record bytes = {};
+        put_be32(bytes.data() + utab_pid, pid);
+        put_be32(bytes.data() + utab_login_time, 77);
+        put_text(byte_span(bytes).subspan(utab_user, utab_user_bytes), "bob");
+        put_text(byte_span(bytes).subspan(utab_tty, utab_tty_bytes), tty);
+        bytes[utab_user_bytes + utab_user + 3] = 0xEE;  // a reserved byte
+        return {bytes.begin(), bytes.end()};
+    }
+};
+
+TEST_F(sessions, a_session_records_its_program_and_frees_the_record_at_its_end) {
+    set_utab_tty("/dev/tty7");
+    EXPECT_EQ(zor_utab(std::string(100, 'p'), "/data"), 0);
+    const utab_entry first = entry(0);
+    EXPECT_EQ(first.pid, getpid());
+    EXPECT_EQ(first.user, "ann");
+    EXPECT_EQ(first.tty, "/dev/tty7");
+    EXPECT_EQ(first.program, std::string(80, 'p'));
+    EXPECT_EQ(first.directory, "/data");
+    EXPECT_EQ(zor_utab("next", ""), 0);
+    EXPECT_EQ(entry(0).program, "next");
+    EXPECT_EQ(entry(0).directory, "/data");
+    end_utab();
+    EXPECT_EQ(entry(0).pid, 0);
+    EXPECT_EQ(table().size(), std::size_t{utab_bytes});
+}
+
+TEST_F(sessions, a_live_record_is_taken_over_and_given_back_byte_for_byte) {
+    const std::string parent = record(static_cast<std::uint32_t>(getppid()), "/dev/tty7");
+    write_file("lib/zorutab", record(0, "/dev/tty1") + parent);
+    set_utab_tty("/dev/tty7");
+    zor_utab("child", "/data");
+    EXPECT_FALSE(_zorutab_initial_entry);
+    EXPECT_EQ(entry(1).pid, getpid());
+    EXPECT_EQ(entry(1).user, "bob");
+    EXPECT_EQ(entry(1).login_time, 77u);
+    end_utab();
+    EXPECT_EQ(table(), record(0, "/dev/tty1") + parent);
+}
+
+TEST_F(sessions, free_records_are_reused_by_their_kind_only) {
+    write_file("lib/zorutab", record(0, "/dev/tty1") + record(0, "<api>") + record(0, "<batched>"));
+    _batched = 1;
+    zor_utab("job", "/");
+    _batched = 0;
+    EXPECT_EQ(entry(2).program, "job");
+    EXPECT_EQ(entry(2).user, "ann");
+    end_utab();
+    set_utab_tty("<api>");
+    zor_utab("service", "/");
+    EXPECT_EQ(entry(1).program, "service");
+    EXPECT_EQ(table().size(), std::size_t{3 * utab_bytes});
+}
+
+TEST_F(sessions, remote_data_is_recorded_with_its_host) {
+    hooks.use_network = [] { return 1; };
+    hooks.host_name = [] { return std::string("srv"); };
+    set_utab_tty("/dev/tty7");
+    zor_utab("prog", "data");
+    EXPECT_EQ(entry(0).directory, "srv:data");
+    EXPECT_EQ(_zor_cwd, "data");
+}
+
+TEST_F(sessions, a_record_taken_by_another_terminal_ends_the_program) {
+    set_utab_tty("/dev/tty7");
+    zor_utab("prog", "/");
+    write_file("lib/zorutab", record(1, "/dev/tty8"));
+    EXPECT_EQ(end_status([] { zor_utab("next", "/"); }), -1);
+    EXPECT_EQ(messages[0], "Error re-reading tty name in '" + talvenlib + "zorutab'");
+    EXPECT_EQ(table(), record(1, "/dev/tty8"));
+}
+
+// Runs many sessions at the same time.
+static void start_and_end(int count, std::string (*terminal)(int)) {
+    for (int i = 0; i < count; ++i) {
+        if (fork() == 0) {
+            set_utab_tty(terminal(i));
+            const bool good = zor_utab("prog", "/") == 0;
+            end_utab();
+            _exit(good ? 0 : 1);
+        }
+    }
+    int status;
+    while (wait(&status) > 0) EXPECT_EQ(status, 0);
+}
+
+TEST_F(sessions, many_at_once_leave_a_whole_table) {
+    constexpr int count = 200;
+    start_and_end(count, [](int i) { return "/dev/pts/" + std::to_string(i); });
+    ASSERT_EQ(table().size(), std::size_t{count * utab_bytes});
+    for (std::size_t slot = 0; slot < count; ++slot) {
+        EXPECT_EQ(entry(slot).pid, 0);
+        EXPECT_EQ(entry(slot).program, "prog");
+    }
+}
+
+TEST_F(sessions, many_on_one_terminal_leave_its_record_free) {
+    start_and_end(200, [](int) { return std::string("/dev/tty7"); });
+    ASSERT_EQ(table().size(), std::size_t{utab_bytes});
+    EXPECT_EQ(entry(0).pid, 0);
+}

@@ -1,0 +1,76 @@
+#include "lib/site/settings.h"
+
+#include <sys/stat.h>
+
+#include "tests/support/installation_fixture.h"
+
+struct settings : installation {
+    std::string record = std::string(sysctrl_bytes, '\0');
+    mode_t mask = umask(022);
+
+    void load() {
+        write_file("lib/zorctrl", record);
+        zor_ctrl();
+    }
+    void TearDown() override {
+        umask(mask);
+        for (const char* name : {"ZORDECPT", "ZORMONTHS", "ZORTIMEOUT"}) unsetenv(name);
+        record.assign(sysctrl_bytes, '\0');
+        record[ctrl_dec_point] = '.';
+        load();
+        installation::TearDown();
+    }
+};
+
+TEST_F(settings, a_missing_or_short_control_file_ends_the_program) {
+    EXPECT_EQ(end_status(zor_ctrl), -1);
+    record.resize(511);
+    EXPECT_EQ(end_status([&] { load(); }), -1);
+    EXPECT_EQ(messages, (std::vector<std::string>(2, "TALVEN system not installed!")));
+    record.resize(512);
+}
+
+TEST_F(settings, zero_bytes_keep_the_defaults_and_unknown_letters_the_safe_choice) {
+    record[ctrl_mmap] = record[ctrl_multi_byte] = 'X';
+    record[ctrl_high_char] = '!';
+    load();
+    EXPECT_EQ((std::string{date_sep, date_format, dec_point, punctuation, currency}), "-1.,$");
+    EXPECT_EQ(_opt_mmap, 'M');
+    EXPECT_EQ(_multi_byte_data, 'S');
+    EXPECT_EQ(_high_char, '~');
+    EXPECT_TRUE(_rollback_allowed);
+    EXPECT_FALSE(_opt_fast_key_cmnd);
+}
+
+TEST_F(settings, the_environment_overrides_the_control_file) {
+    record[ctrl_dec_point] = ',';
+    record[ctrl_high_char] = '\xC8';
+    load();
+    EXPECT_EQ((std::string{dec_point, punctuation}), ",.");
+    EXPECT_EQ(_high_char, 200);
+    setenv("ZORDECPT", ".", 1);
+    setenv("ZORMONTHS", " Jan , Feb,,Apr", 1);
+    setenv("ZORTIMEOUT", "15", 1);
+    load();
+    EXPECT_EQ((std::string{dec_point, punctuation}), ".,");
+    EXPECT_EQ(monthnames, (std::array<std::string, 12>{"Jan", "Feb", "", "Apr"}));
+    EXPECT_EQ(input_timeout, 15);
+    input_timeout = 0;
+}
+
+TEST_F(settings, the_group_may_write_what_the_system_creates) {
+    const struct { mode_t before, after; } masks[] = {{022, 002}, {027, 007}, {002, 002}, {0, 0}};
+    for (const auto& m : masks) {
+        umask(m.before);
+        load();
+        EXPECT_EQ(umask(022), m.after);
+    }
+}
+
+TEST_F(settings, the_product_name_is_the_first_line_of_its_file) {
+    static std::string shown;
+    hooks.di_talven_name = [](const std::string& name) { shown = name; };
+    write_file("lib/product_name", "  Books   \nsecond\n");
+    load();
+    EXPECT_EQ(shown, "  Books");
+}

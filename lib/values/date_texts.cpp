@@ -1,0 +1,220 @@
+// Dates and times as users type them.
+#include <algorithm>
+#include <array>
+#include <string>
+
+#include "lib/site/settings.h"
+#include "lib/values/dates.h"
+
+namespace {
+
+constexpr int unset = -1;
+
+bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+
+// Month names of other languages hold letters outside ASCII.
+bool is_letter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c & 0x80);
+}
+
+char lower(char c) {
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c;
+}
+
+struct text_reader {
+    std::string_view text;
+    std::size_t at = 0;
+
+    char peek() const { return at < text.size() ? text[at] : '\0'; }
+    void skip_blanks() {
+        while (peek() == ' ') ++at;
+    }
+    // A run of digits, `unset` when there is none; numbers beyond all dates stay beyond them.
+    int number(int* digits = nullptr) {
+        const std::size_t start = at;
+        int value = 0;
+        for (; is_digit(peek()); ++at) value = std::min(value * 10 + (peek() - '0'), 100000000);
+        if (digits) *digits = static_cast<int>(at - start);
+        return at == start ? unset : value;
+    }
+    bool separator(bool blank_counts) {
+        const char c = peek();
+        const bool found = c && (c == '/' || c == '-' || c == ',' || c == '.' || c == date_sep ||
+                                 (blank_counts && c == ' '));
+        if (!found) return false;
+        ++at;
+        skip_blanks();
+        return true;
+    }
+};
+
+struct typed_date {
+    int day = unset;
+    int month = unset;
+    int year = unset;
+    int digits = 0;  // of the first number
+};
+
+// Reads the slots in the order of the date format; a month name may stand in either of the first two places.
+// 0 or an error.
+int read_slots(text_reader& reader, bool blank_separates, typed_date& date) {
+    bool named = false;
+    reader.skip_blanks();
+    if (is_letter(reader.peek())) {
+        date.month = get_mmm(reader.text, reader.at);
+        if (date.month < 0) return date_malformed;
+        named = true;
+    } else {
+        const int first = reader.number(&date.digits);
+        if (date_format == '3' && date.digits == 4)
+            date.year = first;
+        else
+            (date_format == '1' ? date.day : date.month) = first;
+    }
+    reader.separator(blank_separates);
+
+    if (date.year != unset) {  // year, month, day
+        if (is_letter(reader.peek())) {
+            date.month = get_mmm(reader.text, reader.at);
+            if (date.month < 0) return date_bad_month;
+        } else {
+            date.month = reader.number();
+        }
+        reader.separator(blank_separates);
+        date.day = reader.number();
+        return 0;
+    }
+    if (is_letter(reader.peek()) && !named) {
+        if (date.day == unset) date.day = date.month;
+        date.month = get_mmm(reader.text, reader.at);
+        if (date.month < 0) return date_bad_month;
+        named = true;
+    } else {
+        (date.month == unset ? date.month : date.day) = reader.number();
+    }
+    reader.separator(blank_separates);
+    date.year = reader.number();
+
+    if (!named && date.month > 0 && date.day == unset && date.year == unset) std::swap(date.day, date.month);
+    return named && date.day == unset && date.year == unset ? date_malformed : 0;
+}
+
+// One run of more than four digits holds a whole date.
+void unpack(typed_date& date) {
+    if (date.digits < 5 || date.digits > 8 || date.month != unset || date.year != unset) return;
+    const int year_part = date.digits > 6 ? 10000 : 100;
+    const int packed = date.day;
+    date.year = packed % year_part;
+    date.month = packed / year_part % 100;
+    date.day = packed / year_part / 100;
+    if (date_format != '1') std::swap(date.day, date.month);
+}
+
+// Fills in what was left out and checks the whole: the day number or an error.
+std::int32_t day_number_of(typed_date date) {
+    int year;
+    if (date.year == unset) {
+        const auto today = static_cast<std::uint16_t>(ztime() / seconds_per_day + day_of_1970);
+        const calendar_date base = convdate(def_date ? def_date : today);
+        year = base.year;
+        if (date.month == unset) date.month = base.month;
+    } else {
+        year = date.year < 100 ? real_year(date.year) : date.year - _zor_year_offset;
+    }
+    if (date.day <= 0) return date_bad_day;
+    if (date.month == unset) return date_malformed;
+    if (date.month < 1 || date.month > 12) return date_bad_month;
+    if (year < 1900 || year > 2079 || (year == 2079 && date.month * 100 + date.day > 606))
+        return date_bad_year;
+    if (date.day > days_in_mth(date.month, year)) return date_bad_day;
+    def_date = 0;
+    return julian(date.day, date.month, year);
+}
+
+// Without `rest` the text must end with the date.
+std::int32_t read_date(std::string_view text, std::size_t* rest) {
+    text_reader reader{text};
+    typed_date date;
+    if (const int error = read_slots(reader, rest == nullptr, date)) return error;
+    reader.skip_blanks();
+    if (rest)
+        *rest = reader.at;
+    else if (reader.at < text.size())
+        return date_malformed;
+    if (date.day <= 0 && date.month <= 0 && date.year <= 0) return 0;
+    unpack(date);
+    return day_number_of(date);
+}
+
+}  // namespace
+
+int get_mmm(std::string_view text, std::size_t& position) {
+    std::string word;
+    for (; position < text.size() && is_letter(text[position]); ++position)
+        if (word.size() < 19) word += lower(text[position]);
+    if (word.size() < 3) return -1;
+    const std::array<std::string, 12>* languages[] = {&monthnames, &eng_months};
+    for (const auto* names : languages) {
+        for (std::size_t month = 0; month < names->size(); ++month) {
+            const std::string& name = (*names)[month];
+            if (name.size() >= word.size() && std::equal(word.begin(), word.end(), name.begin(),
+                                                         [](char a, char b) { return a == lower(b); }))
+                return static_cast<int>(month) + 1;
+        }
+    }
+    return -1;
+}
+
+std::int32_t checkdate(std::string_view text) {
+    return read_date(text, nullptr);
+}
+
+std::int32_t parse_date(std::string_view text, std::size_t& rest) {
+    return read_date(text, &rest);
+}
+
+std::int32_t checktime(std::string_view text) {
+    text_reader reader{text};
+    auto at_separator = [&] {
+        return reader.peek() && std::string_view(":;.,").find(reader.peek()) != std::string_view::npos;
+    };
+    reader.skip_blanks();
+    int hours = std::max(reader.number(), 0);
+    int minutes = 0;
+    int seconds = 0;
+    if (at_separator()) {
+        ++reader.at;
+        minutes = std::max(reader.number(), 0);
+        if (at_separator() && reader.at + 1 < text.size() && is_digit(text[reader.at + 1])) {
+            ++reader.at;
+            seconds = reader.number();
+        }
+    }
+    reader.skip_blanks();
+    if (const char half = lower(reader.peek()); half == 'a' || half == 'p') {
+        ++reader.at;
+        if (lower(reader.peek()) != 'm') return -1;
+        ++reader.at;
+        if (half == 'a' && hours > 12) return -1;
+        if (hours == 12) hours = 0;
+        if (half == 'p') hours += 12;
+    }
+    if (reader.at < text.size()) return -1;
+    if (hours == 24 && minutes == 0 && seconds == 0) return 0;
+    if (hours > 23 || minutes > 60 || seconds > 60) return -2;
+    return hours * 3600 + minutes * 60 + seconds;
+}
+
+std::int64_t check_date_time(std::string_view text) {
+    std::size_t rest = 0;
+    const std::int32_t date = parse_date(text, rest);
+    if (date < 0) return date;
+    text.remove_prefix(std::min(rest, text.size()));
+    if (date == 0 && text.empty()) return 0;
+    const std::int32_t time = checktime(text);
+    if (time < 0) return -1;
+    if (date < day_of_1970) return date_bad_year;
+    return std::int64_t{date - day_of_1970} * seconds_per_day + time;
+}

@@ -1,0 +1,120 @@
+#include "lib/values/dates.h"
+
+#include <gtest/gtest.h>
+
+#include "lib/site/settings.h"
+
+static std::string text_of(std::uint16_t day_number) {
+    const calendar_date date = convdate(day_number);
+    return std::to_string(date.year) + "/" + std::to_string(date.month) + "/" + std::to_string(date.day);
+}
+
+TEST(dates, every_day_number_is_its_own_date) {
+    EXPECT_EQ(text_of(0), "1900/1/1");
+    EXPECT_EQ(text_of(day_of_1970), "1970/1/1");
+    EXPECT_EQ(text_of(65535), "2079/6/6");
+    EXPECT_EQ(dow(0), 1);
+    for (int day = 0; day <= 65535; ++day) {
+        const auto number = static_cast<std::uint16_t>(day);
+        const calendar_date date = convdate(number);
+        ASSERT_EQ(julian(date.day, date.month, date.year), number) << text_of(number);
+    }
+}
+
+TEST(dates, months_beyond_the_year_count_on_and_dates_beyond_the_calendar_are_none) {
+    EXPECT_EQ(julian(1, 13, 2000), julian(1, 1, 2001));
+    EXPECT_EQ(julian(1, 0, 2000), julian(1, 12, 1999));
+    EXPECT_EQ(julian(1, 1, 1899), 0);
+    EXPECT_EQ(julian(7, 6, 2079), 0);
+    EXPECT_EQ(add_month(65535, 1, false), 0);
+}
+
+TEST(dates, adding_months_keeps_the_day_or_the_end_of_the_month) {
+    const auto last_of_february = julian(28, 2, 2001);
+    EXPECT_EQ(text_of(add_month(julian(31, 1, 2001), 1, false)), "2001/2/28");
+    EXPECT_EQ(text_of(add_month(last_of_february, 1, false)), "2001/3/28");
+    EXPECT_EQ(text_of(add_month(last_of_february, 1, true)), "2001/3/31");
+    EXPECT_EQ(text_of(add_month(last_of_february, -12, false)), "2000/2/28");
+}
+
+TEST(dates, are_read_in_the_configured_order) {
+    const int this_year = convdate(static_cast<std::uint16_t>(ztime() / seconds_per_day + day_of_1970)).year;
+    const std::string year = std::to_string(this_year);
+    const struct {
+        char format;
+        const char* text;
+        std::string date;  // or the error
+    } cases[] = {
+        {'1', "3/4/05", "2005/4/3"},
+        {'2', "3/4/05", "2005/3/4"},
+        {'3', "3/4/05", "2005/3/4"},
+        {'3', "2005-4-3", "2005/4/3"},
+        {'1', "311299", "1999/12/31"},
+        {'1', "31122001", "2001/12/31"},
+        {'2', "12312001", "2001/12/31"},
+        {'1', "50301", "2001/3/5"},
+        {'1', "21 jun 2001", "2001/6/21"},
+        {'2', "21-JUNE-2001", "2001/6/21"},
+        {'1', "June 21 2001", "2001/6/21"},
+        {'1', "5/3", year + "/3/5"},
+        {'1', "30/2/2001", "-2"},
+        {'1', "1/13/2001", "-3"},
+        {'1', "1/1/1899", "-4"},
+        {'1', "7/6/2079", "-4"},
+        {'1', "6/6/2079", "2079/6/6"},
+        {'1', "1/1/2001x", "-1"},
+        {'1', "June", "-1"},
+        {'1', "1 abc 2001", "-3"},
+        {'1', " ", "1900/1/1"},
+        {'1', "00/00/00", "1900/1/1"},
+    };
+    for (const auto& c : cases) {
+        date_format = c.format;
+        const std::int32_t day = checkdate(c.text);
+        EXPECT_EQ(day < 0 ? std::to_string(day) : text_of(static_cast<std::uint16_t>(day)), c.date)
+            << c.format << " " << c.text;
+    }
+    date_format = '1';
+}
+
+TEST(dates, missing_parts_come_from_the_default_date_once) {
+    def_date = julian(9, 5, 1990);
+    EXPECT_EQ(checkdate("15"), julian(15, 5, 1990));
+    EXPECT_EQ(def_date, 0);
+}
+
+TEST(dates, an_offset_calendar_is_typed_with_its_own_years) {
+    _zor_year_offset = 543;
+    EXPECT_EQ(checkdate("1/2/2544"), julian(1, 2, 2001));
+    const int century = get_century(true);
+    EXPECT_EQ(checkdate("1/2/60"), julian(1, 2, century + 60 - 543));
+    _zor_year_offset = 0;
+}
+
+TEST(dates, times_are_seconds_since_midnight) {
+    const struct {
+        const char* text;
+        int seconds;
+    } cases[] = {{"12:30 PM", 45000}, {"12 AM", 0},   {"24:00", 0},        {"13 AM", -1},
+                 {"25:00", -2},       {"7.5", 25500}, {"10:60:60", 39660}, {"1:2:3", 3723},
+                 {"12:30 PM ", -1},   {"", 0},        {"noon", -1}};
+    for (const auto& c : cases) EXPECT_EQ(checktime(c.text), c.seconds) << c.text;
+}
+
+TEST(dates, date_times_count_from_1970) {
+    EXPECT_EQ(check_date_time("2/1/1970 0:01"), 86460);
+    EXPECT_EQ(check_date_time("6/6/2079 23:59:59"), 3453321599);
+    EXPECT_EQ(check_date_time(""), 0);
+    EXPECT_EQ(check_date_time("2/1/1970 25:00"), -1);
+    EXPECT_EQ(check_date_time("31/12/1969"), -4);
+    EXPECT_EQ(check_date_time("31/13/1969"), -3);
+}
+
+TEST(dates, almost_a_half_rounds_away_from_zero) {
+    EXPECT_EQ(double2long(2.5), 3);
+    EXPECT_EQ(double2long(-2.5), -3);
+    EXPECT_EQ(double2long(2.49999999), 3);
+    EXPECT_EQ(double2long(2.4999), 2);
+    EXPECT_EQ(double2long(3e9), 0);
+    EXPECT_EQ(double2ulong(3e9), 3000000000u);
+}

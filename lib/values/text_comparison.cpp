@@ -1,0 +1,104 @@
+// How texts compare everywhere in the system: byte by byte, without their padding, and with LIKE patterns.
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+#include "lib/values/value_stack.h"
+
+namespace {
+
+struct exact_case {
+    static unsigned char fold(char c) { return static_cast<unsigned char>(c); }
+};
+struct no_case {
+    static unsigned char fold(char c) {
+        return static_cast<unsigned char>(c >= 'a' && c <= 'z' ? c & 0xDF : c);
+    }
+};
+
+bool is_padding(char c) {
+    return static_cast<unsigned char>(c) <= ' ';
+}
+
+// What stands behind a NUL is no part of the text, whether the other text ends by a NUL or by its length:
+// otherwise two texts could equal a third one and not each other, and keys would have no order.
+bool is_blank(std::string_view text) {
+    const auto end =
+        std::find_if(text.begin(), text.end(), [](char c) { return c == '\0' || !is_padding(c); });
+    return end == text.end() || *end == '\0';
+}
+
+// The number of leading bytes, in steps of eight, that are the same and hold no NUL.
+std::size_t equal_blocks(std::string_view a, std::string_view b) {
+    const std::size_t common = std::min(a.size(), b.size());
+    std::size_t at = 0;
+    for (; at + 8 <= common; at += 8) {
+        std::uint64_t block_a, block_b;
+        std::memcpy(&block_a, a.data() + at, 8);
+        std::memcpy(&block_b, b.data() + at, 8);
+        const std::uint64_t has_nul = (block_a - 0x0101010101010101) & ~block_a & 0x8080808080808080;
+        if (block_a != block_b || has_nul) break;
+    }
+    return at;
+}
+
+template <class rule>
+int compare_texts(std::string_view a, std::string_view b) {
+    std::size_t at = equal_blocks(a, b);
+    while (at < a.size() && at < b.size() && a[at] != '\0' && rule::fold(a[at]) == rule::fold(b[at])) ++at;
+    if (at == a.size() && at == b.size()) return 0;
+    a.remove_prefix(at);
+    b.remove_prefix(at);
+    if (!a.empty() && a[0] == '\0') a = {};
+    if (!b.empty() && b[0] == '\0') b = {};
+    if (!a.empty() && !b.empty()) return rule::fold(a[0]) - rule::fold(b[0]);
+    if (!is_blank(a)) return 1;
+    return is_blank(b) ? 0 : -1;
+}
+
+// Only the last '%' is ever returned to: it can take over whatever an earlier one would.
+template <class rule>
+int match_pattern(std::string_view value, std::string_view pattern) {
+    pattern = pattern.substr(0, pattern.find('\0'));
+    constexpr std::size_t none = std::string_view::npos;
+    std::size_t v = 0, p = 0, restart_value = 0, restart_pattern = none;
+    for (;;) {
+        while (v < value.size() && p < pattern.size()) {
+            if (pattern[p] == '%') {
+                if (++p == pattern.size()) return 0;
+                restart_pattern = p;
+                restart_value = v;
+            } else if (pattern[p] == '_' || rule::fold(value[v] ? value[v] : ' ') == rule::fold(pattern[p])) {
+                ++v;
+                ++p;
+            } else if (restart_pattern == none) {
+                return -1;
+            } else {
+                v = ++restart_value;
+                p = restart_pattern;
+            }
+        }
+        while (p < pattern.size() && pattern[p] == '%') ++p;
+        if (p < pattern.size()) return -1;
+        if (std::find_if_not(value.begin() + static_cast<std::ptrdiff_t>(v), value.end(), is_padding) ==
+            value.end())
+            return 0;
+        if (restart_pattern == none) return -1;
+        v = ++restart_value;
+        p = restart_pattern;
+    }
+}
+
+}  // namespace
+
+int cmpalpha(std::string_view a, std::string_view b) {
+    return compare_texts<exact_case>(a, b);
+}
+
+int cmpalpha_nocase(std::string_view a, std::string_view b) {
+    return compare_texts<no_case>(a, b);
+}
+
+int cmp_like(std::string_view value, std::string_view pattern, bool ignore_case) {
+    return ignore_case ? match_pattern<no_case>(value, pattern) : match_pattern<exact_case>(value, pattern);
+}

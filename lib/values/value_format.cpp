@@ -1,0 +1,152 @@
+// Plain display text of values.
+#include "lib/values/value_format.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "lib/site/settings.h"
+#include "lib/text.h"
+#include "lib/values/dates.h"
+#include "lib/values/number_tables.h"
+
+bool fmt_val_have_overflow = false;
+bool is_external_field = false;
+
+int bytesize(field_desc descriptor) {
+    const int digits = integer_digits(descriptor) + decimals(descriptor);
+    if (descriptor & fd_binary) return digits <= 4 ? 2 : digits <= 8 ? 4 : digits <= 13 ? 6 : 8;
+    if (descriptor & fd_digits) return digits;
+    if (descriptor & fd_float) return digits <= 6 ? 4 : 8;
+    if (descriptor & fd_packed)
+        return (integer_digits(descriptor) + 1) / 2 + (decimals(descriptor) + 1) / 2 + 1;
+    return descriptor;
+}
+
+int dispsize(field_desc descriptor, char type) {
+    switch (type) {
+        case 'D': return 11;
+        case 'J':
+        case 'L': return 20;
+        case 'T': return 8;
+        default: break;
+    }
+    if (!is_numeric(descriptor)) return descriptor;
+    return integer_digits(descriptor) + decimals(descriptor) + (decimals(descriptor) != 0) + (type == '1') +
+           ((descriptor & fd_signed) != 0);
+}
+
+double power10(int n) {
+    n = std::abs(n);
+    double power = powers_of_ten[static_cast<std::size_t>(std::min(n, 31))];
+    for (; n > 31; --n) power *= 10;
+    return power;
+}
+
+std::string rounded_digits(double magnitude, int places) {
+    const double scaled = magnitude * power10(places);
+    double whole = std::floor(scaled);
+    if (rounds_up(scaled, whole)) whole += 1;
+    return whole < 1e18 ? std::to_string(static_cast<std::uint64_t>(whole)) : text_format("%.0f", whole);
+}
+
+// "1.2E+6", right-aligned; `digits` is the number of integer digits. Empty when not even one digit fits.
+static std::string exponent_form(double magnitude, int digits, int width, bool negative) {
+    const int room = width - (digits > 10 ? 4 : 3) - negative;
+    if (digits >= 99 || room < 1) return {};
+    int shown = std::min(room, digits);
+    if (shown > 1) --shown;  // for the point
+    std::string mantissa = rounded_digits(magnitude / power10(digits - shown), 0);
+    if (static_cast<int>(mantissa.size()) > shown)  // 9.96 has become 10.0
+        return exponent_form(power10(digits), digits + 1, width, negative);
+    if (shown > 1) mantissa.insert(1, 1, is_external_field ? '.' : dec_point);
+    const std::string text = (negative ? "-" : "") + mantissa + "E+" + std::to_string(digits - 1);
+    return std::string(static_cast<std::size_t>(width) - text.size(), ' ') + text;
+}
+
+static std::string format_number(double value, field_desc descriptor, bool with_currency) {
+    const int places = decimals(descriptor);
+    const int integers = integer_digits(descriptor);
+    const bool is_signed = descriptor & fd_signed;
+    const int width = integers + is_signed + with_currency + (places ? places + 1 : 0);
+    const std::string overflow(static_cast<std::size_t>(width), '?');
+    if (fmt_val_have_overflow || !std::isfinite(value)) return overflow;
+    std::string digits = rounded_digits(std::fabs(value), places);
+    const bool negative = shows_negative(value, digits);
+    if (negative && !is_signed) return overflow;
+    if (static_cast<int>(digits.size()) <= places)
+        digits.insert(0, static_cast<std::size_t>(places + 1) - digits.size(), '0');
+    const std::size_t whole = digits.size() - static_cast<std::size_t>(places);
+    const bool below_one = whole == 1 && digits[0] == '0';
+    if (static_cast<int>(whole) > integers && !(integers == 0 && below_one)) {
+        const std::string text = exponent_form(std::fabs(value), static_cast<int>(whole), width, negative);
+        return text.empty() ? overflow : text;
+    }
+    std::string text;
+    if (is_signed) text += negative ? '-' : ' ';
+    if (with_currency) text += currency;
+    if (integers > 0) text.append(digits, 0, whole);
+    if (places) (text += is_external_field ? '.' : dec_point).append(digits, whole);
+    return std::string(static_cast<std::size_t>(width) - text.size(), ' ') + text;
+}
+
+std::string fmt_alpha(std::string_view text, int width) {
+    std::string shown(text.substr(0, static_cast<std::size_t>(width)));
+    for (char& c : shown) {
+        if (c == '\0')
+            c = ' ';
+        else if (static_cast<std::uint8_t>(c) < ' ')
+            c = '?';
+    }
+    shown.resize(static_cast<std::size_t>(width), ' ');
+    return shown;
+}
+
+std::string short_month(int month) {
+    const bool english = monthnames == eng_months;
+    std::string name = monthnames[static_cast<std::size_t>(month - 1)].substr(0, 3);
+    if (english) map2upper(name);
+    return name;
+}
+
+// "21-JUN-2000"
+static std::string format_date(std::uint16_t day_number) {
+    const calendar_date date = convdate(day_number);
+    std::string text =
+        text_format("%02d-%s-%04d", date.day, short_month(date.month).c_str(), date.year + _zor_year_offset);
+    text.resize(11, ' ');
+    return text;
+}
+
+static std::string format_time(std::int64_t seconds) {
+    if (fmt_val_have_overflow || seconds >= seconds_per_day) return "????????";
+    const int time = static_cast<int>(seconds);
+    return text_format("%02d:%02d:%02d", time / 3600, time / 60 % 60, time % 60);
+}
+
+static std::string format_date_time(std::int64_t seconds) {
+    const std::int64_t days =
+        (seconds + seconds_per_day) / seconds_per_day - 1;  // rounds down from a day before 1970
+    return format_date(static_cast<std::uint16_t>(days + day_of_1970)) + " " +
+           format_time(seconds - days * seconds_per_day);
+}
+
+static std::string format_value(double value, field_desc descriptor, char type) {
+    switch (type) {
+        case 'D':
+            return value == 0 ? std::string(11, ' ')
+                              : format_date(static_cast<std::uint16_t>(double2long(value)));
+        case 'J':
+            if (value != 0) return format_date_time(std::int64_t{double2ulong(value)} + tz_offset());
+            return std::string(20, ' ');
+        case 'L': return value == 0 ? std::string(20, ' ') : format_date_time(double2ulong(value));
+        case 'T': return format_time(double2ulong(value));
+        default: return format_number(value, descriptor, type == '1');
+    }
+}
+
+std::string fmt_val(double value, field_desc descriptor, char type) {
+    std::string text = format_value(value, descriptor, type);
+    fmt_val_have_overflow = false;
+    is_external_field = false;
+    return text;
+}

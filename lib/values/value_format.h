@@ -1,0 +1,51 @@
+// Storage widths and the plain text form of values, and numbers as users type them. Formatting under an edit
+// mask is in lib/values/pictures.h.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "lib/values/field_desc.h"
+
+// Bytes of storage of one element.
+int bytesize(field_desc descriptor);
+
+// 10 to the power |n|.
+double power10(int n);
+
+// The digits of a number rounded to so many decimal places, without the point: 12.345 at 2 places is "1235".
+std::string rounded_digits(double magnitude, int places);
+
+// Whether a number with these digits gets a sign: not what sums leave of zero, such as -0.00000000000000003.
+inline bool shows_negative(double value, std::string_view digits) {
+    return value < -2e-8 || (value < 0 && digits != "0");
+}
+
+// The three-character month of dates: English months in capitals, configured names as they are, perhaps
+// shorter.
+std::string short_month(int month);
+
+// A value at its full display width. Type letters: 'D' date, 'T' time of day, 'J' date-time stored as UTC and
+// shown in local time, 'L' date-time shown as stored, '1' number with the currency sign, any other (normally
+// 'N') number. A number that does not fit shows in exponent form, or as '?' all over.
+std::string fmt_val(double value, field_desc descriptor, char type);
+// The columns that a value takes; the type letters are those of fmt_val.
+int dispsize(field_desc descriptor, char type);
+// An alpha value, padded with blanks to `width`.
+std::string fmt_alpha(std::string_view text, int width);
+// A field as stored; type letters 'A' and 'S' are alpha.
+std::string fmt_fld(const std::uint8_t* field, field_desc descriptor, char type);
+
+// One-shot flags for the next formatted value; each call clears them.
+extern bool fmt_val_have_overflow;  // show '?' all over
+extern bool is_external_field;      // the decimal point is '.', whatever the setting
+
+// Reads a number with currency sign, separators, sign in front or behind, or CR or DR behind. 0, or -1 when
+// the text is no number; the results are then untouched.
+int get_num(std::string_view text, double& value, field_desc& descriptor);
+extern bool dr_neg;  // DR marks a negative number, not CR
+
+// Converts a value between two stored fields of any kind.
+void moveval(const std::uint8_t* source, field_desc source_descriptor, char source_type, std::uint8_t* target,
+             field_desc target_descriptor, char target_type);

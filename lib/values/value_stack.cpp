@@ -1,0 +1,135 @@
+#include "lib/values/value_stack.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "lib/program_hooks.h"
+
+stack_entry stack[stack_size];
+field_desc st_desc[stack_size];
+char st_type[stack_size];
+int sp = -1;
+std::uint32_t def_cmp_collate = 0;
+void (*zero_div_proc)() = nullptr;
+
+namespace {
+
+[[noreturn]] void stop(const char* why) {
+    sp = -1;
+    hooks.message(why);
+    tidy_up(-1);
+}
+
+void replace_by_truth(int entry, bool truth) {
+    replace_operands(entry, truth);
+}
+
+}  // namespace
+
+void stackoflow() {
+    stop("Internal operations stack overflow - aborting");
+}
+
+void operror() {
+    stop("Internal error in operations table - aborting");
+}
+
+void pushlit(const void* value, field_desc desc) {
+    if (!is_numeric(desc)) return push_text(static_cast<const std::uint8_t*>(value), desc);
+    double number;
+    std::memcpy(&number, value, sizeof number);
+    push_number(number);
+}
+
+void store(std::uint8_t* field, field_desc desc, char type) {
+    if (sp != 0 || is_numeric(desc) != is_numeric(st_desc[0])) operror();
+    sp = -1;
+    if (is_numeric(desc)) return store_val(stack[0].number, desc, field);
+
+    // Strings are filled with NUL bytes, other texts with blanks, and the padding at the end of the value
+    // becomes the field's own.
+    const char padding = type == 'S' ? '\0' : ' ', foreign_padding = type == 'S' ? ' ' : '\0';
+    std::size_t length = std::min(st_desc[0], desc);
+    std::memmove(field, stack[0].text, length);
+    while (length > 0 && field[length - 1] == foreign_padding) --length;
+    std::memset(field + length, padding, desc - length);
+}
+
+void divide() {
+    const int left = pop_right_operand();
+    const double divisor = stack[left + 1].number;
+    if (divisor == 0.0 && zero_div_proc) zero_div_proc();
+    replace_operands(left, divisor == 0.0 ? stack[left].number : stack[left].number / divisor);
+}
+
+void rem() {
+    const int left = pop_right_operand();
+    const double dividend = stack[left].number, divisor = std::fabs(stack[left + 1].number);
+    double rest = divisor == 0.0 ? dividend : std::fmod(dividend, divisor);
+    // A rest that equals the divisor but for rounding is none: 0.3 holds 0.1 three times.
+    if (rest == 0 || std::fabs(divisor - std::fabs(rest)) < decimal_error(std::fabs(dividend))) rest = 0;
+    replace_operands(left, rest);
+}
+
+int stack_and() {
+    const int left = pop_right_operand();
+    const bool truth = stack[left].number != 0 && stack[left + 1].number != 0;
+    replace_by_truth(left, truth);
+    return truth;
+}
+
+int stack_or() {
+    const int left = pop_right_operand();
+    const bool truth = stack[left].number != 0 || stack[left + 1].number != 0;
+    replace_by_truth(left, truth);
+    return truth;
+}
+
+int stack_not() {
+    if (sp < 0) operror();
+    const bool truth = stack[sp].number == 0;
+    replace_by_truth(sp, truth);
+    return truth;
+}
+
+// Below 0, 0 or above 0 for the two texts on top.
+[[gnu::noinline]] static int compare_texts(int left, std::uint16_t flags) {
+    if (is_numeric(st_desc[left]) || is_numeric(st_desc[left + 1])) operror();
+    const std::string_view a = stack_text(left), b = stack_text(left + 1);
+    const bool ignore_case = flags & cmp_ignore_case;
+    if (flags & cmp_is_like) return cmp_like(a, b, ignore_case);
+    if (ignore_case) return cmpalpha_nocase(a, b);
+    const std::uint32_t choice = flags & (cmp_collating | cmp_bytes) ? flags : flags | def_cmp_collate;
+    return choice & cmp_collating ? hooks.io_sort_cmp_str(a, b) : cmpalpha(a, b);
+}
+
+int compare(std::uint16_t flags) {
+    const int left = pop_right_operand();
+    const bool numbers = !(flags & cmp_is_like) && is_numeric(st_desc[left]);
+    const int order = numbers ? cmp(stack[left].number, stack[left + 1].number) : compare_texts(left, flags);
+    const bool truth = flags & (order < 0 ? cmp_less : order == 0 ? cmp_equal : cmp_greater);
+    if (flags & cmp_decides && truth == !(flags & cmp_false_decides)) return truth;
+
+    if (!(flags & cmp_keep_stack)) sp = 0;
+    replace_by_truth(sp, truth);
+    return truth;
+}
+
+int cmp(std::string_view a, std::string_view b) {
+    return hooks.io_sort_cmp_str(a, b);
+}
+
+int cmp(const stack_entry& a, const stack_entry& b, field_desc desc_a, field_desc desc_b) {
+    if (is_numeric(desc_a)) return cmp(a.number, b.number);
+    return cmp(text_view(a.text, desc_a), text_view(b.text, desc_b));
+}
+
+void scale(double& value, int places) {
+    for (; places > 38; places -= 38) value *= powers_of_ten[38];
+    for (; places < -38; places += 38) value /= powers_of_ten[38];
+    if (places >= 0)
+        value *= powers_of_ten[places];
+    else
+        value /= powers_of_ten[-places];
+}

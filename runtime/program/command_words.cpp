@@ -1,0 +1,81 @@
+#include "runtime/program/command_words.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "lib/text.h"
+#include "lib/values/dates.h"
+#include "lib/values/number_tables.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/dispatch.h"
+#include "runtime/field_addressing.h"
+
+// The decimals that a number of this size still has. More would show what the conversion adds, and make a
+// word that is too long to be read as a number.
+static int known_decimals(double value) {
+    constexpr double exact = 9e15, longest = 1e15;
+    int places = 8;
+    while (places > 2 && std::fabs(value) * powers_of_ten[places] > exact) --places;
+    return std::fabs(value) < longest ? places : 0;
+}
+
+static std::string number_word(double value, char type) {
+    if (type == 'D' || type == 'T') return fmt_val(value, fd_float, type);
+    const int places = known_decimals(value);
+    std::string word = fmt_val(value, make_desc(fd_float | fd_signed, 18, places), 'N');
+    word.erase(0, word.find_first_not_of(' '));
+    if (places == 0) return word;
+    word.erase(word.find_last_not_of("0 ") + 1);
+    if (word.ends_with('.') || word.ends_with(',')) word.pop_back();
+    return word;
+}
+
+std::string cmd_move(op_link chain) {
+    proc(chain);
+    if (sp < 0) operror();
+    const int top = sp--;
+    if (is_numeric(st_desc[top])) return number_word(stack[top].number, st_type[top]);
+    std::string_view text = stack_text(top);
+    const auto control =
+        std::find_if(text.begin(), text.end(), [](char c) { return static_cast<std::uint8_t>(c) < 0x20; });
+    return std::string(strip_trail(text.substr(0, control - text.begin())));
+}
+
+void push_word(const std::string& word, field_desc desc, char type) {
+    if (!is_numeric(desc))
+        return push_text(reinterpret_cast<const std::uint8_t*>(word.data()),
+                         static_cast<field_desc>(std::min<std::size_t>(word.size(), 0x7FF)), 'A');
+    if (type == 'D') return push_number(std::max(checkdate(word), 0), 'D');
+    if (type == 'T') return push_number(std::max(checktime(word), 0), 'T');
+    double value = 0;
+    field_desc form;
+    get_num(word, value, form);
+    push_number(value);
+}
+
+std::vector<std::string> parameter_words(op_link parameters, int most, array_counts arrays) {
+    std::vector<std::string> words;
+    int counted = 0;
+    for (const auto entry : table_list(prg->table, parameters, list_rec::next)) {
+        if (counted >= most) break;
+        const op_link chain = table_get(entry, list_rec::item);
+        const std::uint8_t* const op = table_at(chain);
+        const bool whole_field = get(op, op_record::next) == 0 && get(op, op_record::code) == op_push_field &&
+                                 get(op, op_push_field_operands::subscript) == 0;
+        const op_link field = whole_field ? get(op, op_push_field_operands::field) : 0;
+        if (field == 0 || element_count(field) < 2) {
+            words.push_back(cmd_move(chain));
+            ++counted;
+            continue;
+        }
+        const std::uint8_t* from = field_addr(nullptr, field, 0, get(op, op_push_field_operands::object));
+        for (int element = 0; element < element_count(field); ++element, from += element_size(field)) {
+            if (arrays == array_counts::by_element && counted++ >= most) break;
+            pushfld(from, descriptor(field), type_letter(field));
+            words.push_back(cmd_move(0));
+        }
+        if (arrays == array_counts::as_one) ++counted;
+    }
+    return words;
+}

@@ -1,0 +1,18 @@
+// Values as the words of a command line: what programs pass each other when they don't share a table.
+#pragma once
+
+#include <string>
+
+#include "lib/values/field_desc.h"
+#include "runtime/program/program_state.h"
+
+// Takes the value of a chain (0: the one on the stack) as a text: numbers without needless zeros, dates and
+// times as shown, texts up to their first control character and without trailing blanks.
+std::string cmd_move(op_link chain);
+
+// Pushes a word as the value of a field: what is no number, date or time counts as 0.
+void push_word(const std::string& word, field_desc desc, char type);
+
+// A list of parameters as words. An array field gives one word for each element.
+enum class array_counts { as_one, by_element };
+std::vector<std::string> parameter_words(op_link parameters, int most, array_counts arrays);

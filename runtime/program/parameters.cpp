@@ -1,0 +1,208 @@
+// Parameters and return values: by value between routines, as texts between programs.
+#include <cstring>
+#include <fstream>
+
+#include "lib/program_hooks.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/dispatch.h"
+#include "runtime/field_addressing.h"
+#include "runtime/program/command_words.h"
+#include "runtime/program/procedures.h"
+
+std::string return_file;
+
+// A field with what every move needs, read once. Its program must be current.
+struct field_form {
+    op_link link;
+    int count, size;
+    field_desc desc;
+    char type;
+    std::uint32_t place;  // in its storage
+
+    explicit field_form(op_link field)
+        : link(field),
+          count(element_count(field)),
+          size(element_size(field)),
+          desc(descriptor(field)),
+          type(type_letter(field)),
+          place(table_get(field, field_rec::f_addr)) {}
+    bool same_form(const field_form& other) const {
+        return desc == other.desc && type == other.type && count == other.count;
+    }
+    std::size_t bytes() const { return static_cast<std::size_t>(count) * size; }
+};
+
+static void clear_locals(op_link routine, scr_frame& frame) {
+    const std::size_t size = table_get(routine, screen_rec::s_locsize);
+    constexpr std::size_t longest_number = 64;  // that a damaged field record can claim
+    frame.locals.reserve(size + longest_number);
+    frame.locals.resize(size);
+    for (const auto field :
+         table_list(prg->table, table_get(routine, screen_rec::s_locals), field_rec::f_next)) {
+        const field_form local(field);
+        if (local.place == 0) continue;
+        set_null_val(local_storage(frame, field), local.desc, local.type, local.count);
+    }
+}
+
+// --- from the command line ---
+
+static void store_word(const std::string& word, std::uint8_t* to, const field_form& field) {
+    push_word(word, field.desc, field.type);
+    store(to, field.desc, field.type);
+}
+
+static void load_command_line(op_link routine, scr_frame& frame) {
+    std::size_t next = 1;  // behind the program's name
+    const std::vector<std::string>& words = prg_main->arguments;
+    for (const auto entry :
+         table_list(prg->table, table_get(routine, screen_rec::s_params), param_rec::next)) {
+        const field_form field(table_get(entry, param_rec::field));
+        std::uint8_t* to = local_storage(frame, field.link);
+        for (int element = 0; element < field.count; ++element, to += field.size) {
+            if (next >= words.size()) miscerror("Insufficient number of parameters passed to program");
+            store_word(words[next++], to, field);
+        }
+    }
+}
+
+// --- from a caller ---
+
+// The field when a chain is nothing but a whole field, else 0.
+static op_link plain_field(op_link chain) {
+    if (chain == 0) return 0;
+    const std::uint8_t* const op = table_at(chain);
+    const bool plain = get(op, op_record::next) == 0 && get(op, op_record::code) == op_push_field &&
+                       get(op, op_push_field_operands::subscript) == 0;
+    return plain ? get(op, op_push_field_operands::field) : 0;
+}
+
+static std::uint8_t* plain_address(op_link chain, op_link field) {
+    return field_addr(nullptr, field, 0, table_get(chain, op_push_field_operands::object));
+}
+
+static void load_elements(const field_form& from, const std::uint8_t* source, const field_form& field,
+                          std::uint8_t* to) {
+    for (int element = 0; element < field.count; ++element) {
+        pushfld(source, from.desc, from.type);
+        store(to, field.desc, field.type);
+        source += from.size;
+        to += field.size;
+    }
+}
+
+// One argument, evaluated in the calling program, which is current.
+static void load_argument(op_link chain, const field_form& field, std::uint8_t* to) {
+    const op_link plain = plain_field(chain);
+    if (plain == 0) {
+        if (field.count > 1) miscerror("Internal error 1 in load_params");
+        proc(chain);
+        return store(to, field.desc, field.type);
+    }
+    const field_form from(plain);
+    const std::uint8_t* const source = plain_address(chain, plain);
+    if (from.same_form(field)) {
+        std::memcpy(to, source, field.bytes());
+        return;
+    }
+    if (field.count > 1 && from.count != field.count) miscerror("Internal error 2 in load_params");
+    load_elements(from, source, field, to);
+}
+
+static void load_arguments(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller) {
+    prg_rec* const own = prg;
+    op_link entry = table_get(routine, screen_rec::s_params);
+    while (entry != 0 && arguments != 0) {
+        const field_form field(table_get(entry, param_rec::field));
+        entry = table_get(entry, param_rec::next);
+        std::uint8_t* const to = local_storage(frame, field.link);
+        if (caller) set_prg_ptrs(caller);
+        load_argument(table_get(arguments, list_rec::item), field, to);
+        arguments = table_get(arguments, list_rec::next);
+        if (caller) set_prg_ptrs(own);
+    }
+}
+
+void load_params(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller) {
+    clear_locals(routine, frame);
+    if (caller || frame.caller)
+        load_arguments(routine, frame, arguments, caller);
+    else
+        load_command_line(routine, frame);
+}
+
+// --- back to the caller ---
+
+// Stores the elements of a returned field into the target, in the calling program.
+static void return_elements(const field_form& from, const std::uint8_t* source, const field_form& target,
+                            std::uint8_t* to, bool same) {
+    for (int element = 0; element < from.count; ++element, ++curr_sub) {
+        if (same) {
+            std::memcpy(to, source, from.size);
+        } else {
+            pushfld(source, from.desc, from.type);
+            store(to, target.desc, target.type);
+        }
+        join_field(target.link, 0);
+        source += from.size;
+        to += target.size;
+    }
+}
+
+static void return_field(const field_form& from, const std::uint8_t* source, op_link target_entry) {
+    const field_form target(table_get(target_entry, returning_rec::field));
+    const op_link subscript = table_get(target_entry, returning_rec::subscript);
+    std::uint8_t* const to = field_addr(nullptr, target.link, subscript, 0);
+    const bool same = from.same_form(target) && subscript == 0;
+    if (!same) {
+        if (from.count > 1 && (from.count != target.count || subscript != 0))
+            miscerror("Internal error 1 in return_params");
+        if (from.count == 1 && target.count > 1 && subscript == 0)
+            miscerror("Internal error 2 in return_params");
+    }
+    return_elements(from, source, target, to, same);
+}
+
+static void return_to_caller(op_link returns, scr_frame& frame, op_link targets, prg_rec* caller) {
+    prg_rec* const own = prg;
+    while (returns != 0 && targets != 0) {
+        const field_form from(table_get(returns, param_rec::field));
+        const std::uint8_t* const source = local_storage(frame, from.link);
+        returns = table_get(returns, param_rec::next);
+        if (caller) set_prg_ptrs(caller);
+        return_field(from, source, targets);
+        targets = table_get(targets, returning_rec::next);
+        if (caller) set_prg_ptrs(own);
+    }
+    curr_sub = 0;
+}
+
+static std::vector<std::string> returned_words(op_link returns, scr_frame& frame) {
+    std::vector<std::string> words;
+    for (const auto entry : table_list(prg->table, returns, param_rec::next)) {
+        const field_form from(table_get(entry, param_rec::field));
+        const std::uint8_t* source = local_storage(frame, from.link);
+        for (int element = 0; element < from.count; ++element, source += from.size) {
+            pushfld(source, from.desc, from.type);
+            words.push_back(cmd_move(0));
+        }
+    }
+    return words;
+}
+
+static void write_return_file(const std::vector<std::string>& words) {
+    std::ofstream file(return_file, std::ios::binary | std::ios::trunc);
+    for (const std::string& word : words) file << word << '\n';
+}
+
+void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* caller) {
+    const op_link returns = table_get(routine, screen_rec::s_returns);
+    if (frame.caller || caller)
+        return_to_caller(returns, frame, targets, caller);
+    else if (prg_main->caller)
+        prg_main->returned = returned_words(returns, frame);
+    else if (!return_file.empty())
+        write_return_file(returned_words(returns, frame));
+}

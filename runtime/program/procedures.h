@@ -1,0 +1,26 @@
+// Runs screens, menus and procedures: their frames, locals, parameters and return values.
+#pragma once
+
+#include "runtime/program/program_state.h"
+
+// DO. `arguments` and `targets` are lists in the table of the program that is current at the call; a routine
+// of another program is run with that program current and the calling one as `caller`. `exit_status` is the
+// routine's afterwards.
+void do_procedure(op_link routine, int call_flags, op_link modes, op_link initial_mode, op_link arguments,
+                  op_link targets, prg_rec* caller);
+inline void run_main_procedure(op_link routine) {
+    do_procedure(routine, 0, 0, 0, 0, 0, nullptr);
+}
+
+// A routine of a component library, or one that the next library on the search path may replace.
+void do_external_procedure(op_link routine, int call_flags, op_link arguments, op_link targets);
+void recalc_shl_path_num();  // ZORPATH has changed
+
+void load_params(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller);
+void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* caller);
+
+// The body of a procedure: 0, -1 when the user cancelled, or the code of the operation that ended it.
+int procedure(op_link routine);
+void mode_list(op_link routine, int call_flags, op_link modes);
+
+extern std::string return_file;  // zorspl -p: receives the main procedure's return values

@@ -1,0 +1,144 @@
+// The end of a run goes through stages. Each is begun at most once: when one fails and leads here again, the
+// next one follows, so that a run always ends. A program that runs inside another's process ends by an
+// exception that its caller takes.
+#include "runtime/program/program_end.h"
+
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <fstream>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/remote/server_link.h"
+#include "dbaccess/scroll_log.h"
+#include "display/display.h"
+#include "lib/program_hooks.h"
+#include "lib/site/release.h"
+#include "lib/site/session_table.h"
+#include "lib/values/value_stack.h"
+#include "runtime/program/errors.h"
+#include "runtime/program/run_statistics.h"
+#include "runtime/statements/reports.h"
+#include "runtime/statements/statements.h"
+
+std::string status_file;
+
+bool is_beta_release() {
+    static const bool is_beta = std::string_view(release).find("BETA") != std::string_view::npos ||
+                                std::string_view(release).find("Beta") != std::string_view::npos;
+    return is_beta;
+}
+
+// --- one program ---
+
+static void release_prg_rec() {
+    if (!_fatal_io && !_fatal_error) sel_finish_all();
+    close_scroll_logs(prg->db);
+    if (!head) return;
+    audit_off(0);
+    try {
+        for (const auto definition :
+             table_list(prg->table, get(head, op_header::h_reports), report_rec::next))
+            rep_finish(definition);
+    } catch (const bad_table_link&) {
+        // the run of a damaged program still ends in order
+    }
+}
+
+static void leave_programs(const main_program& main) {
+    std::erase_if(db_programs, [&](const db_program* program) {
+        if (program == &main.db) return true;
+        for (const auto& library : main.loaded)
+            if (program == &library->db) return true;
+        return false;
+    });
+    db_current = nullptr;
+}
+
+void free_program() {
+    if (!prg_main) return;
+    main_program& main = *prg_main;
+    if (!_fatal_io && !_fatal_error) close_all(true);
+    for (const auto& library : main.loaded) {
+        set_prg_ptrs(library.get());
+        release_prg_rec();
+    }
+    set_prg_ptrs(&main);
+    release_prg_rec();
+    if (use_network == 0) io_net(0, {.op = io_op::disconnect});  // servers that names of files led to
+    leave_programs(main);
+    main.loaded.clear();
+    main.current = &main;
+}
+
+// --- the stages ---
+
+enum stage {
+    running,
+    leaving_routines,
+    releasing_programs,
+    leaving_session,
+    closing_database,
+    ending_display
+};
+static stage reached = running;
+
+static void close_windows() {
+    const di_window* closed = nullptr;
+    for (const scr_frame* frame = scr; frame; frame = frame->caller) {
+        if (frame->window && frame->window != closed &&
+            (!frame->caller || frame->window != frame->caller->window))
+            destroy_window(frame->window);
+        closed = frame->window;
+    }
+}
+
+static void leave_routines() {
+    if (!prg_main || _fatal_error < 0) return;
+    if (!prg) set_prg_ptrs(prg_main);
+    if (prg_main->run_statistics) write_cpu_stats();
+    close_windows();
+    scr = prg_main->frame = nullptr;
+    set_prg_ptrs(prg_main);
+    if (prg_main->caller && !_fatal_error) {
+        _in_error = 0;
+        reached = running;
+        exit_status = -2;
+        throw program_ended{};
+    }
+}
+
+static void write_status_file(int status) {
+    struct stat file {};
+    if (status_file.empty() || stat(status_file.c_str(), &file) != 0 || file.st_size != 0) return;
+    std::ofstream(status_file) << status;
+}
+
+void end_run(int status) {
+    switch (reached) {
+        case running:
+            reached = leaving_routines;
+            def_cmp_collate = 0;
+            ackmsg();
+            leave_routines();
+            [[fallthrough]];
+        case leaving_routines:
+            reached = releasing_programs;
+            if (_fatal_error >= 0) free_program();
+            [[fallthrough]];
+        case releasing_programs:
+            reached = leaving_session;
+            end_utab();
+            [[fallthrough]];
+        case leaving_session:
+            reached = closing_database;
+            if (!_fatal_io) io_terminate(status);
+            [[fallthrough]];
+        case closing_database:
+            reached = ending_display;
+            end_disp_int();
+            write_status_file(status);
+            [[fallthrough]];
+        case ending_display: std::exit(status);
+    }
+}

@@ -1,0 +1,270 @@
+#include "runtime/program/table_loader.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "dbaccess/dbaccess.h"
+#include "display/display.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "lib/values/value_format.h"
+#include "runtime/program/compile_on_demand.h"
+#include "runtime/program/errors.h"
+#include "runtime/program/run_statistics.h"
+
+// --- files in memory ---
+
+mapped_table::~mapped_table() {
+    if (area) munmap(area, area_length);
+}
+
+static std::vector<std::weak_ptr<mapped_table>> open_files;
+
+static bool read_all(int file, std::uint8_t* to, std::size_t length) {
+    while (length > 0) {
+        const ssize_t count = read(file, to, length);
+        if (count <= 0) return false;
+        to += count;
+        length -= static_cast<std::size_t>(count);
+    }
+    return true;
+}
+
+// Once in a process, and only to those who can do something about it.
+static void warn_of_mapping(const std::string& path, int error) {
+    static bool warned = false;
+    constexpr int developer = 9;
+    if (std::exchange(warned, true)) return;
+    const std::string wish = environment_text("ZORMMAPERR").substr(0, 1);
+    const bool wanted = wish == "Y" || wish == "y", unwanted = wish == "N" || wish == "n";
+    if (!wanted && (unwanted || security < developer)) return;
+    message(
+        "WARNING: Could not map operations table into memory (mmap errno=%d).\n"
+        "Kernel reconfiguration may be required to overcome this.\n(File=%s)\n"
+        "To disable this message set environment ZORMMAPERR=N",
+        error, path.c_str());
+}
+
+// The file's pages lie over the first part of an area of zeros.
+static bool fill_area(mapped_table& table, int file, std::size_t length) {
+    const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    table.area_length = (length + page - 1) / page * page + page;
+    table.area = mmap(nullptr, table.area_length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (table.area == MAP_FAILED) {
+        table.area = nullptr;
+        return false;
+    }
+    table.bytes = {static_cast<const std::uint8_t*>(table.area), length};
+    constexpr char shared_mapping = 'M';
+    if (_opt_mmap == shared_mapping && length > 0) {
+        if (mmap(table.area, length, PROT_READ, MAP_SHARED | MAP_FIXED, file, 0) != MAP_FAILED) return true;
+        warn_of_mapping(table.path, errno);
+        if (mmap(table.area, table.area_length, PROT_READ | PROT_WRITE,
+                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == MAP_FAILED)
+            return false;  // the failed mapping may have left a hole
+    }
+    return read_all(file, static_cast<std::uint8_t*>(table.area), length);
+}
+
+std::shared_ptr<mapped_table> open_mapped(const std::string& path) {
+    std::erase_if(open_files, [](const auto& known) { return known.expired(); });
+    for (const auto& known : open_files)
+        if (auto table = known.lock(); table->path == path) return table;
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return nullptr;
+    auto table = std::make_shared<mapped_table>(path);
+    struct stat status {};
+    const bool filled =
+        fstat(file, &status) == 0 && fill_area(*table, file, static_cast<std::size_t>(status.st_size));
+    const int error = errno;
+    close(file);
+    errno = error;
+    if (!filled) return nullptr;
+    open_files.push_back(table);
+    return table;
+}
+
+// --- the search path ---
+
+static std::vector<std::string> path_elements() {
+    std::vector<std::string> elements;
+    const std::string path = environment_text("ZORPATH");
+    std::size_t start = 0;
+    do {
+        const std::size_t end = std::min(path.find(':', start), path.size());
+        std::string element = path.substr(start, end - start);
+        if (!element.empty() && element.back() != '/' && element.back() != '\\') element += '/';
+        elements.push_back(std::move(element));
+        start = end + 1;
+    } while (start < path.size());
+    return elements;
+}
+
+int find_on_path(std::string& path, const std::string& name, int first) {
+    const std::vector<std::string> elements = path_elements();
+    const bool absolute =
+        name.starts_with('/') || name.starts_with('\\') || (name.size() > 1 && name[1] == ':');
+    if (absolute) {
+        path = name;
+        const auto holds_it = [&](const std::string& element) { return name.starts_with(element); };
+        const auto found = std::find_if(elements.begin(), elements.end(), holds_it);
+        return found == elements.end() ? 0 : static_cast<int>(found - elements.begin());
+    }
+    for (std::size_t i = static_cast<std::size_t>(std::max(first, 0)); i < elements.size(); ++i) {
+        const std::string candidate = elements[i] + name;
+        if (access(candidate.c_str(), F_OK) != 0) continue;
+        path = candidate;
+        return static_cast<int>(i);
+    }
+    return -1;
+}
+
+// --- loading ---
+
+// A field may only lie where its storage is. Fields that the program never uses have none.
+static void check_fields(const table_view& table, std::uint32_t first, std::size_t storage) {
+    for (const auto link : table_list(table, first, field_rec::f_next)) {
+        if (table.get(link, field_rec::f_addr) == 0) continue;
+        const std::size_t bytes =
+            std::size_t{table.get(link, field_rec::f_occurs)} * table.get(link, field_rec::f_size);
+        const field_desc desc = table.get(link, field_rec::f_desc);
+        if (table.get(link, field_rec::f_addr) + bytes > storage ||
+            table.get(link, field_rec::f_size) < bytesize(desc))
+            throw bad_table_link(link);
+    }
+}
+
+static void check_storage(const table_view& table) {
+    check_fields(table, table.header(op_header::h_fields), table.data_length);
+    for (const auto routine : table_list(table, table.header(op_header::h_screens), screen_rec::s_next))
+        check_fields(table, table.get(routine, screen_rec::s_locals),
+                     table.get(routine, screen_rec::s_locsize));
+    for (const auto object : table_list(table, table.header(op_header::h_objects), object_rec::o_next))
+        if (table.get(object, object_rec::o_record) + table.get(object, object_rec::o_recsize) >
+            table.data_length)
+            throw bad_table_link(object);
+}
+
+static void make_run_areas() {
+    const table_view& table = prg->table;
+    if (!prg->data.fill(table.data, table.data_length))
+        execerror("Can't allocate data area for program (errno=%d)", errno);
+    prg->db.table = &table;
+    prg->db.data = prg->data.data();
+    load_objects(prg->db);
+    prg->copies.assign(prg->db.objects.size(), {});
+    prg->screens.assign(table.header(op_header::h_nscreens), {});
+    prg->reports.resize(table.header(op_header::h_nreports));
+    constexpr int first_with_libraries = 6;
+    if (table.version() >= first_with_libraries)
+        prg->mappings.assign(table.header(op_header::h_nexports) + 1u, {});
+    if (std::find(db_programs.begin(), db_programs.end(), &prg->db) == db_programs.end())
+        db_programs.push_back(&prg->db);
+}
+
+static int refuse(bool quiet, const std::string& why) {
+    if (!quiet) execerror("%s", why.c_str());
+    return -1;
+}
+
+// Component libraries come with the path where their caller found them.
+static bool find_table(const std::string& name) {
+    if (!prg->path.empty()) return true;
+    prg->path_element = find_on_path(prg->path, name, 0);
+    if (prg->path_element >= 0) return true;
+    if (!compile_on_demand(name, compile_reason::missing)) return false;
+    prg->path_element = find_on_path(prg->path, name, 0);
+    return prg->path_element >= 0;
+}
+
+// Only developers at a terminal are asked about tables older than their source.
+static void offer_newer_compile(const std::string& name) {
+    constexpr int developer = 9;
+    if (security < developer || _batched) return;
+    std::string source = name;
+    change_ext(source, ".spl");
+    struct stat table {
+    }, text{};
+    if (stat(name.c_str(), &table) != 0 || stat(source.c_str(), &text) != 0) return;
+    if (table.st_mtime < text.st_mtime) compile_on_demand(prg->path, compile_reason::outdated);
+}
+
+static void forget_image() {
+    prg->image = nullptr;
+    prg->table = {};
+}
+
+// The table's bytes, checked. False when the load must be refused; the reason is then given.
+static bool view_image(std::string& why) {
+    prg->image = open_mapped(prg->path);
+    if (!prg->image) {
+        why = text_format("Can't open %s (errno=%d)", prg->path.c_str(), errno);
+        return false;
+    }
+    switch (view_table(prg->image->bytes, prg->table)) {
+        case table_status::good: return true;
+        case table_status::wrong_version: why = "Op. table version incorrect - recompile"; break;
+        case table_status::not_a_table:
+            message("Not the correct operation table format - '%s'", prg->path.c_str());
+            [[fallthrough]];
+        default: why = "Error reading op.table - '" + prg->path + "'";
+    }
+    forget_image();
+    return false;
+}
+
+static int load_table(const std::string& name, bool quiet) {
+    constexpr int not_found = -3;
+    for (int attempt = 0;; ++attempt) {
+        if (!find_table(name)) {
+            exit_status = not_found;
+            return refuse(quiet, "Can't find '" + name + "'");
+        }
+        if (attempt == 0) offer_newer_compile(name);
+        std::string why;
+        if (view_image(why)) return 0;
+        if (attempt > 0 || !compile_on_demand(prg->path, compile_reason::unusable)) return refuse(quiet, why);
+    }
+}
+
+int loadop(const std::string& program, bool quiet, bool is_main) {
+    std::string name = program;
+    change_ext(name, ".op6");
+    prg->name = name;
+    if (load_table(name, quiet) != 0) return -1;
+    try {
+        check_storage(prg->table);
+        make_run_areas();
+    } catch (const std::exception&) {  // a link or a number that leads out of the table
+        forget_image();
+        return refuse(quiet, "Error reading op.table - '" + prg->path + "'");
+    }
+    prg->stamp = prg->table.header(op_header::h_time);
+    set_prg_ptrs(prg);
+    if (!zor_language.empty() && load_nls() != 0) compile_nls();
+    if (!cpu_stats_file.empty() && prg == prg_main) start_cpu_stats();
+    zor_utab(program, prg_main->directory);
+    if (!is_main) return 0;
+    zor_db();
+    return ck_db_locked();
+}
+
+void open_log(const std::string& program) {
+    std::string name = program;
+    change_ext(name, ".log");
+    log_file = open(name.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (log_file >= 1) return;
+    message("Can't create input log file '%s'", name.c_str());
+    tidy_up(-1);
+}

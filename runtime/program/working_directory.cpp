@@ -1,0 +1,61 @@
+#include "runtime/program/working_directory.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/server_link.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/text.h"
+#include "runtime/program/program_state.h"
+#include "runtime/program/table_loader.h"
+
+bool changedir(const std::string& path) {
+    if (path.empty()) {
+        errno = ENOENT;
+        return false;
+    }
+    if (use_network > 0) {
+        if (io_net(0, {.op = io_op::change_dir, .path = path}) < 0) return false;
+    } else if (chdir(path.c_str()) != 0) {
+        return false;
+    }
+    if (std::getenv("CWD")) put_env("CWD", path);
+    return true;
+}
+
+std::string start_directory() {
+    if (use_network <= 0) return current_directory();
+    io_answer answer;
+    return io_net(0, {.op = io_op::current_dir, .answer = &answer}) < 0 ? std::string() : answer.text;
+}
+
+static void note_directory(const std::string& directory) {
+    prg_main->directory = directory;
+    zor_utab(prg->path, directory);
+    zor_db();
+}
+
+bool change_data_directory(std::string directory, bool close_files, bool own) {
+    const auto control = [](char c) { return static_cast<unsigned char>(c) < ' '; };
+    directory.erase(std::find_if(directory.begin(), directory.end(), control), directory.end());
+    strip_trail(directory);
+    if (close_files && in_a_trans()) miscerror("CD during TRANSACTION (transaction rolled back)");
+    if (own && use_network == 1) {
+        if (close_files) close_all(false);
+        return !directory.empty() && chdir(directory.c_str()) == 0;
+    }
+    if (!changedir(directory)) return false;
+    if (close_files) close_all(false);
+    const std::string before = prg_main->directory;
+    note_directory(use_network > 0 ? directory : current_directory());
+    if (ck_db_locked() == 0) return true;
+    if (changedir(before)) note_directory(before);
+    return false;
+}

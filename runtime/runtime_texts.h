@@ -1,7 +1,0 @@
-#pragma once
-
-#include <span>
-
-#include "lib/message_texts.h"
-
-extern const std::span<const message_text> runtime_texts;

@@ -1,0 +1,57 @@
+#include "runtime/screens/shown_values.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "lib/text.h"
+#include "lib/values/pictures.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/dispatch.h"
+
+static picture_form computed_picture(std::uint32_t operand) {
+    constexpr std::size_t longest = 199;
+    picture_form form;
+    if (!is_chain(operand)) return form;
+    std::string text(chain_text(chain_of(operand)).substr(0, longest));
+    map2lower(text);
+    if (text.empty() || picture(text, form) < 0) return {};
+    return form;
+}
+
+static void note_zero_division() {
+    fmt_val_have_overflow = true;
+}
+
+// Leaves the value in the stack's lowest entry.
+static void evaluate(op_link chain) {
+    struct restore_hook {
+        void (*before)() = std::exchange(zero_div_proc, note_zero_division);
+        ~restore_hook() { zero_div_proc = before; }
+    } restore;
+    fmt_val_have_overflow = false;
+    proc(chain);
+    if (sp != 0) operror();
+    sp = -1;
+}
+
+shown_value show_value(const value_item& item) {
+    const picture_form form = computed_picture(item.picture);
+    evaluate(item.chain);
+    const field_desc own = st_desc[0];
+    if (!is_numeric(own)) {
+        const field_desc wanted = form.size != 0 && !is_numeric(form.desc) ? form.desc : item.desc;
+        const field_desc most = std::min(item.longest, wanted != 0 && !is_numeric(wanted) ? wanted : own);
+        return {.text = fmt_alpha(stack_text(0), std::min(own, most)), .desc = own};
+    }
+    const double value = stack[0].number;
+    if (form.size != 0 && is_numeric(form.desc)) {
+        std::string text = form.edit_mask.empty() ? fmt_val(value, form.desc, item.type)
+                                                  : fmt_numed_ex(value, form.desc, form.edit_mask, item.type);
+        return {.text = std::move(text), .desc = form.desc, .size = form.size};
+    }
+    const field_desc desc = is_numeric(item.desc) ? item.desc : own;
+    if (item.picture != 0 && !is_chain(item.picture))
+        return {.text = fmt_numed_ex(value, desc, table_text(item.picture), item.type), .desc = desc};
+    return {.text = fmt_val(value, desc, item.type), .desc = desc};
+}

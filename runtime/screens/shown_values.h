@@ -1,0 +1,24 @@
+// The value of an expression as users see it, under the picture that the statement gives.
+#pragma once
+
+#include <string>
+
+#include "lib/values/field_desc.h"
+#include "runtime/program/program_state.h"
+
+struct value_item {
+    op_link chain;
+    std::uint32_t picture;  // place of an edit mask, or a chain that gives a picture
+    field_desc desc;        // 0: the value's own
+    char type;
+    field_desc longest = 1025;  // texts are cut there
+};
+
+struct shown_value {
+    std::string text;
+    field_desc desc;
+    int size = 0;  // that a computed picture gives
+};
+
+// A division by zero in the value shows '?' characters instead of ending the run.
+shown_value show_value(const value_item& item);

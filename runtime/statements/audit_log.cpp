@@ -1,0 +1,220 @@
+// AUDIT: every change to chosen objects goes into a text file. An entry is a header line "1|...", a line
+// "2|FIELD|VALUE" for each part of the object's first key, and for an update "3|FIELD|OLD|NEW" for each
+// element that changed. It is written at once, so that the entries of several sessions don't mix.
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/server_link.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/dispatch.h"
+#include "runtime/statements/statements.h"
+
+namespace {
+
+enum change_kind { inserted = 7, updated = 8, deleted = 9 };
+constexpr std::size_t longest_name = 30;
+constexpr std::size_t longest_value = 99;
+// What one record of the transaction log takes.
+constexpr std::size_t longest_write = tr_max_record - tr_image_record::image;
+
+audited_object* find_audited(const object_info& object) {
+    for (audited_object& audited : prg->audits)
+        if (audited.object == &object) return &audited;
+    return nullptr;
+}
+
+audited_object& audited(const object_info& object, const char* asked_by) {
+    audited_object* const found = find_audited(object);
+    if (!found) miscerror("Internal TALVEN-4GL error in %s", asked_by);
+    return *found;
+}
+
+// --- the text of an entry
+
+std::string shown_value(const object_field& field, const std::uint8_t* value) {
+    if (!is_numeric(field.desc)) {
+        const auto length = std::min<std::size_t>(field.desc, longest_value);
+        return std::string(
+            strip_trail(fmt_alpha(text_view(value, static_cast<int>(length)), static_cast<int>(length))));
+    }
+    const std::string text = fmt_fld(value, field.desc, field.type);
+    return std::string(
+        strip_trail(std::string_view(text).substr(std::min(text.find_first_not_of(' '), text.size()))));
+}
+
+std::string header_lines(const object_info& object, char letter, const std::uint8_t* record) {
+    const std::int64_t now = ztime();
+    std::string entry = text_format("1|%c|%s||%u|%ld|%s\n", letter, user_name.c_str(),
+                                    static_cast<std::uint16_t>(now / seconds_per_day + day_of_1970),
+                                    static_cast<long>(now % seconds_per_day),
+                                    object.layout.name.substr(0, longest_name).c_str());
+    if (object.layout.keys.empty()) return entry;
+    for (const object_key_part& part : object.layout.keys.front().parts)
+        if (const object_field* const field = object.layout.find(part.field))
+            entry +=
+                "2|" + std::string(field->name) + "|" + shown_value(*field, record + field->offset) + "\n";
+    return entry;
+}
+
+std::string changed_lines(const object_info& object, const std::uint8_t* before, const std::uint8_t* after) {
+    std::string lines;
+    for (const object_field& field : object.layout.fields) {
+        for (int element = 0; element < field.occurs; ++element) {
+            const int place = field.offset + element * field.size;
+            if (std::memcmp(before + place, after + place, field.size) == 0) continue;
+            lines.append("3|").append(field.name.substr(0, longest_name));
+            if (field.occurs > 1) lines += "[" + std::to_string(element + 1) + "]";
+            lines +=
+                "|" + shown_value(field, before + place) + "|" + shown_value(field, after + place) + "\n";
+        }
+    }
+    return lines;
+}
+
+// --- the file
+
+[[noreturn]] void file_fault() {
+    const int error = errno != 0 ? errno : iserrno;
+    miscerror("Can't open audit log file '%s' (errno=%d)", prg->audit_file.c_str(), error);
+}
+
+struct audit_file {
+    io_mode mode = 0;
+    int handle = -1;
+    bool logged = false;  // its lines take part in the transaction
+
+    audit_file() {
+        std::string path = prg->audit_file;
+        int server;
+        if (path.starts_with(':')) {
+            path.erase(0, 1);
+            mode = mode_local;
+        } else if (const auto remote = net_file_name(path, server)) {
+            path = *remote;
+            mode = static_cast<io_mode>(server + 1) << mode_server_shift;
+        }
+        handle = open(path);
+        if (handle < 0) file_fault();
+        logged = tr_permanent() && !io_is_remote({.op = io_op::write, .mode = mode});
+        if (logged && tr_fopen(handle, path, 'T') != 0) file_fault();
+    }
+    ~audit_file() {
+        if (logged) tr_fclose(handle, 'T');
+        io_text({.op = io_op::close, .mode = mode, .handle = handle});
+    }
+    audit_file(const audit_file&) = delete;
+    audit_file& operator=(const audit_file&) = delete;
+
+    // A file that is missing is created, unless another session does so right now.
+    int open(const std::string& path) const {
+        for (const io_mode create : {io_mode{0}, mode_create | mode_keep, io_mode{0}}) {
+            errno = iserrno = 0;
+            const int opened = io_text({.op = io_op::open, .mode = mode | create, .path = path});
+            if (opened >= 0 || (errno != ENOENT && errno != EEXIST && iserrno != ENOENT && iserrno != EEXIST))
+                return opened;
+        }
+        return -1;
+    }
+    // The driver ends what it writes with a newline of its own.
+    void append(std::string_view lines) const {
+        while (!lines.empty()) {
+            std::size_t end = lines.size();
+            if (end > longest_write)
+                end = std::min(lines.rfind('\n', longest_write - 1), longest_write - 1) + 1;
+            std::string part(lines.substr(0, end - 1));
+            lines.remove_prefix(end);
+            if (io_text({.op = io_op::write,
+                         .mode = mode,
+                         .handle = handle,
+                         .record = reinterpret_cast<std::uint8_t*>(part.data()),
+                         .length = static_cast<int>(part.size())}) < 0)
+                file_fault();
+        }
+    }
+};
+
+// The record as the file has it now: a change may have left fields out.
+const std::uint8_t* written_record(object_info& object, const std::uint8_t* record) {
+    static std::uint8_t written[io_max_record];
+    const field_choice* const selected = object.selected;
+    const bool known = object.state == 'I' && get_rec_buf(object, written) == 0;
+    object.selected = selected;
+    return known ? written : record;
+}
+
+void set_file_name(op_link file) {
+    std::string_view name;
+    if (file != 0) {
+        name = chain_text(file);
+        name = strip_trail(name.substr(0, name.find('\0')));
+    }
+    if (name.empty()) {
+        if (!prg->audit_file.empty()) return;
+        name = "audit.log";
+    }
+    // Either mark keeps the file on this computer; ':' also keeps the data directory out of the name.
+    prg->audit_file = swap_environ(name[0] == '!' ? ":" + std::string(name.substr(1)) : std::string(name));
+}
+
+}  // namespace
+
+void audit_on(op_link objects, op_link file) {
+    for (const auto entry : table_list(prg->table, objects, list_rec::next)) {
+        object_info& object = object_at(table_get(entry, list_rec::item));
+        if (find_audited(object)) {
+            ++object.audit;
+            continue;
+        }
+        const std::uint8_t* const record = object.record();
+        prg->audits.push_front({&object, {record, record + object.layout.record_size}});
+        object.audit = 1;
+    }
+    set_file_name(file);
+}
+
+void audit_off(op_link objects) {
+    if (objects == 0) {
+        for (const audited_object& audited : prg->audits) audited.object->audit = 0;
+        prg->audits.clear();
+    }
+    for (const auto entry : table_list(prg->table, objects, list_rec::next)) {
+        const object_info* const object = &object_at(table_get(entry, list_rec::item));
+        prg->audits.remove_if([&](const audited_object& audited) {
+            return audited.object == object && --audited.object->audit <= 0;
+        });
+    }
+    if (prg->audits.empty()) prg->audit_file.clear();
+}
+
+void audit_get(object_info* object, const std::uint8_t* record) {
+    audited_object& known = audited(*object, "audit_get");
+    std::memcpy(known.before.data(), record, known.before.size());
+}
+
+void audit_log(object_info* object, const std::uint8_t* record, int kind) {
+    audited_object& known = audited(*object, "audit_log");
+    std::string entry;
+    if (kind == updated) {
+        record = written_record(*object, record);
+        entry = changed_lines(*object, known.before.data(), record);
+        if (entry.empty()) return;
+        entry.insert(0, header_lines(*object, 'U', known.before.data()));
+        std::memcpy(known.before.data(), record, known.before.size());
+    } else {
+        entry = kind == inserted ? header_lines(*object, 'I', record)
+                                 : header_lines(*object, 'D', known.before.data());
+    }
+    const int error = std::exchange(iserrno, 0);
+    audit_file().append(entry);
+    iserrno = error;
+}

@@ -1,0 +1,104 @@
+// Statements that this runtime has no code for. A batch run passes over what would only be drawn; anything
+// else ends the program with a report that names it.
+#include "display/display.h"
+#include "lib/program_hooks.h"
+#include "lib/values/value_stack.h"
+#include "runtime/program/errors.h"
+#include "runtime/screens/screens.h"
+#include "runtime/statements/reports.h"
+#include "runtime/statements/statements.h"
+
+static void drawing_only(const char* feature) {
+    if (!_batched) not_available(feature);
+}
+
+// --- screens ---
+
+void clr_data(op_link, int) {
+    drawing_only("CLEAR");
+}
+void clr_box(op_link, op_link, int, bool, int) {
+    drawing_only("CLEAR");
+}
+void disp_bitmap(op_link, op_link, op_link, int, int, int) {
+    drawing_only("DISPLAY BITMAP");
+}
+void do_draw_box(const std::uint8_t*) {
+    drawing_only("BOX");
+}
+void box_character(int, int, int, bool) {
+    drawing_only("BOX CHARACTER");
+}
+void refresh_statement(const std::uint8_t*) {
+    if (scr->has_modes()) drawing_only("REFRESH");
+}
+void ref(op_link, bool) {
+    drawing_only("A routine that is only shown");
+}
+void show(op_link, op_link) {
+    drawing_only("A routine that is only shown");
+}
+void show_prompts(op_link) {}
+
+int proc_entry(op_link, int, int) {
+    not_available("ACCEPT");
+}
+int proc_confirm(op_link, op_link, int) {
+    not_available("CONFIRM");
+}
+void menu(op_link) {
+    if (_batched) miscerror("Menu OPTION in batched program");
+    not_available("MENU");
+}
+int proc_screen(op_link, int, op_link) {
+    not_available("SCREEN");
+}
+
+// --- selections ---
+
+int sel_insert(op_link object) {
+    return insert(object_at(object), 0);
+}
+int sel_update(op_link object, op_link fields, std::uint32_t options) {
+    return update(object_at(object), options, nullptr, fields);
+}
+int sel_delete(op_link object) {
+    return delete_rec(object_at(object));
+}
+void push_aggr(op_link) {
+    not_available("SELECT");
+}
+void push_sel_field(op_link, op_link) {
+    not_available("SELECT");
+}
+void sel_restart(screen_selection*) {
+    not_available("SELECT");
+}
+void sel_finish(screen_selection*) {}
+void sel_finish_all() {}
+
+// --- reports ---
+
+int report(op_link, bool, op_link, bool) {
+    not_available("REPORT");
+}
+void rep_finish(op_link) {}
+void report_section(op_link, op_link, int, std::uint32_t, std::uint32_t, std::uint32_t, op_link) {
+    not_available("REPORT");
+}
+void print(op_link, op_link) {
+    not_available("REPORT");
+}
+void skip(op_link, std::uint32_t, bool) {
+    not_available("REPORT");
+}
+void need(op_link, std::uint32_t) {
+    not_available("REPORT");
+}
+void page(op_link, bool, bool, bool) {
+    not_available("REPORT");
+}
+// Without a running report nothing is evaluated.
+void set_report_value(op_link, op_link, int) {
+    sp = -1;
+}

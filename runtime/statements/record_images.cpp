@@ -1,0 +1,84 @@
+// INITIALISE, SAVE, PUSH, RESTORE and POP: an object's record as a whole, with a choice of fields.
+#include <cstring>
+
+#include "lib/program_hooks.h"
+#include "runtime/field_addressing.h"
+#include "runtime/statements/statements.h"
+
+namespace {
+
+enum restore_flag : std::uint16_t {
+    restore_pushed = 1,   // the image pushed last, which is then dropped
+    restore_nothing = 2,  // without a field list: only drops the image
+    restore_listed = 4,   // the listed fields; else all but these
+};
+
+bool is_listed(op_link list, op_link field) {
+    for (; list != 0; list = table_get(list, fldlist_rec::fl_next))
+        if (table_get(list, fldlist_rec::fl_field) == field) return true;
+    return false;
+}
+
+void make_empty(object_info& object, const object_field& field) {
+    const bool digits = field.type == 'B' || field.type == 'Z';
+    std::memset(object.record() + field.offset,
+                digits              ? '0'
+                : field.type == 'A' ? ' '
+                                    : 0,
+                static_cast<std::size_t>(field.width()));
+}
+
+// Applies a change to the listed fields, or to all others.
+template <class Change>
+void for_fields(const object_info& object, op_link list, bool listed, Change change) {
+    if (listed) {
+        for (; list != 0; list = table_get(list, fldlist_rec::fl_next))
+            change(field_in(object, table_get(list, fldlist_rec::fl_field)));
+    } else {
+        for (const object_field& field : object.layout.fields)
+            if (!is_listed(list, field.field)) change(field);
+    }
+}
+
+void initialise(object_info& object, op_link list, bool listed) {
+    for_fields(object, list, listed, [&](const object_field& field) { make_empty(object, field); });
+}
+
+void copy_back(object_info& object, const std::vector<std::uint8_t>& image, op_link list,
+               std::uint16_t flags) {
+    if (list == 0) {
+        if (!(flags & restore_nothing)) std::memcpy(object.record(), image.data(), image.size());
+        return;
+    }
+    for_fields(object, list, (flags & restore_listed) != 0, [&](const object_field& field) {
+        std::memcpy(object.record() + field.offset, image.data() + field.offset,
+                    static_cast<std::size_t>(field.width()));
+    });
+}
+
+}  // namespace
+
+void init_record(op_link link, op_link leaving) {
+    object_info& object = object_at(link);
+    initialise(object, leaving, false);
+    copyout(object);
+}
+
+void save_record(op_link link, std::uint16_t push) {
+    object_info& object = object_at(link);
+    const std::uint8_t* const record = object.record();
+    std::vector<std::uint8_t>& image = push ? object.pushed_images.emplace_back() : object.saved_image;
+    image.assign(record, record + object.layout.record_size);
+}
+
+void rest_record(op_link link, op_link fields, std::uint16_t flags) {
+    object_info& object = object_at(link);
+    const bool pushed = (flags & restore_pushed) != 0;
+    const bool has_image = pushed ? !object.pushed_images.empty() : !object.saved_image.empty();
+    if (has_image)
+        copy_back(object, pushed ? object.pushed_images.back() : object.saved_image, fields, flags);
+    else
+        initialise(object, fields, (flags & restore_listed) != 0);
+    copyout(object);
+    if (pushed && has_image) object.pushed_images.pop_back();
+}

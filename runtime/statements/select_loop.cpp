@@ -1,0 +1,131 @@
+// The SELECT loop runs its sections over the rows of a selection, with groups that begin and end where their
+// items change.
+#include <cstring>
+#include <utility>
+
+#include "runtime/field_addressing.h"
+#include "runtime/program/errors.h"
+#include "runtime/program/signals.h"
+#include "runtime/statements/loop_result.h"
+#include "runtime/statements/selection_engine.h"
+#include "runtime/statements/statements.h"
+
+const selection_engine* sel_engine = nullptr;
+
+namespace {
+
+// An item that some group depends on, with its value in the current group.
+struct watched_item {
+    op_link item;
+    std::vector<std::uint8_t> value;
+    bool changed = true;
+};
+
+struct row_loop {
+    screen_selection* selection;
+    std::vector<watched_item> items;
+
+    explicit row_loop(op_link select) : selection(sel_engine->sel_start(select)) {}
+    ~row_loop() { sel_engine->sel_finish(selection); }
+    row_loop(const row_loop&) = delete;
+    row_loop& operator=(const row_loop&) = delete;
+
+    bool fetch() {
+        serve_run_signals();
+        constexpr int next = 1;
+        return sel_engine->sel_fetch(selection, next) == 0;
+    }
+    watched_item* find(op_link item) {
+        for (watched_item& watched : items)
+            if (watched.item == item) return &watched;
+        return nullptr;
+    }
+    void watch(op_link groups) {
+        for (const auto group : table_list(prg->table, groups, sel_group_rec::next))
+            for (const auto entry :
+                 table_list(prg->table, table_get(group, sel_group_rec::fields), list_rec::next)) {
+                const op_link item = table_get(entry, list_rec::item);
+                if (find(item)) continue;
+                const int size = element_size(table_get(item, sel_item_rec::field));
+                items.push_back({item, std::vector<std::uint8_t>(static_cast<std::size_t>(size))});
+            }
+    }
+    bool is_changed(op_link group) {
+        for (op_link entry = table_get(group, sel_group_rec::fields); entry != 0;
+             entry = table_get(entry, list_rec::next))
+            if (find(table_get(entry, list_rec::item))->changed) return true;
+        return false;
+    }
+    void compare_with_row() {
+        for (watched_item& watched : items)
+            watched.changed = sel_engine->sel_cmp_field(selection, watched.item, watched.value.data());
+    }
+    void keep_values() {
+        for (watched_item& watched : items) {
+            if (!std::exchange(watched.changed, false)) continue;
+            const int flags = table_get(watched.item, sel_item_rec::flags);
+            const bool own_field = (flags & (sel_item_rec::host_field | sel_item_rec::computed)) != 0;
+            const op_link from = table_get(watched.item, sel_item_rec::from);
+            const op_link object = own_field || from == 0 ? 0 : table_get(from, sel_from_rec::object);
+            const op_link field = table_get(watched.item, sel_item_rec::field);
+            std::memcpy(watched.value.data(), field_addr(nullptr, field, 0, object), watched.value.size());
+        }
+    }
+    int run_groups(op_link group, bool all) {
+        for (; group != 0; group = table_get(group, sel_group_rec::next)) {
+            if (!all && !is_changed(group)) continue;
+            const int result = proc_group(scr->routine, table_get(group, sel_group_rec::statements), 0);
+            if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
+                sel_engine->sel_reset_aggr(selection, aggregates);
+            if (result != walk_ended) return result;
+        }
+        return walk_ended;
+    }
+    // The sections behind a group, while the file has moved on already.
+    int end_groups(op_link after, bool all) {
+        sel_engine->sel_flag_nocurr(selection);
+        const int result = run_groups(after, all);
+        sel_engine->sel_flag_curr(selection);
+        return result;
+    }
+    void add_up(op_link after) {
+        for (; after != 0; after = table_get(after, sel_group_rec::next))
+            if (const op_link aggregates = table_get(after, sel_group_rec::aggregates))
+                sel_engine->sel_proc_aggr(selection, aggregates);
+    }
+};
+
+}  // namespace
+
+// One row: the groups that end before it, those that begin with it, and the body.
+static int process_row(row_loop& loop, op_link detail, op_link before, op_link after, bool first) {
+    if (!first) {
+        loop.compare_with_row();
+        const int result = loop.end_groups(after, false);
+        const loop_step step = step_after(result);
+        if (step != loop_step::go_on && step != loop_step::next_record) return result;
+    }
+    sel_engine->sel_mv_fields(loop.selection);
+    loop.add_up(after);
+    const int result = loop.run_groups(before, first);
+    loop.keep_values();
+    return result != walk_ended ? result : proc_group(scr->routine, detail, 0);
+}
+
+int select_loop(op_link select, op_link detail, op_link before, op_link after) {
+    if (!sel_engine) not_available("SELECT");
+    io_op_description = "SELECT";
+    row_loop loop(select);
+    loop.watch(before);
+    loop.watch(after);
+    bool any_row = false;
+    while (loop.fetch()) {
+        const int result = process_row(loop, detail, before, after, !std::exchange(any_row, true));
+        const loop_step step = step_after(result);
+        if (step == loop_step::end) return walk_ended;
+        if (step == loop_step::leave || step == loop_step::back_out) return result;
+    }
+    if (!any_row) return walk_ended;
+    const int result = loop.end_groups(after, true);
+    return step_after(result) == loop_step::leave ? result : walk_ended;
+}

@@ -1,0 +1,51 @@
+// SERIAL takes the next number from a counter that stands in a record of a file.
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "lib/program_hooks.h"
+#include "lib/values/number_tables.h"
+#include "lib/values/stored_values.h"
+#include "runtime/dispatch.h"
+#include "runtime/field_addressing.h"
+#include "runtime/statements/get_position.h"
+#include "runtime/statements/statements.h"
+
+// The number of an error that the statement takes; else the program ends.
+static int taken_error(const char* operation, const object_info& object, op_link error_end,
+                       op_link error_codes) {
+    if (error_end == 0 || !in_errno_list(error_codes)) ioerror(operation, &object, -1);
+    return iserrno != 0 ? iserrno : errno;
+}
+
+// Counters start again at 0 behind the largest number of their digits.
+static double next_number(double number, field_desc desc) {
+    const auto places = static_cast<std::size_t>(decimals(desc));
+    const auto digits =
+        static_cast<std::size_t>(std::min(integer_digits(desc) + decimals(desc), most_digits));
+    return number + 1 > largest_of_digits[digits] / powers_of_ten[places] ? 0 : number + 1;
+}
+
+int serial(op_link record, op_link error_end, op_link error_codes) {
+    const key_spec spec(table_get(record, serial_rec::spec));
+    object_info& object = object_at(spec.object);
+    if (spec.values == 0)
+        std::memcpy(altrec.data(), object.record(), static_cast<std::size_t>(object.layout.record_size));
+    if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
+
+    const op_link field = table_get(record, serial_rec::field);
+    std::uint8_t* const receiver =
+        field_addr(nullptr, field, table_get(record, serial_rec::subscript), spec.object);
+    const int size = element_size(field);
+    std::uint8_t* const counter = altrec.data() + rec_offs(object, field) + curr_sub * size;
+    std::memcpy(receiver, counter, static_cast<std::size_t>(size));
+    join_field(field, spec.object);
+
+    double number = 0;
+    get_val(counter, descriptor(field), number);
+    store_val(next_number(number, descriptor(field)), descriptor(field), counter);
+    if (update(object, 0, altrec.data()) != 0)
+        return taken_error("SERIAL (UPDATE)", object, error_end, error_codes);
+    unlock(object);
+    return 0;
+}

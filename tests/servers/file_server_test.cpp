@@ -1,0 +1,165 @@
+// The file server as its clients meet it: at its port, from their first byte on.
+#include <random>
+
+#include "tests/support/server_fixture.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string customer(const std::string& text) {
+    return text + std::string(20 - text.size(), ' ');
+}
+
+TEST_F(file_server, keeps_records_by_their_key) {
+    raw_client client;
+    ASSERT_EQ(client.login_status, 0);
+    const int file = client.open("cust", 20, mode_create);
+    ASSERT_EQ(file, 1);
+    EXPECT_EQ(client.request(io_op::write, file, 0, 1, customer("0001Widget")), 0);
+    std::ifstream in(data / "cust.dat", std::ios::binary);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), customer("0001Widget") + '\n');
+    EXPECT_EQ(client.request(io_op::write, file, 0, 1, customer("0001Widget")), -1);
+    EXPECT_EQ(client.error, 0x64);
+    EXPECT_EQ(client.request(io_op::write, file, 0, 1, customer("0005Gadget")), 0);
+    EXPECT_EQ(client.request(io_op::read, file, 0, 1, "0003"), -1);
+    EXPECT_EQ(client.error, 0x6F);
+    EXPECT_EQ(client.request(io_op::read, file, mode_next, 1), 0);
+    EXPECT_EQ(client.reply, customer("0005Gadget"));
+}
+
+// The other end of a local connection is who the system says, and else there must be a proof.
+TEST_F(file_server, lets_nobody_in_under_another_name) {
+    const auto status_for = [](uid_t user) {
+        const pid_t child = fork();
+        if (child == 0) _exit(setuid(user) == 0 ? raw_client().login_status : 99);
+        int status = 0;
+        waitpid(child, &status, 0);
+        return WEXITSTATUS(status);
+    };
+    const uid_t claimed = getpwnam(session_user)->pw_uid;
+    EXPECT_EQ(status_for(claimed), 0);
+    EXPECT_EQ(status_for(claimed - 1), EACCES);
+    EXPECT_EQ(status_for(0), 0);
+}
+
+TEST_F(file_server, starts_a_transaction_anew_in_the_directory_of_the_first_file) {
+    const std::filesystem::path first = folder / "first";
+    std::filesystem::create_directory(first);
+    chmod(first.c_str(), 0777);
+    raw_client client;
+    EXPECT_EQ(client.request(io_op::begin, 0), 0);
+    ASSERT_EQ(client.open(first / "cust", 20, mode_create), 1);
+    EXPECT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
+    EXPECT_EQ(client.request(io_op::change_dir, 0, 0, 0, data.string() + '\0'), 0);
+    EXPECT_EQ(client.request(io_op::roll_back, 0), 0);
+    EXPECT_EQ(client.request(io_op::read, 1, mode_first, 1), -1) << "still there";
+}
+
+TEST_F(file_server, tells_its_environment_but_no_secrets) {
+    raw_client client;
+    EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("TALVEN", 7)), 0);
+    EXPECT_EQ(client.reply, folder.string() + '\0');
+    EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("APP_PASSWORD", 13)), 0);
+    EXPECT_EQ(client.reply, std::string(1, '\0'));
+}
+
+TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
+    std::ofstream(data / ".zor_db") << "logfile=" << (data / "log").string() << "\nLOGGING = On\n";
+    std::ofstream{data / "log"};
+    chmod((data / "log").c_str(), 0666);
+    raw_client client;
+    ASSERT_EQ(client.open("cust", 20, mode_create), 1);
+    EXPECT_EQ(client.request(io_op::begin, 0), 0);
+    EXPECT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
+    EXPECT_EQ(client.request(io_op::commit, 0), 0);
+
+    std::ifstream file(data / "log", std::ios::binary);
+    const std::string log{std::istreambuf_iterator<char>(file), {}};
+    const std::size_t path = (data / "cust").string().size() + 1;
+    const std::pair<const char*, std::size_t> records[] = {{"BU", 38 + path}, {"FO", 24 + path}, {"FC", 24},
+                                                           {"BW", 22},        {"FO", 24 + path}, {"IN", 48},
+                                                           {"CW", 22}};
+    std::size_t at = 0;
+    for (const auto& [type, length] : records) {
+        ASSERT_LE(at + length, log.size());
+        EXPECT_EQ(get_be16(reinterpret_cast<const std::uint8_t*>(&log[at])), length);
+        EXPECT_EQ(log.substr(at + 2, 2), type);
+        at += length;
+    }
+    EXPECT_EQ(at, log.size());
+}
+
+TEST_F(file_server, gives_a_lock_on_when_its_holder_lets_go_or_is_gone) {
+    raw_client maker, holder, other;
+    maker.open("cust", 20, mode_create);
+    maker.request(io_op::write, 1, 0, 1, customer("0001Widget"));
+    ASSERT_EQ(holder.open("cust", 20, 0), 1);
+    ASSERT_EQ(other.open("cust", 20, 0), 1);
+    const auto read = [&](raw_client& client, int mode) {
+        return client.request(io_op::read, 1, mode, 1, "0001") == 0 ? 0 : client.error;
+    };
+    EXPECT_EQ(read(holder, mode_lock), 0);
+    EXPECT_EQ(read(other, mode_lock), 0x6B);
+    EXPECT_EQ(read(other, 0), 0);
+    holder.request(io_op::release, 1);
+    EXPECT_EQ(read(other, mode_lock), 0);
+    EXPECT_EQ(read(holder, mode_lock), 0x6B);
+    other.hang_up();
+    for (int tries = 0; tries < 500 && read(holder, mode_lock) != 0; ++tries)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(read(holder, mode_lock), 0);
+}
+
+// Small numbers, as requests have them, reach further than noise.
+std::string random_payload(std::mt19937& random) {
+    std::string payload(random() % 8 ? random() % 64 : random() % 9000, '\0');
+    for (std::size_t i = 0; i < payload.size(); ++i)
+        if (i % 2 || random() % 16 == 0)
+            payload[i] = static_cast<char>(random() % 8 ? random() % 12 : random());
+    return payload;
+}
+
+std::string random_open(std::mt19937& random) {
+    net_bytes open;
+    const int length = static_cast<int>(random() % 40), start = static_cast<int>(random() % 9);
+    net_bytes key;
+    net_put_key(key, {.flags = 0, .parts = 1, .part = {{static_cast<std::int16_t>(start), 4, 0}}});
+    for (const int value : {int{"ISTEXBPCtD"[random() % 10]}, length, static_cast<int>(key.size()), 4})
+        net_put_word(open, value);
+    return bytes_of(open) + bytes_of(key) + "fil" + static_cast<char>('a' + random() % 6);
+}
+
+int random_mode(std::mt19937& random) {
+    return random() % 8 ? 1 << random() % 16 : static_cast<int>(random() % 0x10000);
+}
+
+TEST_F(file_server, survives_whatever_it_is_sent) {
+    constexpr io_op record_operations[] = {io_op::position,   io_op::read,      io_op::write,
+                                           io_op::rewrite,    io_op::remove,    io_op::get_rowid,
+                                           io_op::read_rowid, io_op::saved_copy};
+    std::mt19937 random(20'260'101);
+    const auto end = std::chrono::steady_clock::now() + 3s;
+    while (std::chrono::steady_clock::now() < end) {
+        raw_client client(static_cast<int>(random() % 4));
+        ASSERT_EQ(client.login_status, 0);
+        for (int i = 0; i < 4; ++i) client.request(io_op::open, 0, mode_create, 1, random_open(random));
+        for (int i = 0; i < 300; ++i) {
+            const auto op =
+                random() % 2 ? record_operations[random() % 8] : static_cast<io_op>(random() % 32);
+            if (op == io_op::disconnect) continue;
+            const std::string payload =
+                op == io_op::open && random() % 4 ? random_open(random) : random_payload(random);
+            client.request(op, static_cast<int>(random() % 7) - 1, random_mode(random),
+                           static_cast<int>(random() % 4) - 1, payload);
+            ASSERT_FALSE(client.lost) << "by operation " << static_cast<int>(op);
+        }
+        net_bytes cut(random() % 40);
+        for (auto& byte : cut) byte = static_cast<std::uint8_t>(random());
+        client.send_bytes(cut);
+    }
+    raw_client next;
+    EXPECT_EQ(next.open("cust", 20, mode_create), 1);
+}
+
+}  // namespace

@@ -1,0 +1,197 @@
+// The pseudo-terminal and its model.
+#include "tests/support/terminal_harness.h"
+
+#include <poll.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <termios.h>
+#include <unistd.h>
+#include <vterm.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <stdexcept>
+
+namespace {
+
+using clock_type = std::chrono::steady_clock;
+
+[[noreturn]] void run(const std::vector<std::string>& command, const terminal_options& options) {
+    for (const char* name : {"LINES", "COLUMNS", "DISPLAY", "ZORTERM", "LC_ALL", "LC_CTYPE"}) unsetenv(name);
+    setenv("LANG", "C.UTF-8", 1);
+    setenv("TERM", options.term.c_str(), 1);
+    for (auto& [name, value] : options.environment) {
+        if (value.empty()) {
+            unsetenv(name.c_str());
+        } else {
+            setenv(name.c_str(), value.c_str(), 1);
+        }
+    }
+    std::vector<char*> arguments;
+    for (auto& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
+    arguments.push_back(nullptr);
+    execvp(arguments[0], arguments.data());
+    _exit(127);
+}
+
+void append_utf8(std::string& text, std::uint32_t code) {
+    if (code < 0x80) {
+        text += static_cast<char>(code);
+    } else if (code < 0x800) {
+        text += {static_cast<char>(0xC0 | code >> 6), static_cast<char>(0x80 | (code & 0x3F))};
+    } else {
+        text += {static_cast<char>(0xE0 | code >> 12), static_cast<char>(0x80 | (code >> 6 & 0x3F)),
+                 static_cast<char>(0x80 | (code & 0x3F))};
+    }
+}
+
+bool has_ended(pid_t process) {
+    siginfo_t info{};
+    return waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+           info.si_pid != 0;
+}
+
+}  // namespace
+
+terminal::terminal(const std::vector<std::string>& command, const terminal_options& given) : options(given) {
+    model = vterm_new(options.rows, options.cols);
+    vterm_set_utf8(model, 1);
+    model_screen = vterm_obtain_screen(model);
+    vterm_screen_enable_altscreen(model_screen, 1);
+    vterm_screen_reset(model_screen, 1);
+
+    winsize size{};
+    size.ws_row = static_cast<unsigned short>(options.rows);
+    size.ws_col = static_cast<unsigned short>(options.cols);
+    child = forkpty(&line_descriptor, nullptr, nullptr, &size);
+    if (child < 0) throw std::runtime_error("no pseudo-terminal");
+    if (child == 0) run(command, options);
+}
+
+terminal::~terminal() {
+    if (child > 0) {
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+    }
+    if (line_descriptor >= 0) close(line_descriptor);
+    vterm_free(model);
+}
+
+bool terminal::read_some(std::chrono::milliseconds limit) {
+    pollfd input{line_descriptor, POLLIN, 0};
+    if (poll(&input, 1, static_cast<int>(limit.count())) <= 0) return false;
+    char bytes[4096];
+    ssize_t count = read(line_descriptor, bytes, sizeof bytes);
+    if (count <= 0) return false;
+    received.append(bytes, static_cast<std::size_t>(count));
+    vterm_input_write(model, bytes, static_cast<std::size_t>(count));
+    return true;
+}
+
+void terminal::type(std::string_view keys) {
+    if (write(line_descriptor, keys.data(), keys.size()) != static_cast<ssize_t>(keys.size()))
+        throw std::runtime_error("the program reads no keys");
+}
+
+void terminal::hang_up() {
+    close(line_descriptor);
+    line_descriptor = -1;
+}
+
+void terminal::spoil(std::string_view bytes) {
+    vterm_input_write(model, bytes.data(), bytes.size());
+}
+
+void terminal::wait_until(const std::function<bool()>& condition, const std::string& what) {
+    auto end = clock_type::now() + options.patience;
+    while (!condition()) {
+        const bool ended = has_ended(child);  // asked first, so that its last output is there to be read
+        auto left = std::chrono::ceil<std::chrono::milliseconds>(end - clock_type::now());
+        // A condition may hold without any output, so look again now and then.
+        bool any = left.count() > 0 && read_some(std::min(left, std::chrono::milliseconds(50)));
+        if (left.count() <= 0 || (!any && ended && !condition()))
+            throw std::runtime_error("waited in vain for " + what + " on this screen:\n" + screen());
+    }
+}
+
+void terminal::wait_for(const std::string& text) {
+    wait_until([&] { return find(text).row >= 0; }, "\"" + text + "\"");
+}
+
+void terminal::wait_until_gone(const std::string& text) {
+    wait_until([&] { return find(text).row < 0; }, "\"" + text + "\" to go");
+}
+
+void terminal::wait_for_silence() {
+    while (read_some(std::chrono::milliseconds(250))) {
+    }
+}
+
+int terminal::wait_for_end() {
+    auto end = clock_type::now() + options.patience;
+    int status = 0;
+    while (child > 0 && waitpid(child, &status, WNOHANG) == 0) {
+        read_some(std::chrono::milliseconds(20));
+        if (clock_type::now() > end)
+            throw std::runtime_error("the program doesn't end, its screen is:\n" + screen());
+    }
+    child = -1;
+    while (read_some(std::chrono::milliseconds(0))) {
+    }
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+terminal_cell terminal::at(int row, int col) const {
+    VTermScreenCell from;
+    terminal_cell cell;
+    vterm_screen_get_cell(model_screen, {.row = row, .col = col}, &from);
+    for (int i = 0; i < VTERM_MAX_CHARS_PER_CELL && from.chars[i] && from.chars[i] != UINT32_MAX; i++)
+        append_utf8(cell.character, from.chars[i]);
+    if (cell.character.empty()) cell.character = " ";
+    cell.bold = from.attrs.bold;
+    cell.underline = from.attrs.underline != 0;
+    cell.reverse = from.attrs.reverse;
+    cell.blink = from.attrs.blink;
+    return cell;
+}
+
+std::string terminal::text(int row, int col, int width) const {
+    std::string characters;
+    for (int end = col + width; col < end; col++) characters += at(row, col).character;
+    return characters;
+}
+
+std::string terminal::line(int row) const {
+    std::string all = text(row, 0, options.cols);
+    return all.substr(0, all.find_last_not_of(' ') + 1);
+}
+
+std::string terminal::screen() const {
+    std::string lines;
+    for (int row = 0; row < options.rows; row++) lines += line(row) + "\n";
+    return lines;
+}
+
+terminal::position terminal::cursor() const {
+    VTermPos at;
+    vterm_state_get_cursorpos(vterm_obtain_state(model), &at);
+    return {at.row, at.col};
+}
+
+terminal::position terminal::find(const std::string& wanted) const {
+    for (int row = 0; row < options.rows; row++) {
+        std::string all = line(row);
+        std::size_t at = all.find(wanted);
+        if (at == std::string::npos) continue;
+        int col = 0;  // columns are characters, not bytes
+        for (std::size_t i = 0; i < at; i++) col += (all[i] & 0xC0) != 0x80;
+        return {row, col};
+    }
+    return {-1, -1};
+}
+
+bool terminal::echoes() const {
+    termios modes;
+    if (tcgetattr(line_descriptor, &modes) != 0) return false;
+    return (modes.c_lflag & ECHO) && (modes.c_lflag & ICANON) && (modes.c_oflag & OPOST);
+}

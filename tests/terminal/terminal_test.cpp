@@ -1,0 +1,195 @@
+// The screen library on every terminal that an installation describes.
+#include "tests/support/terminal_harness.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+const std::string demo = window_demo_path;
+
+struct shipped_terminal : testing::TestWithParam<const char*> {};
+
+TEST_P(shipped_terminal, shows_texts_attributes_and_lines) {
+    terminal user({demo}, {.term = GetParam()});
+    user.wait_for("size 24 by 80");
+    EXPECT_EQ(user.line(0).substr(0, 5), "plain");
+    EXPECT_EQ(user.at(0, 0), (terminal_cell{.character = "p"}));
+    EXPECT_EQ(user.at(1, 8), (terminal_cell{.character = "e", .underline = true}));
+    EXPECT_EQ(user.at(2, 0), (terminal_cell{.character = "r", .reverse = true}));
+    EXPECT_EQ(user.at(3, 0), (terminal_cell{.character = "b", .blink = true}));
+    EXPECT_EQ(user.at(4, 0), (terminal_cell{.character = "b", .bold = true}));
+    EXPECT_EQ(user.line(6).substr(0, 9), "café £5");
+    EXPECT_EQ(user.line(7).substr(0, 33), "┌──────┬┐│◆");
+    EXPECT_EQ(user.line(9).substr(0, 40), std::string(40, '='));
+    for (int row = 0; row < 23; row++)
+        EXPECT_EQ(user.find("|" + std::to_string(10000 + row).substr(1)), (terminal::position{row, 74}));
+    user.wait_until([&] { return user.cursor() == terminal::position{10, 0}; }, "the cursor on line 10");
+    user.type("q");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_TRUE(user.echoes());
+}
+
+INSTANTIATE_TEST_SUITE_P(terminals, shipped_terminal,
+                         testing::Values("xterm", "xterm-256color", "screen", "screen-256color", "tmux",
+                                         "tmux-256color", "linux", "vt100", "vt220", "zorterm"),
+                         [](auto& one) {
+                             std::string name = one.param;
+                             for (char& character : name)
+                                 if (character == '-') character = '_';
+                             return name;
+                         });
+
+// What the model doesn't know is looked up in the bytes.
+TEST(terminal, sends_dim_texts_and_repetitions) {
+    terminal user({demo});
+    user.wait_for("size 24 by 80");
+    EXPECT_NE(user.bytes().find("\033[2mdim"), std::string::npos);
+    EXPECT_NE(user.bytes().find("=\033[39b"), std::string::npos);
+}
+
+TEST(terminal, sends_bytes_as_they_are_without_a_utf8_locale) {
+    terminal user({demo}, {.environment = {{"LANG", "C"}}});
+    user.wait_for("size 24 by 80");
+    EXPECT_NE(user.bytes().find("caf\xE9 \xA3\x35"), std::string::npos);
+}
+
+TEST(terminal, keeps_columns_when_the_data_is_utf8) {
+    terminal user({demo, "utf8"});
+    user.wait_for("ready");
+    EXPECT_EQ(user.line(0), "naïve café    then |          │");
+    EXPECT_EQ(user.at(1, 0).character, "日");
+    EXPECT_EQ(user.at(1, 2), (terminal_cell{.character = "本", .underline = true}));
+    for (int row = 0; row < 3; row++) EXPECT_EQ(user.at(row, 30).character, "│") << row;
+}
+
+TEST(terminal, reads_keys) {
+    const struct {
+        const char* typed;
+        const char* shown;
+    } cases[] = {
+        {"a", " 97 "},         {"\033OA", " 259 "},
+        {"\033[Z", " 413 "},   {"\033[24~", " 276 "},
+        {"\x7F", " 263 "},     {"\r", " 13 "},
+        {"é", " 233 "},        {"€b", " 98 "},
+        {"\033x", " 27 120 "}, {"\033\033OB", " 27 258 "},
+        {"\033OFe", " 101 "},  {"\033[1;5Cr", " 114 "},
+        {"\033", " 27 "},
+    };
+    terminal user({demo});
+    user.wait_for("size 24 by 80");
+    std::string all = "keys";
+    for (auto& one : cases) {
+        user.type(one.typed);
+        all += one.shown;
+        all.pop_back();
+        user.wait_for(all + "  ");
+    }
+}
+
+// An installation may add its own terminals.
+TEST(terminal, reads_what_its_own_description_says) {
+    std::string directory = testing::TempDir() + "terminals_" + std::to_string(getpid());
+    std::filesystem::create_directories(directory);
+    std::ofstream(directory + "/source") << "mine|a terminal with a mouse,\n"
+                                            "\tam, cols#70, cup=\\E[%i%p1%d;%p2%dH, clear=\\E[H\\E[J,\n"
+                                            "\tmoused1=\\E<%c;%r;, kcuf1=\\E[, khome=\\E[A,\n";
+    std::string command =
+        std::string(termcomp_path) + " -o " + directory + "/terminfo " + directory + "/source";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    terminal user({demo}, {.term = "Mine", .environment = {{"TALVEN", directory}}});
+    user.wait_for("size 24 by 70");
+    EXPECT_EQ(user.text(1, 0, 9), "underline");
+    user.type("\033[A");  // a shorter key comes first
+    user.wait_for("keys 261 65  ");
+    user.type("\033<12;5;m\033<12;5;");  // the first report isn't wanted
+    user.wait_for("keys 261 65 109 366@5,12");
+    std::filesystem::remove_all(directory);
+}
+
+TEST(terminal, wakes_a_waiting_read) {
+    terminal user({demo});
+    user.wait_for("size 24 by 80");
+    kill(user.process(), SIGUSR1);
+    user.wait_for("keys woken");
+}
+
+TEST(terminal, tells_why_it_cannot_start) {
+    const struct {
+        const char* term;
+        const char* lines;
+        const char* message;
+    } cases[] = {
+        {"", "", "Terminal type not known - set TERM environment"},
+        {"NoSuch", "", "Can't find TERM 'nosuch' description in '"},
+        {"../x/xterm", "", "Can't find TERM '../x/xterm' description in '"},
+        {"xterm", "3", "Screen size is too small"},
+    };
+    for (auto& one : cases) {
+        terminal user({demo}, {.term = one.term, .environment = {{"LINES", one.lines}}});
+        EXPECT_EQ(user.wait_for_end(), 1);
+        EXPECT_NE(user.screen().find(one.message), std::string::npos) << user.screen();
+        EXPECT_TRUE(user.echoes());
+    }
+}
+
+std::string all_but_the_keys(const terminal& user) {
+    std::string lines;
+    for (int row = 0; row < 24; row++) lines += row == 10 ? "" : user.line(row) + "\n";
+    return lines;
+}
+
+TEST(terminal, is_whole_again_after_a_child_and_after_others_wrote_on_it) {
+    terminal user({demo});
+    user.wait_for("size 24 by 80");
+    std::string before = all_but_the_keys(user);
+    user.type("c");
+    user.wait_for("keys 99");
+    EXPECT_NE(user.bytes().find(" echo \r\nthe child"), std::string::npos) << "the child had no echo";
+    EXPECT_EQ(all_but_the_keys(user), before);
+    user.spoil("\033[5;5Hsomebody writes\033[10;1H\033[Mhere");
+    user.type("\f");
+    user.wait_for("keys 99 12");
+    EXPECT_EQ(all_but_the_keys(user), before);
+}
+
+TEST(terminal, hands_its_image_to_another_program) {
+    std::string file = testing::TempDir() + "screen_dump_" + std::to_string(getpid());
+    terminal user({demo, "", file});
+    user.wait_for("size 24 by 80");
+    user.type("d");
+    user.wait_for("keys 100");
+    struct stat status;
+    ASSERT_EQ(stat(file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    EXPECT_EQ(status.st_size, 15 + 2 * 24 * 80);
+
+    terminal child({demo, "restore", file}, {.rows = 20, .cols = 100});
+    child.wait_for("|0019");
+    for (int row = 0; row < 10; row++) EXPECT_EQ(child.line(row), user.line(row));
+    EXPECT_EQ(child.at(4, 0), (terminal_cell{.character = "b", .bold = true}));
+    std::remove(file.c_str());
+}
+
+// The model has no wide mode of its own, so it is wide from the start.
+TEST(terminal, switches_to_wide_mode_and_back) {
+    terminal user({demo}, {.term = "vt220", .cols = 132});
+    user.wait_for("size 24 by 80");
+    user.type("w");
+    user.wait_for("...END");
+    EXPECT_EQ(user.find("END"), (terminal::position{11, 128}));
+    EXPECT_EQ(user.find("|0003"), (terminal::position{3, 74}));
+    user.type("n");
+    user.wait_for("keys 119 110");
+    EXPECT_EQ(user.find("END").row, -1);
+    EXPECT_NE(user.bytes().find("\033[?3l"), std::string::npos);
+}
+
+}  // namespace
