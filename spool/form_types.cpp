@@ -1,0 +1,75 @@
+#include "spool/form_types.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+
+#include "lib/site/paths.h"
+#include "lib/text.h"
+
+namespace {
+
+using form_record = std::array<std::uint8_t, form_printer_bytes + form_type_bytes>;
+
+// Locked while it is open, so that two new printers don't take the same place.
+struct form_file {
+    const std::string path = form_types_path();
+    const int fd;
+
+    explicit form_file(bool create)
+        : fd(open(path.c_str(), O_RDWR | O_CLOEXEC | (create ? O_CREAT : 0), 0666)) {
+        if (fd >= 0) flock(fd, LOCK_EX);
+    }
+    ~form_file() {
+        const int error = errno;
+        if (fd >= 0) close(fd);
+        errno = error;
+    }
+    form_file(const form_file&) = delete;
+
+    form_type_status why_closed() const {
+        return access(path.c_str(), F_OK) == 0 ? form_type_status::no_access : form_type_status::no_file;
+    }
+
+    // Whether the printer has a record. `place` is where it stands, or where it is to go.
+    bool find(std::string_view printer, form_record& record, off_t& place) const {
+        for (place = 0; pread(fd, record.data(), record.size(), place) == std::ssize(record);
+             place += record.size())
+            if (get_text(std::span(record).first(form_printer_bytes)) ==
+                printer.substr(0, form_printer_bytes))
+                return true;
+        return false;
+    }
+};
+
+}  // namespace
+
+std::string form_types_path() {
+    get_talven();
+    return nettalvenlib + "formtype";
+}
+
+loaded_form read_form_type(std::string_view printer, bool create) {
+    const form_file file(create);
+    if (file.fd < 0) return {file.why_closed(), {}};
+    form_record record;
+    off_t place;
+    if (!file.find(printer, record, place)) return {form_type_status::done, {}};
+    return {form_type_status::done, std::string(get_text(std::span(record).last(form_type_bytes)))};
+}
+
+form_type_status write_form_type(std::string_view printer, std::string_view form_type) {
+    const form_file file(false);
+    if (file.fd < 0) return file.why_closed();
+    form_record record;
+    off_t place;
+    file.find(printer, record, place);
+    put_text(std::span(record).first(form_printer_bytes), printer);
+    put_text(std::span(record).last(form_type_bytes), form_type.substr(0, form_type_bytes - 1));
+    if (lseek(file.fd, place, SEEK_SET) != place) return form_type_status::seek_failed;
+    const bool written = write(file.fd, record.data(), record.size()) == std::ssize(record);
+    return written ? form_type_status::done : form_type_status::write_failed;
+}

@@ -1,0 +1,84 @@
+#include "spool/line_code.h"
+
+#include <algorithm>
+#include <utility>
+
+// In the order of their bits in the coded byte, from the lowest.
+static constexpr report_attr coded_order[] = {attr_underline, attr_bold,        attr_italic,      attr_dim,
+                                              attr_subscript, attr_superscript, attr_line_drawing};
+
+std::uint8_t coded_attributes(report_attr attributes) {
+    std::uint8_t coded = 0x80;  // so that it is never taken for the end of a line
+    for (std::size_t bit = 0; bit < std::size(coded_order); ++bit)
+        if (attributes & coded_order[bit]) coded |= 1 << bit;
+    return coded;
+}
+
+static report_attr decoded_attributes(std::uint8_t coded) {
+    report_attr attributes = 0;
+    for (std::size_t bit = 0; bit < std::size(coded_order); ++bit)
+        if (coded & (1 << bit)) attributes |= coded_order[bit];
+    return attributes;
+}
+
+char plain_character(std::uint8_t control) {
+    switch (control) {
+        case 0: return ' ';
+        case box_vertical: return '|';
+        case box_old_horizontal:
+        case box_horizontal: return '-';
+        case box_diamond: return '*';
+        default: return '+';
+    }
+}
+
+static line_item behind_prefix(line_code prefix, std::uint8_t byte, int times) {
+    switch (prefix) {
+        case code_attributes: return {line_item::attributes, decoded_attributes(byte)};
+        case code_font: return {line_item::font, static_cast<std::uint16_t>(byte & attr_font)};
+        case code_level: return {line_item::level, byte};
+        default: return {line_item::literal, byte, times};
+    }
+}
+
+std::optional<line_item> line_decoder::take(std::uint8_t byte) {
+    if (!prefix && byte >= code_attributes && byte <= code_level) {
+        prefix = static_cast<line_code>(byte);
+        return {};
+    }
+    if (!prefix && byte >= code_repeat && count == 0) {
+        count = byte - code_repeat;
+        return {};
+    }
+    const int times = std::max(std::exchange(count, 0), 1);
+    if (prefix) return behind_prefix(*std::exchange(prefix, std::nullopt), byte, times);
+    switch (byte) {
+        case code_reset: return line_item{line_item::reset};
+        case '\t': return line_item{line_item::tab, byte, times};
+        case '\n': return line_item{line_item::line_end, byte, times};
+        case '\f': return line_item{line_item::page_end, byte, times};
+        case '\r': return {};
+        default: return line_item{byte < ' ' ? line_item::control : line_item::character, byte, times};
+    }
+}
+
+std::string plain_line(std::string_view coded) {
+    std::string text;
+    line_decoder decoder;
+    for (const char byte : coded) {
+        const std::optional<line_item> item = decoder.take(static_cast<std::uint8_t>(byte));
+        if (!item) continue;
+        switch (item->kind) {
+            case line_item::character:
+            case line_item::literal:
+            case line_item::control:
+            case line_item::tab: {
+                const auto value = static_cast<std::uint8_t>(item->value);
+                text.append(item->count, value < ' ' ? plain_character(value) : static_cast<char>(value));
+                break;
+            }
+            default: break;
+        }
+    }
+    return text;
+}
