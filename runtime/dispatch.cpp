@@ -189,8 +189,7 @@ static int repeat_loop(const std::uint8_t* op) {
 // --- the walk ---
 
 static bool in_entry_mode() {
-    if (!scr->has_modes()) return false;
-    return (table_get(scr->modes[scr->mode].mode, mode_rec::m_flags) & mode_rec::entry) != 0;
+    return (scr->mode_flags() & mode_rec::entry) != 0;
 }
 
 static void note_exit_value(const std::uint8_t* op) {

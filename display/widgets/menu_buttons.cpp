@@ -1,6 +1,8 @@
 // Drawing the entries of a menu table, and how wide they are.
 #include "display/widgets/menu_buttons.h"
 
+#include <climits>
+
 #include "display/internal.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/user_registration.h"
@@ -30,7 +32,18 @@ static std::size_t hot_key_marker(std::string_view label) {
     return label.npos;
 }
 
-static int shown_length(std::string_view label) {
+static int hot_letter(std::string_view label) {
+    const std::size_t marker = hot_key_marker(label);
+    const std::size_t at = marker != label.npos ? marker + 1 : label.find_first_not_of(' ');
+    return at == label.npos ? 0 : static_cast<unsigned char>(upper(label[at]));
+}
+
+bool has_hot_letter(std::string_view label, int key) {
+    return key > 0 && key <= UCHAR_MAX &&
+           hot_letter(label) == static_cast<unsigned char>(upper(static_cast<char>(key)));
+}
+
+int buttonlen(std::string_view label) {
     int length = 0;
     for (std::size_t at = 0; at < label.size(); at++, length++)
         if (label[at] == '&' && at + 1 < label.size() && label[at + 1] != ' ') at++;
@@ -44,7 +57,7 @@ static void translate_label(menu_button& entry) {
 int calc_menubutton_length(menu_button& entry, int button_width) {
     if (button_width > 0) return button_width;
     if (entry.label_number) entry.label = lang_trans(entry.label_number);
-    return std::max(shown_length(entry.label), -button_width);
+    return std::max(buttonlen(entry.label), -button_width);
 }
 
 int calc_menu_length(std::span<menu_button> table, int button_width) {
@@ -68,8 +81,7 @@ static void place_buttons(const di_window& window, std::span<menu_button> table,
     int row = 21, col = 1;
     for (menu_button& entry : table) {
         translate_label(entry);
-        const int width =
-            button_width > 0 ? button_width : std::max(shown_length(entry.label), -button_width);
+        const int width = button_width > 0 ? button_width : std::max(buttonlen(entry.label), -button_width);
         if (entry.row >= 0) {
             row = entry.row;
             col = entry.col;
@@ -128,7 +140,7 @@ void di_draw_button(di_window* window, std::span<menu_button> table, int index, 
         }
         return;
     }
-    const int width = button_width > 0 ? button_width : std::max(shown_length(label), -button_width);
+    const int width = button_width > 0 ? button_width : std::max(buttonlen(label), -button_width);
     const std::uint32_t style = mode_bar ? di_fld_centred : 0;
     activate_field(
         define_field(di_button_field, window, entry.key, style | wanted, 1, width, entry.row, entry.col),

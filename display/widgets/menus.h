@@ -27,6 +27,10 @@ int di_get_option(di_window* window, std::span<menu_button> table, int current, 
 int di_get_mode_arrow(di_window* window, std::span<menu_button> table, int current, bool draw,
                       int button_width);
 
+int buttonlen(std::string_view label);  // the characters that are shown
+// Whether the key is the label's marked letter, or without a mark its first one, in either case.
+bool has_hot_letter(std::string_view label, int key);
+
 int calc_menubutton_length(menu_button& entry, int button_width);
 int calc_menu_length(std::span<menu_button> table, int button_width);
 void center_menu(di_window* window, std::span<menu_button> table, int button_width);

@@ -13,6 +13,7 @@
 #include "lib/table/table_view.h"
 
 struct di_window;
+struct grid_view;
 struct main_program;
 struct mapped_table;
 struct prg_rec;
@@ -161,20 +162,20 @@ inline object_info& object_at(op_link object) {
 }
 
 enum frame_flag : std::uint32_t {
-    frame_finishing = 0x1,    // the entry
-    frame_review_line = 0x2,  // positions refer to the current review line
+    frame_finishing = 0x1,    // the entry: the remaining fields take their defaults
+    frame_review_line = 0x2,  // the routine's body runs: positions refer to the current review line
     frame_resort = 0x4,       // of a data grid is pending
     frame_filling = 0x8,      // the review area
     frame_changes_data = 0x10,
-    frame_to_find = 0x20,
+    frame_to_find = 0x20,  // the mode bar goes straight to Find
     frame_own_window = 0x40,
     frame_has_buttons = 0x80,  // OK and Cancel
-    frame_ok = 0x100,
-    frame_by_mouse = 0x200,
+    frame_ok = 0x100,          // was pressed
+    frame_by_mouse = 0x200,    // the current field was chosen by a click
     frame_can_find = 0x400,
     frame_button_pressed = 0x800,
-    frame_filter_abandoned = 0x1000,
-    frame_exporting = 0x2000,  // DISPLAY, CLEAR, MESSAGE and ACKNOWLEDGE draw nothing
+    frame_filter_abandoned = 0x1000,  // no rows come until the mode bar has gone back to the first
+    frame_exporting = 0x2000,         // DISPLAY, CLEAR, MESSAGE and ACKNOWLEDGE draw nothing
     frame_filter_highlight = 0x4000,
     frame_only_highlighted = 0x8000,
     frame_row_highlighted = 0x10000,
@@ -183,8 +184,14 @@ enum frame_flag : std::uint32_t {
 
 // One selectable mode of a running screen.
 struct mode_entry {
-    op_link mode;  // mode_rec
-    op_link item;  // its list_rec in the screen's mode list
+    op_link mode = 0;            // mode_rec, in the table of `program`
+    prg_rec* program = nullptr;  // a routine of a library can run in its caller's mode
+    int flags = 0;               // the mode_rec's, and what a customisation adds
+    std::int32_t key = 0;        // of its button
+    bool custom = false;         // added by a customisation
+    double row = 0, column = 0;  // on the mode bar, from 1; row 0: not shown
+    std::string name = {};
+    std::string text = {}, help = {};  // customised; empty: the mode_rec's
 };
 
 // One running screen, menu or procedure. It lives on the stack of `do_procedure`.
@@ -192,10 +199,15 @@ struct scr_frame {
     scr_frame* caller = nullptr;
     op_link routine = 0;  // screen_rec in `program`'s table
     prg_rec* program = nullptr;
-    std::vector<mode_entry> modes;
-    int mode = -1;  // index of the one in use
+    // The list and the current mode are set aside apart from each other (see screens/screen_state.h), and the
+    // current mode needn't be one of the list.
+    std::vector<mode_entry> own_modes;
+    std::span<mode_entry> modes;
+    mode_entry* mode = nullptr;
     di_window* window = nullptr;
     screen_selection* selection = nullptr;
+    screen_customisation* customisation = nullptr;  // one of the program's
+    std::shared_ptr<grid_view> grid;                // what the user has sorted and filtered, if anything
     std::vector<std::uint8_t> locals;
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;
@@ -207,5 +219,6 @@ struct scr_frame {
     std::int16_t option_width = 0;
 
     const std::uint8_t* record() const { return program->table.code + routine; }
-    bool has_modes() const { return mode >= 0; }
+    bool has_modes() const { return !modes.empty(); }
+    int mode_flags() const { return mode ? mode->flags : 0; }
 };

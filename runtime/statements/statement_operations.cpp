@@ -16,8 +16,6 @@
 #include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
 
-std::int16_t sub_screen = 0, ref_rev = 0, re_enter = 0, escape = 0, conf_esc = 0;
-
 // --- ON ERROR ---
 
 // The handler stands behind the statement, and `error_end` is its last operation. A statement that succeeds
@@ -221,7 +219,9 @@ static const std::uint8_t* re_enter_statement(const std::uint8_t* op) {
     if (!scr->has_modes()) return op;
     constexpr int optional = 1, automatic = 2;
     const int mode = get(op, op_re_enter_operands::mode);
-    re_enter = mode == automatic ? -2 : mode == optional ? -1 : 1;
+    re_enter = mode == automatic  ? re_enter_automatic
+               : mode == optional ? re_enter_optional
+                                  : re_enter_mandatory;
     scr->flags &= ~frame_finishing;
     have_pending_key = 0;
     return table_at(get(op, op_re_enter_operands::before));

@@ -30,7 +30,6 @@ static step entry_step(op_link routine, int stop, bool& prompts_shown) {
 }
 
 static step confirm_step(op_link routine, int stop) {
-    constexpr int declined = -2;
     const op_link record = table_get(static_cast<op_link>(stop), op_confirm_operands::record);
     const int next = proc_confirm(record, routine, mode_rec::entry);
     if (next == backed_out) return {.resumed = 0, .ended = backed_out};
@@ -77,7 +76,7 @@ int procedure(op_link routine) {
 }
 
 static int flags_of_mode() {
-    return scr->has_modes() ? table_get(scr->modes[scr->mode].mode, mode_rec::m_flags) : 0;
+    return scr->mode_flags();
 }
 
 int proc_group(op_link routine, op_link first, int mode_flags) {
@@ -112,11 +111,11 @@ static bool only_moves(const std::uint8_t* routine, int flags) {
 }
 
 static void choose_first_mode(const std::uint8_t* routine) {
-    scr->mode = 0;
+    scr->mode = &scr->modes[0];
     if (get(routine, screen_rec::s_flags) & screen_rec::prompt_search) return;
     for (std::size_t i = 0; i < scr->modes.size(); ++i) {
         if (only_moves(routine, table_get(scr->modes[i].mode, mode_rec::m_flags))) continue;
-        scr->mode = static_cast<int>(i);
+        scr->mode = &scr->modes[i];
         return;
     }
 }
@@ -126,16 +125,18 @@ void mode_list(op_link routine, int call_flags, op_link modes) {
     const std::uint8_t* const record = table_at(routine);
     const bool is_screen = (get(record, screen_rec::s_flags) & screen_rec::kind) == screen_rec::screen;
     if (call_flags & do_flags::same) {
-        if (!scr->caller || !scr->caller->has_modes()) return;
-        const mode_entry same = scr->caller->modes[scr->caller->mode];
-        if (usable(same.mode, is_screen)) scr->modes.push_back(same);
+        if (!scr->caller || !scr->caller->mode) return;
+        const mode_entry same = *scr->caller->mode;
+        if (usable(same.mode, is_screen)) scr->own_modes.push_back(same);
     } else {
         if (modes == 0) modes = get(record, screen_rec::s_modes);
         for (const auto item : table_list(prg->table, modes, list_rec::next)) {
             const op_link mode = table_get(item, list_rec::item);
-            if (usable(mode, is_screen)) scr->modes.push_back({mode, item});
+            if (usable(mode, is_screen))
+                scr->own_modes.push_back({mode, prg, table_get(mode, mode_rec::m_flags)});
         }
     }
+    scr->modes = scr->own_modes;
     if (scr->modes.empty()) return;
     choose_first_mode(record);
     for (const mode_entry& entry : scr->modes)

@@ -1,0 +1,101 @@
+// What all parts of a running screen share: how a step tells its outcome, and the frame's modes.
+//
+// 1. Whatever lets the user act gives back a "stop", as `proc` does: `walk_ended`, `backed_out`, or the link
+// of
+//    the operation at which the walk goes on. Only whole steps and routines give operation codes instead.
+// 2. Who gives `backed_out` because the user cancelled has set `escape`. A step that ends normally clears it;
+//    then `conf_esc` keeps it for the mode loop.
+// 3. `re_enter` is set by whoever sends the user back to a field, and cleared when that field has been left.
+// 4. `have_pending_key` (display.h) is a key of the workstation client that ended one input and is still to
+// be
+//    acted on. It is cleared by who acts on it, and wherever a routine's body starts or ends.
+// 5. Without a list of modes there are no edit checks, and the routines that are called are only shown. The
+//    current mode is what the program sees.
+#pragma once
+
+#include <utility>
+
+#include "runtime/dispatch.h"
+#include "runtime/program/program_state.h"
+
+inline std::int16_t escape = 0;      // the user is leaving a screen
+inline std::int16_t conf_esc = 0;    // `escape` as the last step left it
+inline std::int16_t sub_screen = 0;  // a called screen was left by escape, and its call hands that upwards
+inline std::int16_t ref_rev = 0;     // the review area must be drawn anew
+
+inline std::int16_t re_enter = 0;                       // how the next field is entered; 0: as usual
+inline constexpr std::int16_t re_enter_mandatory = 1;   // the user can't move away from it
+inline constexpr std::int16_t re_enter_optional = -1;   // an empty input keeps its value
+inline constexpr std::int16_t re_enter_automatic = -2;  // its value is checked again without input
+
+// A stop of CONFIRM alone: declined in a mode that stays on the screen.
+inline constexpr int declined = -2;
+
+// How fields are entered.
+inline constexpr int free_movement = 0;  // in any order, and an empty input keeps the value
+inline constexpr int new_entry = mode_rec::entry;
+inline constexpr int entry_over_record = mode_rec::correct;  // in a mode that both enters and corrects
+
+// A frame that is past its fields, or goes back to them, is neither finishing nor has OK pressed.
+inline void stop_finishing() {
+    scr->flags &= ~(frame_finishing | frame_ok);
+}
+
+// --- the routine's record ---
+
+inline bool has_review(op_link routine) {
+    return (table_get(routine, screen_rec::s_review) & screen_rec::has_review) != 0;
+}
+inline bool is_data_grid(op_link routine) {
+    return (table_get(routine, screen_rec::s_review) & screen_rec::data_grid) != 0;
+}
+inline bool runs_bottom_to_top(op_link routine) {
+    return (table_get(routine, screen_rec::s_review) & screen_rec::bottom_to_top) != 0;
+}
+// All its fields are live at once.
+inline bool is_form(op_link routine) {
+    return (table_get(routine, screen_rec::s_options) & screen_rec::form_entry) != 0;
+}
+inline int review_occurs(op_link routine) {
+    return table_get(routine, screen_rec::s_occurs);
+}
+inline object_info* primary_object(op_link routine) {
+    const op_link object = table_get(routine, screen_rec::s_primary);
+    return object ? &object_at(object) : nullptr;
+}
+
+// --- modes ---
+
+// Gives a variable another value for a scope: `set_aside list(scr->modes, {})`, `set_aside mode(scr->mode)`.
+template <class T>
+class set_aside {
+  public:
+    explicit set_aside(T& variable) : place(variable), before(variable) {}
+    set_aside(T& variable, std::type_identity_t<T> meanwhile)
+        : place(variable), before(std::exchange(variable, meanwhile)) {}
+    ~set_aside() { place = before; }
+    set_aside(const set_aside&) = delete;
+    set_aside& operator=(const set_aside&) = delete;
+    const T& kept() const { return before; }
+
+  private:
+    T& place;
+    T before;
+};
+
+// The entry of a mode_rec of the current program.
+mode_entry entry_of_mode(op_link mode);
+// The current program's mode_rec of that name, or 0.
+op_link mode_named(std::string_view name);
+
+// For a scope the frame has this mode and no other.
+class only_mode {
+  public:
+    explicit only_mode(op_link mode)
+        : entry(entry_of_mode(mode)), list(scr->modes, {&entry, 1}), current(scr->mode, &entry) {}
+
+  private:
+    mode_entry entry;
+    set_aside<std::span<mode_entry>> list;
+    set_aside<mode_entry*> current;
+};
