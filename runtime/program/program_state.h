@@ -18,7 +18,7 @@ struct main_program;
 struct mapped_table;
 struct prg_rec;
 struct scr_frame;
-struct screen_customisation;
+struct scr_cust;
 struct screen_selection;
 struct spool_ctx;
 struct statistics;
@@ -104,7 +104,7 @@ struct prg_rec {
     std::vector<screen_selection*> selections;
     std::list<audited_object> audits;  // newest first
     std::string audit_file;
-    std::vector<std::shared_ptr<screen_customisation>> customisations;
+    std::vector<std::shared_ptr<scr_cust>> customisations;
     std::string help_file;
     std::uint32_t help_id = 0;
 
@@ -206,8 +206,8 @@ struct scr_frame {
     mode_entry* mode = nullptr;
     di_window* window = nullptr;
     screen_selection* selection = nullptr;
-    screen_customisation* customisation = nullptr;  // one of the program's
-    std::shared_ptr<grid_view> grid;                // what the user has sorted and filtered, if anything
+    scr_cust* customisation = nullptr;  // one of the program's
+    std::shared_ptr<grid_view> grid;    // what the user has sorted and filtered, if anything
     std::vector<std::uint8_t> locals;
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;
