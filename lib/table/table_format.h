@@ -437,20 +437,26 @@ struct report_section_rec {
     static constexpr int hidden = 0x0001, can_hide = 0x0002, has_style_class = 0x0004;
 };
 
-// A SELECT or one branch of a UNION.
+// A SELECT or one branch of a UNION. The head of a UNION shares the FROM list and the items of its first
+// branch, has the ORDER BY of the whole, and is never grouped.
+//
+// `order_by` and `group_by` are lists (list_rec) of items; they may be the same list. Every GROUP BY column
+// is in `order_by` too, which therefore has up to 16 entries. An entry's direction is its item's
+// `descending`.
 struct select_rec {
     static constexpr int size = 44;
     static constexpr be24_at branch{0}, enclosing{3}, owner{6}, from{9}, items{12}, order_by{15},
         group_by{18};
     static constexpr be24_at where{21}, having{24}, aggregates{27};
     static constexpr be16_at flags{33}, item_count{35}, aggregate_count{37}, object_count{39};
-    static constexpr be24_at next{41};
+    static constexpr be24_at next{41};  // of the selects that screens own
     static constexpr int distinct = 0x0001, all_fields = 0x0002, outer_references = 0x0004,
                          forced_index = 0x0008;
     static constexpr int has_aggregate = 0x0010, of_screen = 0x0040, for_update = 0x0080, union_head = 0x0100;
     static constexpr int compiling = 0x8000;
 };
 
+// An object of a SELECT; the list is in written order. Group 1 holds the objects that aren't outer.
 struct sel_from_rec {
     static constexpr int size = 19;
     static constexpr be24_at next{0}, object{5}, fields{16};  // fields: field_use_rec
@@ -459,6 +465,15 @@ struct sel_from_rec {
     static constexpr int whole_record = 0x0001, outer = 0x0004, named = 0x0010, aliased = 0x0020;
 };
 
+// A column that a SELECT refers to. It comes from an object (`from`), is computed (`expression`; in list
+// order each finds those that it needs computed already), or is a field of the program (`host_field`; never
+// selected, sorted or joined). The columns of the result are the `selected` items in list order; every field
+// of an object that is selected whole has an item.
+//
+// `ring` links the items that must all be equal in a row, the item itself when there is no other. WHERE
+// needn't say so again. Members may differ in type and size, and two may belong to one object. Where objects
+// are joined by a field that they share, those behind the first have a `ring_duplicate`, which is never
+// selected.
 struct sel_item_rec {
     static constexpr int size = 25;
     static constexpr be24_at next{0}, field{5}, from{8}, expression{11}, host_object{14}, ring{17},
@@ -472,6 +487,7 @@ struct sel_item_rec {
     static constexpr int with_prefix = 0x4000;
 };
 
+// A call of an aggregate function. `chain` leads to the next one of the same AFTER section.
 struct sel_aggr_rec {
     static constexpr int size = 19;
     static constexpr be32_at function{0};
@@ -480,11 +496,17 @@ struct sel_aggr_rec {
     static constexpr std::uint32_t in_select_list = 0x800000;  // chain
 };
 
+// One alternative for the value of an item and its ring; all its bounds hold, and there may be none. Ranges
+// may be wider than WHERE, never narrower. Those of literals ascend and lie apart; those with a pattern or a
+// value of the run time stand behind them in any order and may overlap any other.
 struct key_range_rec {
     static constexpr int size = 6;
     static constexpr be24_at next{0}, bounds{3};
 };
 
+// `value` is one operation of the WHERE chain: push_literal, push_typed, push_text, or push_column of a host
+// field. It stands as written, so the item's field may be unable to hold it. An equality is a lower and an
+// upper bound with the same `value`; a pattern is one bound, `like` and `inclusive`.
 struct key_bound_rec {
     static constexpr int size = 8;
     static constexpr be24_at next{0}, value{3};
