@@ -11,7 +11,6 @@ void box_character(int row, int column, int character, bool refresh);
 void refresh_statement(const std::uint8_t* op);
 
 // The user's part of a routine: 0, -1 when it was cancelled, or the operation at which the walk goes on.
-int proc_entry(op_link routine, int accept, int entry_mode);
 int proc_confirm(op_link confirm, op_link routine, int mode_flags);
 void menu(op_link routine);
 int proc_screen(op_link routine, int call_flags, op_link initial_mode);

@@ -6,6 +6,7 @@
 #include "runtime/dispatch.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
+#include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/screens.h"
 #include "runtime/statements/statement_operations.h"
 

@@ -1,0 +1,30 @@
+// The walk from field to field while a user enters or corrects them, and the buttons of a screen's window.
+#pragma once
+
+#include "runtime/screens/entry/accept_desc.h"
+
+struct entry_start {
+    bool* changed = nullptr;  // set when a value was taken, or help or an ON clause ran
+    bool going_back = false;
+    bool redisplay = false;  // the first field was clicked: a check box or radio button acts at once
+};
+
+// Enters a run of input operations; `mode` is free_movement or one of its relatives. Returns the first
+// operation behind them, where the walk goes on, 0 at the end of the chain, or -1 with `escape` set when the
+// user cancelled.
+int proc_entry(op_link routine, int operation, int mode, entry_start start = {});
+
+// Acts on `have_pending_key`: the operation to go to, or 0. `redisplay` is set after a click on a field.
+int proc_pending_key(bool& redisplay);
+
+// Runs the OPTION of the current screen that has this hot key, or for key 0 the one under the mouse;
+// `as_entry` runs it as in the mode "entry". The operation that stopped its statements, or 0.
+int do_screen_button(int key, bool as_entry, bool* found = nullptr);
+void unpress_screen_button();
+
+// The OK and Cancel buttons of the workstation client. True when this call disabled one.
+enum ok_cancel_change : int { ok_cancel_enable = -1, ok_cancel_show = 0, ok_cancel_disable = 1 };
+bool show_ok_cancel(int change);
+// Waits on them: 0 OK, -1 Cancel, or the input operation that the user chose instead; `clicked` tells
+// whether with the mouse.
+int ok_cancel_step(bool ok_first, bool* clicked = nullptr);

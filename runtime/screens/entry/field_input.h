@@ -1,0 +1,33 @@
+// Reads one field from the user, with its help line, its default and its padding.
+#pragma once
+
+#include "runtime/screens/entry/accept_desc.h"
+
+// What accept_field gives besides the key, below 0, that ended the input. di_key_help also means that a
+// look-up failed on a field that offers help.
+enum accept_result : int {
+    accept_unchanged = 0,
+    accept_stored = 1,
+    accept_failed = 2,  // for the ON ERROR block: the checks failed, or the time ran out
+};
+// `mode` is 0 where an empty input keeps the field's value; otherwise it asks for the default.
+int accept_field(accept_desc& input, int mode, bool has_error_block, bool by_mouse, bool redisplay);
+
+// Whether the program or a customisation answers the help key in this field.
+bool has_own_help(const accept_desc& input);
+std::uint32_t accept_attr(const accept_desc& input);  // the flags of its display field
+
+inline constexpr std::size_t longest_input = 1024;
+
+// Defaults as the user would have typed them, at most size - 1 characters. A customised default that names an
+// unknown field is reported and empty.
+std::string put_default(const accept_desc& input, std::size_t size = longest_input + 1);
+std::string put_co_default(const cust_entry& custom, std::size_t size, op_link field);
+// Pads the text to the field's length when the input has a fill character.
+void put_fill(const accept_desc& input, std::string& text);
+// Stores the default unasked: padded, perhaps replaced by the before-accept trigger, and whatever the edit
+// checks say. The result is that of `valid`.
+int store_default(const accept_desc& input);
+
+bool when(op_link chain);   // a WHEN condition; a missing one holds
+bool hwhen(op_link chain);  // the same for a chain that may leave another program current
