@@ -19,7 +19,7 @@ struct mapped_table;
 struct prg_rec;
 struct scr_frame;
 struct scr_cust;
-struct screen_selection;
+struct sel_state;
 struct spool_ctx;
 struct statistics;
 
@@ -101,7 +101,6 @@ struct prg_rec {
 
     std::vector<std::shared_ptr<spool_ctx>> reports;  // by report number
     op_link current_report = 0, default_report = 0;   // report_rec
-    std::vector<screen_selection*> selections;
     std::list<audited_object> audits;  // newest first
     std::string audit_file;
     std::vector<std::shared_ptr<scr_cust>> customisations;
@@ -205,7 +204,7 @@ struct scr_frame {
     std::span<mode_entry> modes;
     mode_entry* mode = nullptr;
     di_window* window = nullptr;
-    screen_selection* selection = nullptr;
+    sel_state* selection = nullptr;
     scr_cust* customisation = nullptr;  // one of the program's
     std::shared_ptr<grid_view> grid;    // what the user has sorted and filtered, if anything
     std::vector<std::uint8_t> locals;

@@ -72,10 +72,10 @@ void push_aggr(op_link) {
 void push_sel_field(op_link, op_link) {
     not_available("SELECT");
 }
-void sel_restart(screen_selection*) {
+void sel_restart(sel_state*) {
     not_available("SELECT");
 }
-void sel_finish(screen_selection*) {}
+void sel_finish(sel_state*) {}
 void sel_finish_all() {}
 
 // --- reports ---

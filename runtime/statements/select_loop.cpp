@@ -22,7 +22,7 @@ struct watched_item {
 };
 
 struct row_loop {
-    screen_selection* selection;
+    sel_state* selection;
     std::vector<watched_item> items;
 
     explicit row_loop(op_link select) : selection(sel_engine->sel_start(select)) {}

@@ -52,6 +52,6 @@ int sel_update(op_link object, op_link fields, std::uint32_t options);
 int sel_delete(op_link object);
 void push_aggr(op_link aggregate);
 void push_sel_field(op_link item, op_link subscript);
-void sel_restart(screen_selection* selection);  // RE-SELECT
-void sel_finish(screen_selection* selection);
+void sel_restart(sel_state* selection);  // RE-SELECT
+void sel_finish(sel_state* selection);
 void sel_finish_all();  // of the current program

@@ -7,6 +7,6 @@
 enum quick_links_level { links_of_all_records = -1, links_of_record = 0, links_of_file = 1 };
 
 // Whether there are links for the selection's main object. `build_only` just makes the key.
-bool quick_links_lookup(screen_selection* selection, quick_links_level level, bool build_only = false);
+bool quick_links_lookup(sel_state* selection, quick_links_level level, bool build_only = false);
 int run_talven_quick_links(int maintain);
 void close_quick_links();

@@ -1,0 +1,121 @@
+// The engine behind SELECT: what loops, screens and servers call. A select lives from `sel_start` to
+// `sel_finish` and belongs to the program that was `db_current` at its start; all links are of that program's
+// table. The state that screens look into is in sel_state.h.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runtime/select/sel_state.h"
+
+// What the engine needs of the program that runs it. The first group must be filled in; the defaults of the
+// others suit a program without screens.
+struct select_hooks {
+    void (*evaluate)(std::uint32_t chain) = nullptr;  // leaves the chain's value on the value stack
+    bool (*holds)(std::uint32_t condition) = nullptr;
+    // An element of a field: in `base`, or without one in the program's storage. `subscript` is a chain and
+    // `object` the object_rec that the field is named through; both may be 0.
+    std::uint8_t* (*field_addr)(std::uint8_t* base, std::uint32_t field, std::uint32_t subscript,
+                                std::uint32_t object) = nullptr;
+    // Appends the field's storage and its copies in the records of other objects.
+    void (*field_places)(std::uint32_t field, std::uint32_t object,
+                         std::vector<std::uint8_t*>& places) = nullptr;
+    void (*copyout)(object_info& object) = nullptr;  // a whole record was put into the object's buffer
+    void (*serve_signals)() = [] {};                 // called for every record; may end the run
+
+    // The running screen.
+    sel_state* (*screen_select)() = []() -> sel_state* { return nullptr; };
+    bool (*user_filter)() = [] { return true; };  // the row in the fields passes the user's column filters
+    bool (*re_sort_requested)() = [] { return false; };
+    void (*request_re_sort)(bool wanted) = [](bool) {};
+    void (*pos_at_start)() = [] {};  // rebuilds the screen's select and shows it from its start
+
+    // The planner's reasoning. `plan_begin` says how much of it is wanted.
+    enum plan_detail { no_plan, chosen_plan, all_plans };
+    plan_detail (*plan_begin)() = [] { return no_plan; };
+    void (*plan_line)(const std::string& line) = [](const std::string&) {};
+    void (*plan_end)() = [] {};
+};
+extern select_hooks sel_hooks;
+
+extern sel_state* curr_sh;  // whose row expressions read
+// 1 while the user may cancel a sort (`di_cancel_sort`), -1 during other sorts, else 0.
+extern std::int16_t are_sorting;
+
+// --- from start to finish
+
+// A column that the user of a data grid sorts by.
+struct sel_sort_field {
+    std::uint32_t field;
+    bool ascending;
+};
+
+// Null when the user cancelled the sort. Other failures end the program, or give null, too, when `quiet`.
+sel_state* sel_start(std::uint32_t select, std::span<const sel_sort_field> sort_fields = {},
+                     bool quiet = false);
+// Before the first row again, or behind the last one. 0 or -1, as `sel_start`.
+int sel_restart(sel_state* select, bool rebuild, bool reverse = false, bool quiet = false);
+void sel_finish(sel_state* select);  // does nothing for null or one that is finished
+// Finishes the select, but keeps its plan for the statement's next start, until `sel_finish_all`.
+void sel_finish_keeping_plan(sel_state* select);
+void sel_finish_all();   // of the current program
+void sel_close_sorts();  // of the current program; they open again where they stood
+bool sel_any_active();
+
+// Whether the field is a selected column, or belongs to an object that is selected whole.
+bool in_select(std::uint32_t select, std::uint32_t field);
+// A new item for a field. One of an object that is selected whole has its value in the row at once.
+sel_item* sel_add_fs(sel_state* select, std::uint32_t field, sel_object* object);
+// The item of a field; one is added for a field of an object that is selected whole. Null for others.
+sel_item* sel_item_for_field(sel_state* select, std::uint32_t field);
+
+// --- rows
+
+enum sel_direction { sel_next = 1, sel_previous = 2, sel_first = 16, sel_last = 32 };
+// 0 with a row, or -1: `iserrno` is ISERR_END when there is none, anything else when a read failed.
+int sel_fetch(sel_state* select, sel_direction direction);
+// Ends the run with the report of the read that the last fetch failed on.
+[[noreturn]] void sel_report_failure(sel_state* select);
+void sel_mv_fields(sel_state* select);  // the row into the program's fields
+// Whether `value` differs from the item's in the row.
+bool sel_cmp_field(sel_state* select, std::uint32_t item, const std::uint8_t* value);
+
+// For the evaluator: columns of the current select's row, and aggregates.
+const std::uint8_t* sel_item_value(std::uint32_t item);
+void push_sel_field(std::uint32_t item, std::uint32_t subscript);
+void push_aggr(std::uint32_t aggregate);
+
+// The aggregates of a statement's own chain: adds the row to them, or starts them anew. `group_only` means
+// those of the select list instead.
+void sel_proc_aggr(sel_state* select, std::uint32_t aggregates);
+void sel_reset_aggr(sel_state* select, std::uint32_t aggregates, bool group_only = false);
+
+// --- screens
+
+enum sel_place { sel_no_row = -2, sel_before_rows = -1, sel_on_row = 0, sel_behind_rows = 1 };
+sel_place sel_status(const sel_state* select);
+
+// Reads the object's current record again. With a select, whose first object it must be, the record must
+// still qualify, and `move` puts the row into the fields. 0, or -1 with `iserrno`.
+int sel_reread(std::uint32_t object, sel_state* select, bool lock, bool move);
+// The next fetch starts at the values that the fields of the select's order have now.
+int sel_position(sel_state* select);
+// Fetches the first row that has these values and moves it into the fields. Without one: -1, and the next
+// fetch goes on behind them. `toggle` turns the reading order round and takes the nearest row;
+// `to_current` returns to the object's current record among rows of equal values.
+int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter);
+void sel_restart_si(std::uint32_t object, sel_state* select);  // after a mode
+void sel_reset_log(std::uint32_t object, sel_state* select);   // after a back-out; `select` may be null
+row_id sel_rowid(const sel_state* select);                     // of the row; null unless `sel_rowid_mode`
+int sel_ask_re_sort();
+
+// The record layer's changes, which also keep the running screen's select in step.
+int sel_insert(std::uint32_t object);
+int sel_update(std::uint32_t object, std::uint32_t fields, std::uint32_t options);
+int sel_delete(std::uint32_t object);
+
+// Marks the select's objects as having no current record, and takes the mark away.
+void sel_flag_nocurr(sel_state* select);
+void sel_flag_curr(sel_state* select);
