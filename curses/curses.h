@@ -98,6 +98,7 @@ extern int _curscr_offset;            // column offset of the visible part of cu
 extern WINDOW* restwin;               // the background image restored from a screen dump
 
 int wrefresh(WINDOW* window);    // 0 when it had to leave out the bottom-right cell
+void settle_cursor();            // sends the cursor where the last refresh has left it
 int wrefresh23(WINDOW* window);  // leaves out the terminal's last line
 void crefresh(int row, int col);
 void record_cursor(int row, int col);  // something else has moved the terminal's cursor there

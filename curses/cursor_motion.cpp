@@ -49,7 +49,7 @@ struct shortest {
 };
 
 bool can_resend(cell character) {
-    if (_character_output != character_output::raw && (character & 0x80)) return false;
+    if (output_encoding() != character_output::raw && (character & 0x80)) return false;
     return looks_same(character);
 }
 
@@ -101,7 +101,7 @@ void move_right(path& way, int col) {
     // Outside a refresh others may have written on the screen. A terminal that only prints has no other way.
     const cell* line = curscr->line[way.at.row];
     bool one_cell_per_column =
-        _character_output != character_output::data_is_utf8 || !has_multibyte_text(line);
+        output_encoding() != character_output::data_is_utf8 || !has_multibyte_text(line);
     bool same_look = _win && one_cell_per_column && std::all_of(line + way.at.col, line + col, can_resend);
     if (same_look || !right.found) right.offer(characters(way.at.row, way.at.col, col));
     way.bytes += right.bytes;

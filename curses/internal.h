@@ -8,7 +8,9 @@
 // How characters reach the terminal: as they are, as UTF-8 made from Latin-1, or as UTF-8 that the cells hold
 // already, several bytes to one column.
 enum class character_output { raw, utf8, data_is_utf8 };
-extern character_output _character_output;
+extern character_output _locale_output;  // what the terminal takes
+// A program reads the installation's data mode after it has started the screen.
+character_output output_encoding();
 
 void enter_screen_mode();
 bool has_multibyte_text(const cell* line);  // only where the data is UTF-8
@@ -32,7 +34,6 @@ extern bool _screen_lost;
 // so that the refreshes in between don't send it to and fro.
 extern int _terminal_row, _terminal_col;
 void move_terminal_cursor(int row, int col);
-void settle_cursor();  // sends the cursor where the last refresh has left it
 
 void put_string(const char* capability);  // null sends nothing
 void put_character(cell character);       // a cell's character, in the terminal's own encoding

@@ -189,7 +189,7 @@ int read_key(const WINDOW* window) {
     for (;;) {
         int key = window->use_keypad ? key_map() : _getchar();
         if (key < 0) key = NO_KEY;
-        if (key >= 0x80 && key <= 0xFF && _character_output == character_output::utf8) {
+        if (key >= 0x80 && key <= 0xFF && output_encoding() == character_output::utf8) {
             key = latin1_character(key);
             if (!key) beep();
         }

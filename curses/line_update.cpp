@@ -114,7 +114,7 @@ int makech(WINDOW* window, int row) {
     line.last = last;
     line.from = window->line[row];
     line.shown = curscr->line[line.row] + line.start;
-    if (_character_output == character_output::data_is_utf8) {
+    if (output_encoding() == character_output::data_is_utf8) {
         std::vector<cell> wanted(curscr->line[line.row], curscr->line[line.row] + curscr->cols);
         std::copy(line.from + line.first, line.from + line.last + 1,
                   wanted.begin() + line.start + line.first);

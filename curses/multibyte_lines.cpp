@@ -80,7 +80,7 @@ bool has_multibyte_text(const cell* line) {
 }
 
 int column_of_cell(int row, int cell_index) {
-    if (_character_output != character_output::data_is_utf8 || !has_multibyte_text(curscr->line[row]))
+    if (output_encoding() != character_output::data_is_utf8 || !has_multibyte_text(curscr->line[row]))
         return cell_index;
     auto columns = lay_out(curscr->line[row]);
     auto found =

@@ -5,11 +5,12 @@
 
 #include "curses/internal.h"
 #include "lib/program_hooks.h"
+#include "lib/site/settings.h"
 
 bool _putchar_output = false;
 std::uint8_t _no_output = 0;
 std::int64_t di_chars_output = 0;
-character_output _character_output = character_output::raw;
+character_output _locale_output = character_output::raw;
 
 namespace {
 
@@ -18,25 +19,16 @@ constexpr int longest_run = 96;
 cell pending = 0;
 int pending_count = 0;
 
-// A repetition string holds the character itself, which may need its encoding.
-void put_repetition(const std::string& bytes, cell character) {
-    for (unsigned char byte : bytes) {
-        if (byte == (character & A_CHARTEXT)) {
-            put_character(character);
-        } else {
-            _putchar(byte);
-        }
-    }
-}
-
 void write_run(cell character, int count) {
     int code = character & A_CHARTEXT;
-    const char* repeat = count > 4 ? cur_term->str("mchar") : nullptr;
+    // Terminals repeat only a character of one byte.
+    const bool one_byte = code < 0x80 || output_encoding() == character_output::raw;
+    const char* repeat = count > 4 && one_byte ? cur_term->str("mchar") : nullptr;
     const char* blanks = repeat && code == ' ' ? cur_term->str("mspaces") : nullptr;
     if (blanks) {
         put_string(tparm(blanks, {count}).c_str());
     } else if (repeat) {
-        put_repetition(tparm(repeat, {count, code}), character);
+        for (const unsigned char byte : tparm(repeat, {count, code})) _putchar(byte);
     } else {
         while (count-- > 0) put_character(character);
     }
@@ -89,6 +81,10 @@ void leave_line_drawing() {
 
 }  // namespace
 
+character_output output_encoding() {
+    return _multi_byte_data == 'M' ? character_output::data_is_utf8 : _locale_output;
+}
+
 int _putchar(int character) {
     if (_no_output) return character;
     multi_putchar(0);
@@ -101,7 +97,7 @@ int _putchar(int character) {
 void put_character(cell character) {
     int code = character & A_CHARTEXT;
     bool glyph = (character & A_ALTCHARSET) && !(character & A_DATA_AREA);
-    if (_character_output != character_output::utf8 || glyph || code < 0x80) {
+    if (output_encoding() != character_output::utf8 || glyph || code < 0x80) {
         _putchar(code);
     } else if (code < 0xA0) {
         _putchar('?');  // a control character that the terminal might obey

@@ -55,6 +55,8 @@ void tmp_endwin() {
     if (_endmove) {
         move_terminal_cursor(LINES - 1, 0);
         record_cursor(LINES - 1, 0);
+    } else {
+        settle_cursor();
     }
     _attroff();
     _endwin = true;

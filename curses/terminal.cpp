@@ -137,7 +137,6 @@ void emulator_features() {
 }
 
 character_output terminal_encoding() {
-    if (_multi_byte_data == 'M') return character_output::data_is_utf8;
     for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
         std::string locale = environment_text(name);
         if (locale.empty()) continue;
@@ -186,7 +185,7 @@ WINDOW* initscr() {
     if (_avail_attrs & A_UNDERLINE) cur_term->text("uc").reset();
     set_line_drawing();
     register_keys();
-    _character_output = terminal_encoding();
+    _locale_output = terminal_encoding();
     if (!cur_term->str("swide") || !cur_term->str("snorm") || WCOLS <= COLS) _can_do_wide = false;
     if (!_can_do_wide) {
         WCOLS = COLS;

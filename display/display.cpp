@@ -144,6 +144,8 @@ di_window* define_window_fp(di_window* parent, std::uint32_t style, double heigh
     if (di_ended) init_disp_int();
     if (!main_win) return nullptr;
     if (!parent) parent = _top_win ? _top_win : main_win;
+    // The message line is on top after a wait there, and is painted without children.
+    if (parent == _msg_win) parent = _msg_win->parent;
     // The last line belongs to the message window.
     const double top = std::max(row, 0.0);
     if (!zorclient_mode && top + height >= DISP_LINES) height = std::max(DISP_LINES - top - 1, 1.0);

@@ -67,8 +67,8 @@ inline bool di_goes_to_message_line(const di_window* window, double row) {
 void di_batch_text(const di_window* window, double row, double col, std::string_view text);
 void di_end_batch_line();
 
-// While a child has the terminal, its interrupt and quit keys are not for this program. Made before the line
-// is given to the child and kept until it is taken back.
+// While a child has the terminal, its interrupt and quit keys are not for this program, and the suspend key
+// is for nobody. Made before the line is given to the child and kept until it is taken back.
 class ignored_interrupts {
   public:
     ignored_interrupts();
@@ -77,7 +77,7 @@ class ignored_interrupts {
     ignored_interrupts& operator=(const ignored_interrupts&) = delete;
 
   private:
-    struct sigaction interrupt, quit;
+    struct sigaction interrupt, quit, suspend;
 };
 
 int di_wait_for_child(int child);  // its wait status, 0 when it can't be waited for

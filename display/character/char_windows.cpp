@@ -126,6 +126,7 @@ void di_curses_move(di_window* window) {
     if (!window->body) return;
     wmove(window->body, window->cursor_row, window->cursor_col);
     wrefresh(window->body);
+    settle_cursor();
 }
 
 void di_curses_refresh(di_window* window) {

@@ -28,8 +28,14 @@ static std::vector<char*> pointers(const arg_vector& texts) {
 }
 
 // The file of a program that the user may run; empty when there is none.
-static std::string find_program(const std::string& program) {
-    const std::string file = findfile(program, environment_text("PATH"));
+static std::string find_program(const std::string& program, bool keep_rights) {
+    std::string file;
+    if (!keep_rights || (geteuid() == getuid() && getegid() == getgid()))
+        file = findfile(program, environment_text("PATH"));
+    else if (program.starts_with('/'))  // the user must not choose what runs with raised rights
+        file = program;
+    else if (program.find('/') == program.npos && !talvenbin.empty())
+        file = talvenbin + program;
     return !file.empty() && access(file.c_str(), X_OK) == 0 ? file : std::string();
 }
 
@@ -88,7 +94,7 @@ static void flush_output() {
 
 int fexec(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
     const bool keep_rights = std::exchange(keep_rights_once, false);
-    const std::string file = find_program(program);
+    const std::string file = find_program(program, keep_rights);
     if (file.empty()) return -1;
     prepared_program prepared(file, arguments, environment);
     // The child tells through the pipe why it can't run; a successful exec closes it.
@@ -123,7 +129,7 @@ int di_wait_for_child(int child) {
 
 static void take_no_notice(int) {}
 
-ignored_interrupts::ignored_interrupts() : interrupt(), quit() {
+ignored_interrupts::ignored_interrupts() : interrupt(), quit(), suspend() {
     // Unlike an ignored signal, one with a handler is the child's own again.
     struct sigaction none {};
     none.sa_handler = take_no_notice;
@@ -131,11 +137,15 @@ ignored_interrupts::ignored_interrupts() : interrupt(), quit() {
         sigaction(signal_number, nullptr, before);
         if (before->sa_handler != SIG_IGN) sigaction(signal_number, &none, nullptr);
     }
+    // The child inherits this one: no shell stands behind the program that could wake a stopped child.
+    none.sa_handler = SIG_IGN;
+    sigaction(SIGTSTP, &none, &suspend);
 }
 
 ignored_interrupts::~ignored_interrupts() {
     sigaction(SIGINT, &interrupt, nullptr);
     sigaction(SIGQUIT, &quit, nullptr);
+    sigaction(SIGTSTP, &suspend, nullptr);
 }
 
 int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
@@ -159,7 +169,7 @@ int xfexecw(const std::string& program, const arg_vector& arguments, const arg_v
 
 int overlay(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
     const bool keep_rights = std::exchange(keep_rights_once, false);
-    const std::string file = find_program(program);
+    const std::string file = find_program(program, keep_rights);
     if (file.empty()) return -1;
     prepared_program prepared(file, arguments, environment);
     flush_output();

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "lib/site/paths.h"
 #include "tests/support/test_screen.h"
 
 class children : public test_screen {
@@ -77,4 +78,21 @@ TEST_F(children, show_their_output_page_by_page) {
     EXPECT_EQ(run_child({"true"}, 6, 60, 0, 0, -1), 0);
     script = {di_key_cancel};
     run_child({"yes"}, 6, 60, 0, 0, 1);
+}
+
+// As in a program whose file has the set-user-id bit.
+TEST_F(children, lose_raised_rights_unless_they_are_the_installations) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can raise his rights";
+    constexpr uid_t nobody = 65534;
+    const std::string in_bin = std::exchange(talvenbin, "/nowhere/");
+    const arg_vector is_raised = {"sh", "-p", "-c", "test $(id -u) = 0"};
+    ASSERT_EQ(setresuid(nobody, 0, 0), 0);
+    EXPECT_EQ(WEXITSTATUS(fexecw("sh", is_raised)), 1);
+    EXPECT_EQ(fexecu("sh", is_raised), -1) << "the user's PATH chose the program";
+    EXPECT_EQ(fexecu("/bin/sh", is_raised), 0);
+    talvenbin = "/bin/";
+    EXPECT_EQ(fexecu("sh", is_raised), 0);
+    EXPECT_EQ(fexecu("../bin/sh", is_raised), -1);
+    talvenbin = in_bin;
+    ASSERT_EQ(setresuid(0, 0, 0), 0);
 }

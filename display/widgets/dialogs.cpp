@@ -194,7 +194,6 @@ int get_review(int height, int width, int row, int col, std::string_view title,
                const rev_line_proc& line, const choice_proc& proc, bool stop) {
     di_window* window = open_dialog(0, height, width, row, col, title, prompts);
     if (!window) return -1;
-    center_menu(window, buttons, button_width);
     auto outer = rev_save();
     start_rev_array(window, first_row, last_row, elements, line);
     rev_disp_scr(subscript, placement);
@@ -235,7 +234,6 @@ int get_mc_review(int height, int width, int row, int col, std::string_view titl
                   const arrow_proc& proc, bool stop) {
     di_window* window = open_dialog(0, height, width, row, col, title, prompts);
     if (!window) return -1;
-    center_menu(window, buttons, button_width);
     auto outer = mc_rev_save();
     start_mc_rev_array(di_list_host(window), layout, line);
     mc_rev_disp_scr(page, last);
@@ -250,7 +248,6 @@ int get_o2m_review(int height, int width, int row, int col, std::string_view tit
                    o2m_rev_ctl& review, int element, const arrow_proc& proc, bool stop) {
     di_window* window = open_dialog(di_win_one_to_many, height, width, row, col, title, prompts);
     if (!window) return -1;
-    center_menu(window, buttons, button_width);
     o2m_rev_ctl* outer = save_o2m_array();
     start_o2m_array(review, element);
     const int result = di_get_review_arrow(window, buttons, 0, button_width, proc, stop);

@@ -28,6 +28,7 @@ TEST_P(shipped_terminal, shows_texts_attributes_and_lines) {
     EXPECT_EQ(user.at(4, 0), (terminal_cell{.character = "b", .bold = true}));
     EXPECT_EQ(user.line(6).substr(0, 9), "café £5");
     EXPECT_EQ(user.line(7).substr(0, 33), "┌──────┬┐│◆");
+    EXPECT_EQ(user.line(8).substr(0, 21), "éééééééé ?[2J") << "0x9B would begin a command";
     EXPECT_EQ(user.line(9).substr(0, 40), std::string(40, '='));
     for (int row = 0; row < 23; row++)
         EXPECT_EQ(user.find("|" + std::to_string(10000 + row).substr(1)), (terminal::position{row, 74}));
@@ -39,11 +40,14 @@ TEST_P(shipped_terminal, shows_texts_attributes_and_lines) {
 
 INSTANTIATE_TEST_SUITE_P(terminals, shipped_terminal,
                          testing::Values("xterm", "xterm-256color", "screen", "screen-256color", "tmux",
-                                         "tmux-256color", "linux", "vt100", "vt220", "zorterm"),
+                                         "tmux-256color", "linux", "vt100", "vt220", "zorterm", "alacritty",
+                                         "foot", "putty", "putty-256color", "rxvt-unicode-256color",
+                                         "screen.xterm-256color", "xterm-color", "xterm-ghostty",
+                                         "xterm-kitty"),
                          [](auto& one) {
                              std::string name = one.param;
                              for (char& character : name)
-                                 if (character == '-') character = '_';
+                                 if (character == '-' || character == '.') character = '_';
                              return name;
                          });
 

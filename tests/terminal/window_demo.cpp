@@ -32,6 +32,7 @@ void draw_first_screen() {
                        ACS_TTEE, ACS_URCORNER, ACS_VLINE, ACS_DIAMOND})
         waddch(stdscr, glyph);
     for (int row = 0; row < LINES; row++) show(row, COLS - 6, "|" + std::to_string(10000 + row).substr(1));
+    show(8, 0, std::string(8, '\xE9') + " \x9B[2J");
     show(9, 0, std::string(40, '='));
     show(23, 0, "size " + std::to_string(LINES) + " by " + std::to_string(COLS));
 }
@@ -64,9 +65,9 @@ void wide_text() {
 
 int main(int count, char** arguments) {
     std::string mode = count > 1 ? arguments[1] : "", file = count > 2 ? arguments[2] : "";
-    if (mode == "utf8") _multi_byte_data = 'M';
     std::signal(SIGUSR1, [](int) { wake_key_read(); });
     winitscr();
+    if (mode == "utf8") _multi_byte_data = 'M';  // programs read their settings when the screen is there
     nonl();
     cbreak();
     noecho();
