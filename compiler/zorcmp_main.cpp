@@ -35,8 +35,9 @@ static bool may_compile() {
 }
 
 static void open_dictionaries() {
-    to_open |= 0x0400;
-    if (cmp_options.prog_object) to_open |= 0x0380;
+    to_open |= dict_opens_version;
+    if (cmp_options.prog_object)
+        to_open |= dict_opens_relations | dict_opens_programs | dict_opens_program_objects;
     if (!cmp_options.user_dict.empty()) open_dict(cmp_options.user_dict, true);
     if (!cmp_options.global_dict.empty()) open_dict(cmp_options.global_dict, true);
     if (num_dicts == 0) open_dict("", true);

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "language/keywords.h"
+#include "lib/values/field_desc.h"
 
 // What `wordid` is for words that are no keywords.
 inline constexpr word_id w_name = 0;
@@ -96,7 +97,7 @@ struct scanner_dialect {
     bool whole_numbers = false;      // the value of a number leaves the decimal point out
     bool constants = false;          // yes, no, space, true, false and zero are literals
     word_id date = w_date, time = w_time;
-    std::uint16_t date_desc = 0x4080;
+    field_desc date_desc = float_desc(4);
     bool date_errors = false;    // report dates and times that are malformed only in their values
     bool expand_repeats = true;  // 5'*' becomes five characters
     word_id repeat = w_string;

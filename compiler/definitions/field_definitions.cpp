@@ -18,20 +18,30 @@ struct type_row {
     field_desc without_picture;
     field_desc at_once = 0;  // set even before a picture may follow
 };
+constexpr field_desc any_amount(field_desc storage) {
+    return make_desc(storage | fd_signed, 14, 4);
+}
 constexpr type_row types[] = {
-    {kw_alpha, 'A', 40},         {kw_string, 'S', 40},
-    {kw_numeric, 'N', 0x25C4},   {kw_money, 'N', 0x25C4},
-    {kw_zoned, 'Z', 0x15C4},     {kw_float, 'F', 0x45C4},
-    {kw_packed, 'P', 0x0DC4},    {kw_boolean, 'B', 0x1020},
-    {kw_date, 'D', 0x2080},      {kw_time, 'T', 0x2100},
-    {kw_date_time, 'J', 0x2100}, {kw_local_date_time, 'L', 0x2100},
-    {kw_blob, 'X', 1},           {kw_color, 'N', 0x20A0, 0x20A0},
+    {kw_alpha, 'A', 40},
+    {kw_string, 'S', 40},
+    {kw_numeric, 'N', any_amount(fd_binary)},
+    {kw_money, 'N', any_amount(fd_binary)},
+    {kw_zoned, 'Z', any_amount(fd_digits)},
+    {kw_float, 'F', any_amount(fd_float)},
+    {kw_packed, 'P', any_amount(fd_packed)},
+    {kw_boolean, 'B', desc_boolean},
+    {kw_date, 'D', desc_date},
+    {kw_time, 'T', desc_time},
+    {kw_date_time, 'J', desc_time},
+    {kw_local_date_time, 'L', desc_time},
+    {kw_blob, 'X', 1},
+    {kw_color, 'N', binary_desc(5), binary_desc(5)},
 };
 
 field_desc default_desc(char type) {
     for (const type_row& row : types)
         if (row.type == type) return row.without_picture;
-    return 0x25C4;
+    return any_amount(fd_binary);
 }
 
 void picture_clause(code_link field) {
@@ -156,7 +166,7 @@ bool field_clause(code_link field, bool local) {
 }
 
 field_desc storage_of_type(char type, field_desc desc) {
-    constexpr field_desc sizes = 0x87FF;
+    constexpr field_desc sizes = fd_rounded | fd_signed | fd_integers | fd_decimals;
     if (!is_numeric(desc)) return desc;
     switch (type) {
         case 'Z': return (desc & sizes) | fd_digits;

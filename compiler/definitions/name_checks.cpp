@@ -21,12 +21,12 @@ bool checktype(char type, field_desc desc) {
     switch (type) {
         case 'A':
         case 'S': return !is_numeric(desc);
-        case 'B': return desc == 0x1020;
-        case 'D': return desc == 0x2080;
+        case 'B': return desc == desc_boolean;
+        case 'D': return desc == desc_date;
         case 'F': return desc & fd_float;
         case 'J':
         case 'L':
-        case 'T': return desc == 0x2100;
+        case 'T': return desc == desc_time;
         case 'N': return desc & fd_binary;
         case 'P': return desc & fd_packed;
         case 'X': return desc == 1;

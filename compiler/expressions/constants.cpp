@@ -54,12 +54,12 @@ static constexpr int colour(int red, int green, int blue) {
 struct number_constant {
     word_id id;
     int value;
-    field_desc desc = 0x4080;
+    field_desc desc = float_desc(4);
 };
 static constexpr number_constant number_constants[] = {
-    {kw_true, 1, 0x4020},
-    {kw_false, 0, 0x4020},
-    {kw_zero, 0, 0x4020},
+    {kw_true, 1, float_desc(1)},
+    {kw_false, 0, float_desc(1)},
+    {kw_zero, 0, float_desc(1)},
     {kw_box_top, 1},
     {kw_box_left, 2},
     {kw_box_right, 4},
@@ -163,7 +163,7 @@ static int take_time(std::string_view text) {
 
 struct constant_value {
     double value = 0;
-    field_desc desc = 0x2100;
+    field_desc desc = desc_time;
     int error = -1;
 };
 
@@ -171,7 +171,7 @@ static constant_value date_constant(std::string_view text) {
     const int day = take_date(text);
     if (day <= 0 || !text.empty()) return {.error = ce_date_invalid};
     shape.type = 'D';
-    return {.value = double(day), .desc = 0x2080};
+    return {.value = double(day), .desc = desc_date};
 }
 
 static constant_value time_constant(std::string_view text) {
@@ -188,7 +188,7 @@ static constant_value timestamp_constant(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     const int seconds = text.empty() ? 0 : take_time(text);
     if (seconds < 0) return {.error = ce_time_invalid};
-    if (shape.type == 'D') return {.value = double(day), .desc = 0x2080};
+    if (shape.type == 'D') return {.value = double(day), .desc = desc_date};
     if (shape.type == 'T') return {.value = double(seconds)};
     if (seconds >= seconds_per_day || day <= day_of_1970 || day > 49710) return {};
     double since_1970 = seconds + double(day - day_of_1970) * seconds_per_day;

@@ -3,7 +3,9 @@
 
 #include "compiler/expressions/expressions.h"
 
-inline constexpr field_desc reference_desc = 0x2100, show_mode_desc = 0x2500, small_number_desc = 0x2020;
+inline constexpr field_desc reference_desc = binary_desc(8),
+                            show_mode_desc = make_desc(fd_binary | fd_signed, 8, 0),
+                            small_number_desc = binary_desc(1);
 
 // The type word of a literal as a table keeps it, a binary integer, from the scanner's for a number.
 field_desc binary_desc(field_desc desc);

@@ -89,13 +89,15 @@ struct language_file {
 
 language_file programs{
     .object = {"LANGPROG", 'I', 0},
-    .fields = {{"sp_sys", name_length, 'A'}, {"sp_prog", name_length, 'A'}, {"sp_prog_id", 0x2100, 'N'}},
+    .fields = {{"sp_sys", name_length, 'A'},
+               {"sp_prog", name_length, 'A'},
+               {"sp_prog_id", binary_desc(8), 'N'}},
     .keys = {{.parts = {{{"sp_sys"}, {"sp_prog"}}}}, {.parts = {{{"sp_prog_id", true}}}}},
     .record = std::vector<std::uint8_t>(program_rec::size),
 };
 language_file texts{
     .object = {"LANG", 'I', 0},
-    .fields = {{"lang_prog_id", 0x2100, 'N'},
+    .fields = {{"lang_prog_id", binary_desc(8), 'N'},
                {"lang_type", 1, 'A'},
                {"lang_local", longest_text, 'A'},
                {"lang_foreign", longest_text, 'A'},

@@ -28,3 +28,17 @@ constexpr int integer_digits(field_desc desc) {
 constexpr field_desc make_desc(field_desc kind, int integers, int decs) {
     return static_cast<field_desc>(kind | integers << fd_integer_shift | decs);
 }
+constexpr field_desc float_desc(int integers, int decs = 0) {
+    return make_desc(fd_float, integers, decs);
+}
+constexpr field_desc signed_float_desc(int integers, int decs = 0) {
+    return make_desc(fd_float | fd_signed, integers, decs);
+}
+constexpr field_desc binary_desc(int integers, int decs = 0) {
+    return make_desc(fd_binary, integers, decs);
+}
+
+// The forms that go with the type letters 'B', 'D', and 'T', 'J' and 'L'.
+inline constexpr field_desc desc_boolean = make_desc(fd_digits, 1, 0);
+inline constexpr field_desc desc_date = binary_desc(4);
+inline constexpr field_desc desc_time = binary_desc(8);

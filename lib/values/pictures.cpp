@@ -177,7 +177,7 @@ int picture_reader::result() {
     if (has_date || has_time) {
         if (is_number) return -1;
         if (has('P')) std::replace(form.edit_mask.begin(), form.edit_mask.end(), 'H', 'h');
-        form.desc = has_time ? 0x2100 : 0x2080;
+        form.desc = has_time ? desc_time : desc_date;
         return 1;
     }
     if (integers + places == 0 || integers + places > most_digits) return -1;

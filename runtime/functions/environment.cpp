@@ -50,7 +50,7 @@ bool is_name(std::string_view name) {
 void set_env(int at, int) {
     const std::string name(strip_trail(text_to_nul(at)));
     const std::string_view value = strip_trail(text_to_nul(at + 1));
-    if (!is_name(name)) return give_number(at, 0, 0x4020);
+    if (!is_name(name)) return give_number(at, 0, float_desc(1));
 
     auto text = std::make_unique<char[]>(name.size() + value.size() + 2);
     std::memcpy(text.get(), name.data(), name.size());
@@ -58,7 +58,7 @@ void set_env(int at, int) {
     std::memcpy(text.get() + name.size() + 1, value.data(), value.size());
 
     char* const before = environment_entry(name);
-    if (putenv(text.get()) != 0) return give_number(at, 0, 0x4020);
+    if (putenv(text.get()) != 0) return give_number(at, 0, float_desc(1));
     const auto known =
         std::find_if(variables.begin() + static_cast<std::ptrdiff_t>(own_variables), variables.end(),
                      [&](const set_variable& variable) { return variable.name == name; });
@@ -67,7 +67,7 @@ void set_env(int at, int) {
     else
         known->text = std::move(text);
     fn_hooks.environment_changed(name);
-    give_number(at, 1, 0x4020);
+    give_number(at, 1, float_desc(1));
 }
 
 constexpr built_in list[] = {{fn_get_env, get_env}, {fn_set_env, set_env}};

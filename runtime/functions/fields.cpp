@@ -15,16 +15,16 @@ field_argument field_at(int entry, bool of_row = false) {
 }
 
 void size_of(int at, int) {
-    give_number(at, field_at(at).size, 0x4080);
+    give_number(at, field_at(at).size, float_desc(4));
 }
 void occurrence(int at, int) {
-    give_number(at, field_at(at).occurs, 0x4080);
+    give_number(at, field_at(at).occurs, float_desc(4));
 }
 void smallest_increment(int at, int) {
     const field_desc desc = field_at(at).desc;
     const int places = is_numeric(desc) ? decimals(desc) : 0;
     const double step = is_numeric(desc) ? 1 / powers_of_ten[static_cast<std::size_t>(places)] : 0;
-    give_number(at, step, static_cast<field_desc>(0x4020 + places));
+    give_number(at, step, float_desc(1, places));
 }
 
 double largest_value(const field_argument& field) {
@@ -137,7 +137,7 @@ void get_field_value(int at, int) {
 }
 void get_field_value_numeric(int at, int) {
     const field_argument field = find_element(at);
-    if (!field.address || !is_numeric(field.desc)) return give_number(at, 0, 0x2020);
+    if (!field.address || !is_numeric(field.desc)) return give_number(at, 0, binary_desc(1));
     give_element(at, field);
 }
 

@@ -19,7 +19,7 @@ std::string path_text(int entry) {
 }
 
 void change_directory(int at, bool close_files, bool own) {
-    give_number(at, fn_hooks.cd(std::string(text_at(at)), close_files, own), 0x4020);
+    give_number(at, fn_hooks.cd(std::string(text_at(at)), close_files, own), float_desc(1));
 }
 void cd(int at, int) {
     change_directory(at, true, false);
@@ -49,7 +49,7 @@ void start_dir_search(int at, int) {
     const bool started = set_search(directory, wanted) == 0;
     if (started)
         file_search = {.started = true, .directory = std::move(directory), .pattern = std::move(wanted)};
-    give_number(at, started, 0x4020);
+    give_number(at, started, float_desc(1));
 }
 void next_dir_entry(int at, int) {
     const auto name = file_search.started ? nxt_match() : std::nullopt;
@@ -63,7 +63,7 @@ void finish_dir_search(int at, int) {
 
 // 0, or the system's error number.
 void give_outcome(int at, int result) {
-    give_number(at, result == 0 ? 0 : errno != 0 ? errno : -1, 0x4480);
+    give_number(at, result == 0 ? 0 : errno != 0 ? errno : -1, signed_float_desc(4));
 }
 void make_directory(int at, int) {
     give_outcome(at, mkdir(path_text(at).c_str(), 0777));
@@ -73,14 +73,15 @@ void remove_directory(int at, int) {
 }
 void is_a_directory(int at, int) {
     struct stat status {};
-    give_number(at, stat(path_text(at).c_str(), &status) == 0 && S_ISDIR(status.st_mode), 0x4480);
+    give_number(at, stat(path_text(at).c_str(), &status) == 0 && S_ISDIR(status.st_mode),
+                signed_float_desc(4));
 }
 
 void modification_time(int at, int) {
     struct stat status {};
     const std::string path(strip_trail(text_to_nul(at)));
     const bool found = stat(path.c_str(), &status) == 0;
-    give_number(at, found ? static_cast<double>(status.st_mtime) : 0, 0x4100, 'J');
+    give_number(at, found ? static_cast<double>(status.st_mtime) : 0, float_desc(8), 'J');
 }
 // On the host, or on the workstation of a user who has one.
 void file_exists(int at, int) {
@@ -88,7 +89,7 @@ void file_exists(int at, int) {
     const bool on_workstation = whole_number(at + 1) != 0;
     const bool found =
         !on_workstation ? access(path.c_str(), F_OK) == 0 : zorclient_mode && di_file_exists(path);
-    give_number(at, found, 0x2080);
+    give_number(at, found, binary_desc(4));
 }
 
 constexpr built_in list[] = {

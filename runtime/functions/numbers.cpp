@@ -37,7 +37,7 @@ void absolute(int at, int) {
 }
 void sign_of(int at, int) {
     const double x = stack[at].number;
-    give_number(at, x < 0 ? -1 : x > 0 ? 1 : x, 0x4420);
+    give_number(at, x < 0 ? -1 : x > 0 ? 1 : x, signed_float_desc(1));
 }
 void square_root(int at, int) {
     keep_shape(at, stack[at].number < 0 ? 0 : std::sqrt(stack[at].number));

@@ -58,16 +58,16 @@ void find_param(int at, int) {
     for (std::size_t i = 1; i < arguments.size(); ++i) {
         const std::string_view parameter(arguments[i]);
         if (cmpalpha_nocase(parameter.substr(0, parameter.find_last_not_of(' ') + 1), wanted) == 0)
-            return give_number(at, static_cast<double>(i), 0x4080);
+            return give_number(at, static_cast<double>(i), float_desc(4));
     }
-    give_number(at, 0, 0x4080);
+    give_number(at, 0, float_desc(4));
 }
 
 void process_id(int at, int) {
     give_number(at, getpid());
 }
 void active_pid(int at, int) {
-    give_number(at, process_exists(whole_number(at)), 0x2080, st_type[at]);
+    give_number(at, process_exists(whole_number(at)), binary_desc(4), st_type[at]);
 }
 void user_id(int at, int) {
     give_number(at, getuid());

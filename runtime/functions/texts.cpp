@@ -10,7 +10,7 @@ namespace {
 
 void first_code(int at, int) {
     const std::string_view text = text_at(at);
-    give_number(at, text.empty() ? 0 : static_cast<std::uint8_t>(text[0]), 0x4020);
+    give_number(at, text.empty() ? 0 : static_cast<std::uint8_t>(text[0]), float_desc(1));
 }
 void character_of(int at, int) {
     const char c = static_cast<char>(whole_number(at));
@@ -84,7 +84,7 @@ void upper_case(int at, int) {
 }
 
 void string_length(int at, int) {
-    give_number(at, static_cast<double>(strip_trail(text_at(at)).size()), 0x4080);
+    give_number(at, static_cast<double>(strip_trail(text_at(at)).size()), float_desc(4));
 }
 
 // Patterns may ask for the end of a line, so the text gets one.
@@ -94,7 +94,7 @@ void pattern(int at, int) {
     const std::string_view text = text_to_nul(at, longest);
     std::memcpy(line, text.data(), text.size());
     line[text.size()] = '\n';
-    give_number(at, match({line, text.size() + 1}, text_to_nul(at + 1, longest)), 0x4080);
+    give_number(at, match({line, text.size() + 1}, text_to_nul(at + 1, longest)), float_desc(4));
 }
 
 void reserved(int at, int) {
@@ -102,7 +102,7 @@ void reserved(int at, int) {
     const std::string_view text = name_text(at, sizeof word);
     std::memcpy(word, text.data(), text.size());
     map2lower({word, text.size()});
-    give_number(at, getverb({word, text.size()}), 0x4080);
+    give_number(at, getverb({word, text.size()}), float_desc(4));
 }
 
 void currency_sign(int at, int) {

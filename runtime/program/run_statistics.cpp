@@ -51,7 +51,7 @@ static void append(const std::string& line) {
 // --- the parts of a line ---
 
 static std::string date_and_time(std::int64_t at) {
-    constexpr field_desc whole = 0x2100;
+    constexpr field_desc whole = binary_desc(8);
     return fmt_val(static_cast<double>(at / seconds_per_day + day_of_1970), whole, 'D') + '|' +
            fmt_val(static_cast<double>(at % seconds_per_day), whole, 'T');
 }
