@@ -85,15 +85,14 @@ static void assign(const std::uint8_t* op) {
 static void assign_all(const std::uint8_t* op) {
     const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
     proc(link_in(op, op_set_operands::value));
-    std::uint8_t* to = field_addr(nullptr, field, 0, object);
+    std::uint8_t* const first = field_addr(nullptr, field, 0, object);
     const int size = element_size(field), count = element_count(field);
-    for (int element = 0; element < count; ++element, to += size) {
+    store(first, descriptor(field), type_letter(field));  // once: the value may be a part of the array
+    for (int element = 0; element < count; ++element) {
         curr_sub = static_cast<std::int16_t>(element);
-        sp = 0;  // the same value again
-        store(to, descriptor(field), type_letter(field));
+        std::memmove(first + element * size, first, static_cast<std::size_t>(size));
         join_field(field, object);
     }
-    sp = -1;
     curr_sub = 0;
 }
 
@@ -277,7 +276,10 @@ int proc(op_link start) {
                     op = rest;
                     continue;
                 }
+                // A wait that a signal cut short has had no answer: nothing behind it may run.
+                serve_run_signals();
                 op = run_statement(op);
+                serve_run_signals();
         }
         if (result != walk_ended) [[unlikely]]
             return result;

@@ -32,14 +32,15 @@ bool in_errno_list(op_link list);
 // Expressions as operands of statements. They empty the value stack, so call them only when no expression is
 // half done.
 //
-// A numeric operand is a literal or a chain (lib/table/table_format.h). get_nexpr: a result below 0 when `maximum`
-// is 0 or more, or above a `maximum` that is above 0, counts as 0; -1 takes any.
+// A numeric operand is a literal or a chain (lib/table/table_format.h). get_nexpr: a result below 0 when
+// `maximum` is 0 or more, or above a `maximum` that is above 0, counts as 0; -1 takes any.
 int get_nexpr(std::uint32_t operand, int maximum);
 double get_dexpr(std::uint32_t operand);
 int row_col_int(std::uint32_t operand);    // at least 1
 double row_col_fp(std::uint32_t operand);  // at least 1.0, not rounded
 // A condition chain: 0.0 is false. A missing one is true.
 bool condition_holds(op_link chain);
-// The text that a chain leaves, with its trailing blanks; valid until the value stack's fields change. A
-// number gives an empty text.
+// The text that a chain leaves, without its trailing blanks or with them; valid until the value stack's
+// fields change. A number gives an empty text.
 std::string_view chain_text(op_link chain);
+std::string_view chain_whole_text(op_link chain);

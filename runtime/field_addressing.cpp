@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "dbaccess/layouts.h"
 #include "lib/program_hooks.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
@@ -211,12 +212,7 @@ void movekeys(const key_spec& spec) {
         store(altrec.data() + field.offset, field.desc, field.type);
         if (value) value = table_get(value, list_rec::next);
     }
-    for (; part < key.parts.size(); ++part) {
-        const object_field& field = field_in(object, key.parts[part].field);
-        std::uint8_t* const to = altrec.data() + field.offset;
-        if (highest != key.parts[part].descending)
-            high_val(to, field.desc, field.type);
-        else
-            low_val(to, field.desc, field.type);
-    }
+    for (; part < key.parts.size(); ++part)
+        fill_key_part(field_in(object, key.parts[part].field), altrec.data(),
+                      highest != key.parts[part].descending);
 }

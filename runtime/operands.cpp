@@ -43,10 +43,14 @@ bool condition_holds(op_link chain) {
     return chain == 0 || chain_number(chain) != 0;
 }
 
-std::string_view chain_text(op_link chain) {
+std::string_view chain_whole_text(op_link chain) {
     proc(chain);
     if (sp < 0) operror();
     sp = -1;
     if (is_numeric(st_desc[0])) return {};
-    return strip_trail(stack_text(0));
+    return stack_text(0);
+}
+
+std::string_view chain_text(op_link chain) {
+    return strip_trail(chain_whole_text(chain));
 }

@@ -30,6 +30,10 @@ reported() { # the end of the last report from here: other tests write to the sa
         "$TALVEN/lib/error.log" | tail -n 5
 }
 
+sessions_of() { # PID: how many records of the session table, 228 bytes each, begin with it
+    od -An -v -w228 -tu4 --endian=big "$TALVEN/lib/zorutab" | awk -v pid="$1" '$1 == pid { n++ } END { print n + 0 }'
+}
+
 program texts <<'END'
 PROCEDURE main DISPLAY "ab" @ 2, 3 DISPLAY "cd" @ 2, 10 MESSAGE "hello" DO inner1 END-PROCEDURE
 PROCEDURE inner1 WINDOW @ 5, 3 TO @ 9, 40 DISPLAY "ab" @ 6, 5 "cd" "ef" END-PROCEDURE
@@ -84,7 +88,7 @@ PROCEDURE main
   MESSAGE a[1] a[2] b d mine EXIT-STATUS
   CALL "values" EXTERNAL PARAMETERS 2.5 "x y" "1/1/20" "2/2/21" RETURNING a b d
   MESSAGE a[1] a[2] b d mine EXIT-STATUS
-  COMMAND "echo" PARAMETERS 0.25 1 / 3 12345678901.5 99999999999999.98 123456789012345
+  COMMAND "echo" PARAMETERS 0.25 1 / 3 86633621.76 9999999999999.98 123456789012345
   CALL "nowhere" ON ERROR MESSAGE "not found" END-ON
   CALL "values" PARAMETERS 2.5 ON ERROR MESSAGE "failed" END-ON
   CALL "lost" ON ERROR MESSAGE "lost" END-ON
@@ -99,10 +103,25 @@ END
 run -b caller
 check 'the same values from both kinds of child' "$(sed -n 1p <<< "$output")" "$(sed -n 2p <<< "$output")"
 check 'the values' "$(sed -n 1p <<< "$output" | tr -s ' ')" ' 5.00 -2.50x y 02-FEB-202142 3'
-check 'numbers as words' "$(grep ^0.25 <<< "$output")" '0.25 0.33333333 12345678901.5 99999999999999.98 123456789012345'
+check 'numbers as words' "$(grep ^0.25 <<< "$output")" '0.25 0.33333333 86633621.76 9999999999999.98 123456789012345'
 check 'failures of children' "$(grep -xE 'not found|failed|lost|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" 'not found|failed|lost|sh 5|'
 check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
+
+program 100 <<'END'
+PROCEDURE main PARAMETERS due TYPE DATE MESSAGE str(month(due)) END-PROCEDURE
+END
+program abroad <<'END'
+PROCEDURE main
+  CALL "100" PARAMETERS julian(14, 7, 2020)
+  CALL "100" EXTERNAL PARAMETERS julian(14, 7, 2020)
+  MESSAGE system_time
+END-PROCEDURE
+END
+before=$(TZ=EAST-5 date +%H)
+TZ=EAST-5 ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,octobre,novembre,decembre run -b abroad
+check 'July stays July for a child whose name is a number' "$(head -n 2 <<< "$output")" $'7\n7'
+check 'the local time' "$(grep -cE " ($before|$(TZ=EAST-5 date +%H)):" <<< "$output")" 1
 
 program looking <<'END'
 FIELD entry1 PIC X(4)
@@ -229,8 +248,44 @@ until grep -qs 'WAITING FOR ord' output; do sleep 0.01; done
 kill $!
 wait $!
 check 'and so does a wait for a lock' "$?" 15
+check 'a running program stands in the session table' "$(sessions_of $holder)" 1
 kill $holder
 wait $holder
+check 'and leaves it' "$(sessions_of $holder)" 0
+
+program changing <<'END'
+FIELD i PIC 99  FIELD state1 PIC X
+OBJECT jobs TYPE ISAM FILE "jobs" RECORD i state1 END-RECORD KEY IS i
+PROCEDURE main
+  OPEN jobs TRUNCATE PERMANENT
+  SET state1 = "o" FOR i = 1 TO 2 INSERT jobs END-FOR
+  CLOSE jobs OPEN jobs
+  GET jobs FIRST LOCK
+  COMMAND "sh" PARAMETERS "-c" "touch held; until grep -qs WAITING output; do sleep 0.01; done"
+  SET state1 = "d" UPDATE jobs
+END-PROCEDURE
+END
+program taking <<'END'
+FIELD i PIC 99  FIELD state1 PIC X
+OBJECT jobs TYPE ISAM FILE "jobs" RECORD i state1 END-RECORD KEY IS i
+PROCEDURE main EXTRACT jobs LOCK WHERE state1 = "o" MESSAGE "job " str(i) END-EXTRACT END-PROCEDURE
+END
+rm -f output
+"$TALVEN/bin/zorspl" -b changing &
+until [ -e held ]; do sleep 0.01; done
+"$TALVEN/bin/zorspl" -b taking > output 2>&1
+wait $!
+check 'a record is tested again after the wait for it' "$(grep ^job\  output)" 'job 2'
+
+for type in TEXT SEQUENTIAL; do
+    program unreadable <<END
+FIELD i PIC 99
+OBJECT lines1 TYPE $type FILE "/proc/self/mem" RECORD i END-RECORD
+PROCEDURE main EXTRACT lines1 END-EXTRACT MESSAGE "all read" END-PROCEDURE
+END
+    run -b unreadable
+    check "a read error is not the end of a $type file" "$status $(grep -c 'EXTRACT (GET)' <<< "$output")" '255 1'
+done
 
 program silent <<'END'
 FIELD i PIC 99

@@ -66,10 +66,12 @@ static int fixed_read(const io_call& call) {
         io_seek(call.handle, end, SEEK_SET);
         return io_fail(ISERR_LOCKED);
     }
-    if (pread(call.handle, call.record, call.length, at) == call.length) {
+    const ssize_t count = pread(call.handle, call.record, call.length, at);
+    if (count == call.length) {
         iserrno = 0;
         return stand_behind(call, end);
     }
+    if (count < 0) iserrno = errno;  // not the end of the file
     if (locked) io_lock(call.handle, at, call.length, SEEK_SET, io_locking::unlock);
     if (!(call.mode & (mode_previous | mode_current | mode_last)))
         io_seek(call.handle, call.length, SEEK_END);

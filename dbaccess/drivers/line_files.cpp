@@ -63,7 +63,8 @@ int read_forward(int fd, std::int64_t place, std::size_t room, std::string& line
     line.clear();
     for (;;) {
         const ssize_t count = pread(fd, bytes.data(), bytes.size(), place);
-        if (count <= 0) {
+        if (count < 0) return io_fail(errno);  // not the end of the file
+        if (count == 0) {
             io_seek(fd, 0, SEEK_END);
             return -1;
         }

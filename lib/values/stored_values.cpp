@@ -104,6 +104,7 @@ inline std::int64_t pairs_from(const std::uint8_t* first, int count, bool positi
 }
 
 double get_packed(const std::uint8_t* field, field_desc desc) {
+    if (field[0] == 0) return 0;  // never set, in files of earlier releases
     const bool positive = field[0] & 0x80;
     const int pairs = digit_pairs(desc);
     const int exponent = std::min(positive ? (field[0] & 0x7F) - 64 : 63 - (field[0] & 0x7F), pairs);
@@ -303,7 +304,9 @@ void low_val(std::uint8_t* field, field_desc desc, char) {
 }
 
 bool set_null_val(std::uint8_t* field, field_desc desc, char type, int occurrences) {
-    const int length = bytesize(desc) * std::max(occurrences, 1);
+    const int size = bytesize(desc), length = size * std::max(occurrences, 1);
     std::memset(field, type == 'A' ? ' ' : type == 'Z' ? '0' : 0, static_cast<std::size_t>(length));
-    return type == 'A' || type == 'Z' || type == 'F';
+    if ((desc & fd_numeric) != fd_packed) return type == 'A' || type == 'Z' || type == 'F';
+    for (int at = 0; at < length; at += size) field[at] = zero_exponent;
+    return true;
 }

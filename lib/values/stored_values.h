@@ -24,10 +24,10 @@ inline void d_store_val(double value, field_desc desc, std::uint8_t* field) {
     store_val(value, desc, field);
 }
 
-// The ends of a field's range, for keys.
+// The ends of a field's range. Those of an index are `fill_key_part`'s, in dbaccess/layouts.h.
 void high_val(std::uint8_t* field, field_desc desc, char type);
 void low_val(std::uint8_t* field, field_desc desc, char type);
 
-// Writes the empty value of a type into every occurrence: blanks for 'A', the character 0 for 'Z', zero bytes
-// for all others. True for 'A', 'Z' and 'F'.
+// Writes the empty value of a type into every occurrence: blanks for 'A', the character 0 for 'Z', the stored
+// zero for packed numbers, zero bytes for all others. True for 'A', 'Z', 'F' and packed numbers.
 bool set_null_val(std::uint8_t* field, field_desc desc, char type, int occurrences);

@@ -89,6 +89,24 @@ static std::string format_number(double value, field_desc descriptor, bool with_
     return std::string(static_cast<std::size_t>(width) - text.size(), ' ') + text;
 }
 
+std::string plain_number(double value) {
+    constexpr int significant = 15, most_places = 8, most_integers = 18;
+    const double magnitude = std::fabs(value);
+    if (!(magnitude < powers_of_ten[significant])) {
+        const std::string text = format_number(value, signed_float_desc(most_integers), false);
+        return text.substr(text.find_first_not_of(' '));
+    }
+    if (magnitude == std::floor(magnitude)) return std::to_string(static_cast<std::int64_t>(value));
+    std::size_t places = most_places;
+    while (magnitude >= powers_of_ten[significant - places]) --places;
+    std::string text = rounded_digits(magnitude, static_cast<int>(places));
+    if (text == "0") return text;
+    for (; places > 0 && text.back() == '0'; --places) text.pop_back();
+    if (text.size() <= places) text.insert(0, places + 1 - text.size(), '0');
+    if (places > 0) text.insert(text.size() - places, 1, dec_point);
+    return value < 0 ? '-' + text : text;
+}
+
 std::string fmt_alpha(std::string_view text, int width) {
     std::string shown(text.substr(0, static_cast<std::size_t>(width)));
     for (char& c : shown) {

@@ -17,10 +17,14 @@ double power10(int n);
 // The digits of a number rounded to so many decimal places, without the point: 12.345 at 2 places is "1235".
 std::string rounded_digits(double magnitude, int places);
 
-// Whether a number with these digits gets a sign: not what sums leave of zero, such as -0.00000000000000003.
+// Whether a number with these digits gets a sign: what shows as zero has none.
 inline bool shows_negative(double value, std::string_view digits) {
-    return value < -2e-8 || (value < 0 && digits != "0");
+    return value < 0 && digits != "0";
 }
+
+// The shortest text of a number, "-12.5": decimals up to eight, and only as far as the first 15 digits go.
+// More would show what a double adds to an amount.
+std::string plain_number(double value);
 
 // The three-character month of dates: English months in capitals, configured names as they are, perhaps
 // shorter.

@@ -25,7 +25,7 @@ void tod(int at, int) {
     give_number(at, local_time() % seconds_per_day, fd_float, 'T');
 }
 void system_time(int at, int) {
-    give_number(at, local_time(), fd_float, 'J');
+    give_number(at, local_time(), fd_float, 'L');
 }
 void gmt(int at, int) {
     give_number(at, static_cast<double>(std::time(nullptr)));
@@ -54,23 +54,24 @@ void month_name(int at, int) {
 }
 
 void julian_date(int at, int) {
-    give_number(at, julian(short_number(at), short_number(at + 1), short_number(at + 2)), 0x4080, 'D');
+    give_number(at, julian(short_number(at), short_number(at + 1), short_number(at + 2)), float_desc(4), 'D');
 }
 void add_months(int at, int) {
-    give_number(at, add_month(day_number(at), whole_number(at + 1), whole_number(at + 2) != 0), 0x4080, 'D');
+    give_number(at, add_month(day_number(at), whole_number(at + 1), whole_number(at + 2) != 0), float_desc(4),
+                'D');
 }
 void days_in_month(int at, int) {
     const int of_year = whole_number(at + 1);
-    give_number(at, of_year < 0 ? 0 : days_in_mth(whole_number(at), of_year), 0x4040);
+    give_number(at, of_year < 0 ? 0 : days_in_mth(whole_number(at), of_year), float_desc(2));
 }
 void is_leap_year(int at, int) {
-    give_number(at, leap_year(whole_number(at)), 0x4020);
+    give_number(at, leap_year(whole_number(at)), float_desc(1));
 }
 
 void date_to_julian(int at, int) {
     constexpr std::size_t longest_date = 39;
     def_date = 0;
-    give_number(at, std::max(checkdate(text_to_nul(at, longest_date)), 0), 0x4080, 'D');
+    give_number(at, std::max(checkdate(text_to_nul(at, longest_date)), 0), float_desc(4), 'D');
 }
 void julian_to_date(int at, int) {
     give_copy(at, fmt_val(stack[at].number, fd_float, 'D'));
@@ -86,7 +87,7 @@ void date_time(int at, int) {
         if (whole_number(at + 2) != 0) seconds -= tz_offset();
         if (seconds > UINT32_MAX) seconds = 0;
     }
-    give_number(at, static_cast<double>(seconds), 0x2100, 'J');
+    give_number(at, static_cast<double>(seconds), desc_time, 'J');
 }
 // 0 stays 0: no date-time.
 std::uint32_t moment(int at) {
@@ -96,10 +97,10 @@ std::uint32_t moment(int at) {
 }
 void date_from_date_time(int at, int) {
     const bool none = double2ulong(stack[at].number) == 0;
-    give_number(at, none ? 0 : moment(at) / seconds_per_day + day_of_1970, 0x2080, 'D');
+    give_number(at, none ? 0 : moment(at) / seconds_per_day + day_of_1970, desc_date, 'D');
 }
 void time_from_date_time(int at, int) {
-    give_number(at, moment(at) % seconds_per_day, 0x2100, 'T');
+    give_number(at, moment(at) % seconds_per_day, desc_time, 'T');
 }
 
 // Of a time of day or a date-time, which may need all of 32 bits.
@@ -124,7 +125,7 @@ void time_elapsed(int at, int) {
     static int calls = 0;
     const int count = whole_number(at), seconds = whole_number(at + 1);
     if (count > 0 && last != 0) {
-        if (++calls < count) return give_number(at, 0, 0x2020);
+        if (++calls < count) return give_number(at, 0, binary_desc(1));
         calls = 0;
     }
     const std::time_t now = seconds > 0 ? std::time(nullptr) : 0;
@@ -133,7 +134,7 @@ void time_elapsed(int at, int) {
         last = now;
         calls = 0;
     }
-    give_number(at, elapsed, 0x2020);
+    give_number(at, elapsed, binary_desc(1));
 }
 
 constexpr built_in list[] = {

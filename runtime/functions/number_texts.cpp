@@ -21,10 +21,11 @@ struct number_text {
     std::string_view text;
 };
 
-// What fmt_val writes, without its leading blanks and without an allocation for numbers of ordinary size.
+// What fmt_val writes for a magnitude, without its leading blanks and without an allocation for numbers of
+// ordinary size.
 void write_number(double value, field_desc desc, number_text& result) {
     const int places = decimals(desc);
-    const double scaled = std::fabs(value) * powers_of_ten[static_cast<std::size_t>(places)];
+    const double scaled = value * powers_of_ten[static_cast<std::size_t>(places)];
     const double limit = powers_of_ten[static_cast<std::size_t>(std::min(integer_digits(desc) + places, 18))];
     if (!(scaled < limit - 1) || integer_digits(desc) == 0) {
         result.long_form = fmt_val(value, desc, 'N');
@@ -43,31 +44,11 @@ void write_number(double value, field_desc desc, number_text& result) {
         *--first = static_cast<char>('0' + digits % 10);
         digits /= 10;
     }
-    if (value < 0) *--first = '-';
     result.text = {first, end};
 }
 
-// Eight decimals, but of large numbers no more than they hold exactly.
-int exact_places(double value) {
-    constexpr double largest_exact = 0x1p53;
-    int places = 8;
-    if (std::fabs(value) < 1e10) return places;
-    while (places > 0 && std::fabs(value) * powers_of_ten[static_cast<std::size_t>(places)] >= largest_exact)
-        --places;
-    return places;
-}
-
 void str(int at, int) {
-    number_text number;
-    const double value = stack[at].number;
-    const int places = exact_places(value);
-    write_number(value, make_desc(fd_float | fd_signed, most_shown_digits, places), number);
-    std::string_view text = number.text;
-    if (places > 0 && text.find('E') == text.npos) {  // the zeros of an exponent count
-        text = text.substr(0, text.find_last_not_of('0') + 1);
-        if (text.ends_with(dec_point)) text.remove_suffix(1);
-    }
-    give_copy(at, text);
+    give_copy(at, plain_number(stack[at].number));
 }
 
 // Right-aligned over so many digits and decimals, with a minus sign behind.
@@ -84,7 +65,7 @@ void fixed_layout(int at, char fill) {
     std::memset(text, fill, blanks);
     std::memcpy(text + blanks, number.text.data(), number.text.size());
     std::size_t length = blanks + number.text.size();
-    if (value < 0) text[length++] = '-';
+    if (value < 0 && shows_negative(value, rounded_digits(-value, places))) text[length++] = '-';
     give_copy(at, {text, length});
 }
 void fstr(int at, int) {

@@ -254,7 +254,7 @@ static bool add_runtime_words(outside_run& run) {
         if (dump_screen(run.screen_file.c_str()) == 0) add("-i", run.screen_file);
     }
     if (input_timeout != 0) add("-t", std::to_string(input_timeout));
-    if (_batched) run.words.push_back("-b");
+    if (_batched) add("-b", "0");  // without a number of its own it would take a name such as "100"
     if (!prg_main->data_area.empty()) add("-d", prg_main->data_area);
     return true;
 }

@@ -1,34 +1,32 @@
 #include "runtime/program/command_words.h"
 
 #include <algorithm>
-#include <cmath>
+#include <utility>
 
+#include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
-#include "lib/values/number_tables.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 
-// The decimals that a number of this size still has. More would show what the conversion adds, and make a
-// word that is too long to be read as a number.
-static int known_decimals(double value) {
-    constexpr double exact = 9e15, longest = 1e15;
-    int places = 8;
-    while (places > 2 && std::fabs(value) * powers_of_ten[places] > exact) --places;
-    return std::fabs(value) < longest ? places : 0;
-}
+// Dates travel with the built-in month names: three letters of other names may stand for two months.
+struct built_in_months {
+    std::array<std::string, 12> configured = std::exchange(monthnames, eng_months);
+    ~built_in_months() { monthnames = std::move(configured); }
+};
 
 static std::string number_word(double value, char type) {
-    if (type == 'D' || type == 'T') return fmt_val(value, fd_float, type);
-    const int places = known_decimals(value);
-    std::string word = fmt_val(value, make_desc(fd_float | fd_signed, 18, places), 'N');
-    word.erase(0, word.find_first_not_of(' '));
-    if (places == 0) return word;
-    word.erase(word.find_last_not_of("0 ") + 1);
-    if (word.ends_with('.') || word.ends_with(',')) word.pop_back();
-    return word;
+    if (type == 'T') return fmt_val(value, fd_float, type);
+    if (type != 'D') return plain_number(value);
+    const built_in_months names;
+    return fmt_val(value, fd_float, type);
+}
+
+static int date_of_word(const std::string& word) {
+    if (const built_in_months names; checkdate(word) >= 0) return checkdate(word);
+    return std::max(checkdate(word), 0);  // typed by a user
 }
 
 std::string cmd_move(op_link chain) {
@@ -46,7 +44,7 @@ void push_word(const std::string& word, field_desc desc, char type) {
     if (!is_numeric(desc))
         return push_text(reinterpret_cast<const std::uint8_t*>(word.data()),
                          static_cast<field_desc>(std::min<std::size_t>(word.size(), 0x7FF)), 'A');
-    if (type == 'D') return push_number(std::max(checkdate(word), 0), 'D');
+    if (type == 'D') return push_number(date_of_word(word), 'D');
     if (type == 'T') return push_number(std::max(checktime(word), 0), 'T');
     double value = 0;
     field_desc form;

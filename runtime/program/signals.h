@@ -1,5 +1,6 @@
 // How signals end a run. Handlers only set flags; the run acts on them where nothing is half done: at every
-// loop pass and wherever a chain of operations begins, and in input calls and lock waits, which give up.
+// loop pass, wherever a chain of operations begins, around statements, and in input calls and lock waits,
+// which give up.
 #pragma once
 
 #include <csignal>

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/layouts.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
-#include "lib/values/stored_values.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
@@ -223,8 +223,9 @@ int get_record(reading& r, int caller) {
     ++object.count.gets;
     if (object.program->screen) ++object.program->screen->gets;
 
+    const bool wants_last_of_key = r.spec.has(index_spec::last) && r.spec.values != 0;
     int result;
-    if (at_end && r.spec.has(index_spec::last) && r.spec.values && r.spec.has(index_spec::full_key))
+    if (wants_last_of_key && r.spec.has(index_spec::full_key))
         result = get_full_last(r);
     else if (at_end)
         result = go_to_end(r.spec) ? get_neighbour(r, caller, from_log) : -1;
@@ -232,6 +233,8 @@ int get_record(reading& r, int caller) {
         result = get_neighbour(r, caller, from_log);
     else
         result = keyed ? get_by_key(r) : reread(object, r.lock(), r.to, r.spec.fields);
+    // The file's end was only met on the way to a key that isn't there.
+    if (result != 0 && iserrno == end_of_run && wants_last_of_key) iserrno = not_found;
     if (result == 0 && !from_log) keep_log(object, keyed, restart, before);
     return result;
 }
@@ -302,13 +305,10 @@ void fill_key(const object_info& object, int parts, bool low) {
     const std::size_t copied = parts < 1 ? found->parts.size() : static_cast<std::size_t>(parts);
     for (std::size_t i = 0; i < found->parts.size(); ++i) {
         const object_field& field = field_in(object, found->parts[i].field);
-        std::uint8_t* const to = altrec.data() + field.offset;
         if (i < copied)
-            std::memcpy(to, object.record() + field.offset, field.size);
-        else if (low != found->parts[i].descending)
-            low_val(to, field.desc, field.type);
+            std::memcpy(altrec.data() + field.offset, object.record() + field.offset, field.size);
         else
-            high_val(to, field.desc, field.type);
+            fill_key_part(field, altrec.data(), low == found->parts[i].descending);
     }
 }
 

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "lib/program_hooks.h"
+#include "lib/values/stored_values.h"
 #include "runtime/field_addressing.h"
 #include "runtime/statements/statements.h"
 
@@ -20,12 +21,8 @@ bool is_listed(op_link list, op_link field) {
 }
 
 void make_empty(object_info& object, const object_field& field) {
-    const bool digits = field.type == 'B' || field.type == 'Z';
-    std::memset(object.record() + field.offset,
-                digits              ? '0'
-                : field.type == 'A' ? ' '
-                                    : 0,
-                static_cast<std::size_t>(field.width()));
+    set_null_val(object.record() + field.offset, field.desc, field.type == 'B' ? 'Z' : field.type,
+                 field.occurs);
 }
 
 // Applies a change to the listed fields, or to all others.

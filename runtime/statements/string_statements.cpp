@@ -56,7 +56,7 @@ int text_position(op_link chain) {
 // The clause's text up to its first NUL, copied because it may be a part of the field itself.
 std::string_view clause_text(op_link chain, int length) {
     static char copy[longest_field];
-    std::string_view value = chain_text(chain);
+    std::string_view value = chain_whole_text(chain);
     value = value.substr(0, static_cast<std::size_t>(length));
     value = value.substr(0, value.find('\0'));
     std::copy(value.begin(), value.end(), copy);
