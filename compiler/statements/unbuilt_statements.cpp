@@ -20,9 +20,6 @@ void do_check_box() {
 void do_radio_button() {
     not_compiled_yet();
 }
-void option_statement() {
-    not_compiled_yet();
-}
 void doreport() {
     not_compiled_yet();
 }

@@ -136,7 +136,7 @@ struct screen_rec {
     static constexpr int data_grid = 0x0080, called_with_modes = 0x4000, referenced = 0x8000;
     // s_options
     static constexpr int no_ok_cancel = 0x0001, position_on_ok = 0x0002, form_entry = 0x0004;
-    static constexpr int sequential_entry = 0x0008, exported = 0x0020, no_overrides = 0x0040;
+    static constexpr int sequential_entry = 0x0008, option_buttons = 0x0010, exported = 0x0020, no_overrides = 0x0040;
     static constexpr int can_override = 0x0080;
 };
 
@@ -365,6 +365,14 @@ struct option_rec {
     static constexpr be24_at foreground{53}, scale{56};
     static constexpr be16_at more_flags{59};
     static constexpr be24_at bitmap_hover{61}, hot_key{64};
+    static constexpr be24_at text_foreground{24}, text_background{27};  // without a bitmap
+
+    // flags
+    static constexpr int has_bitmap = 0x01, has_end = 0x02, has_literal_scale = 0x04, has_colours = 0x08;
+    static constexpr int has_icon = 0x10, has_default = 0x20, has_layout = 0x40, has_more_flags = 0x80;
+    // more_flags
+    static constexpr int has_hover = 0x0001, no_aspect_ratio = 0x0002, absolute = 0x0004, hidden = 0x0008;
+    static constexpr int has_hot_key = 0x0010, underline = 0x0020, bold = 0x0040, italic = 0x0080;
 };
 
 struct accept_rec {
