@@ -73,6 +73,9 @@ inline int unexpected_word(int error) {
 inline void add_bits(code_link record, be16_at place, int bits) {
     put_code(record, place, get_code(record, place) | bits);
 }
+inline void clear_bits(code_link record, be16_at place, int bits) {
+    put_code(record, place, get_code(record, place) & ~bits);
+}
 
 // While it lives, reports name this line.
 struct reports_at {

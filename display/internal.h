@@ -8,6 +8,7 @@
 #include "curses/curses.h"
 #include "display/backend.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 
 // Calls an operation of the back end in use. Nothing in batch runs, before the start, and where the
 // back end lacks the operation.
@@ -16,18 +17,6 @@ void di_tell(void (*di_back_end_operations::*operation)(Parameters...), Argument
     if (_batched || !main_win) return;
     if (auto call = di_back_end().*operation) call(arguments...);
 }
-
-// Changes a variable until the end of the scope, also when an exception ends it.
-template <class T>
-struct scoped_value {
-    T& variable;
-    T before;
-
-    scoped_value(T& changed, T value) : variable(changed), before(std::exchange(changed, value)) {}
-    ~scoped_value() { variable = before; }
-    scoped_value(const scoped_value&) = delete;
-    scoped_value& operator=(const scoped_value&) = delete;
-};
 
 inline bool di_character_mode() {
     return !_batched && !zorclient_mode;

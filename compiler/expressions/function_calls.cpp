@@ -11,6 +11,7 @@
 #include "language/compile_messages.h"
 #include "language/function_table.h"
 #include "language/scanner.h"
+#include "lib/scoped_value.h"
 
 namespace {
 
@@ -40,12 +41,7 @@ bool may_be_left_out(int kind) {
 
 // A field that a function inside a SELECT names: it is selected, so that its column is there.
 std::uint32_t add_func_field(std::string_view name) {
-    code_link from = 0;
-    if (const std::size_t point = name.find('.'); point != name.npos) {
-        from = add_object(name.substr(0, std::min<std::size_t>(point, 30)), 1);
-        name.remove_prefix(point + 1);
-    }
-    const code_link item = add_field(from, name);
+    const code_link item = add_column(name);
     if (item == 0) return 0;
     const field_desc desc = get_code(get_code(item, sel_item_rec::field), field_rec::f_desc);
     shape.add(desc);
@@ -275,6 +271,7 @@ static int choice_part(code_link operation, be24_at place, int (*compile)(code_l
 int get_if_value() {
     max_opt_ver(4);
     if (getword() != kw_left_paren) return clause_fault(ce_syntax);
+    const scoped_value commas_separate(gw_return_comma, false);  // also in a select list
     value_shape merged = shape;
     code_link operation = genop(op_choose);
     const bool outer_condition = in_if_value;

@@ -89,6 +89,19 @@ void append_record(std::uint8_t* head, be24_at next, code_link record) {
     put_be24(place, record);
 }
 
+void remove_record(std::uint8_t* head, be24_at next, code_link record) {
+    std::uint8_t* place = head;
+    while (get_be24(place) != record) place = code_at(get_be24(place), next);
+    put_be24(place, get_code(record, next));
+    put_code(record, next, 0);
+}
+
+std::vector<code_link> code_list(code_link first, be24_at next) {
+    std::vector<code_link> records;
+    for (code_link record = first; record != 0; record = get_code(record, next)) records.push_back(record);
+    return records;
+}
+
 // --- translatable texts ---
 
 static constexpr int most_texts = 65534;

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <string_view>
+#include <vector>
 
 #include "language/keywords.h"
 #include "lib/table/operations.h"
@@ -65,6 +66,8 @@ std::uint32_t data_length();
 // Adds a record to the end of a list. `head` is the place of the list's first link, `next` the link in the
 // records.
 void append_record(std::uint8_t* head, be24_at next, code_link record);
+void remove_record(std::uint8_t* head, be24_at next, code_link record);  // one that is in the list
+std::vector<code_link> code_list(code_link first, be24_at next);         // the records of a list as it is now
 
 // --- translatable texts ---
 

@@ -23,9 +23,9 @@ TEST(screens, store_the_clauses_of_their_headers) {
         {"PRIMARY cust DATA-GRID OCCURS 12 BY 2 NO-REVIEW-SEPARATORS", screen_rec::s_review, 0x80E1},
         {"PRIMARY cust REVIEW OCCURS 12 BY 2", screen_rec::s_occurs, 12},
         {"PRIMARY cust REVIEW OCCURS 12 BY 2", screen_rec::s_lines, 2},
-        {"PRIMARY cust ON INDEX 2 DIFFERENT town", screen_rec::s_flags, 0x0109},
+        {"PRIMARY cust ON INDEX 2 DIFFERENT town", screen_rec::s_flags, 0x0129},
         {"PRIMARY cust ON INDEX 2 DIFFERENT town", be16_at{screen_rec::s_keycount.at}, 0x0102},
-        {"PRIMARY SAME cust", screen_rec::s_flags, 0x0209},
+        {"PRIMARY SAME cust", screen_rec::s_flags, 0x0009},
         {"EXPORT CAN-OVERRIDE", screen_rec::s_options, 0xA0},
     };
     for (const auto& test : cases) {

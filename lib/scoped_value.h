@@ -1,0 +1,15 @@
+// Changes a variable until the end of the scope, also when an exception ends it.
+#pragma once
+
+#include <utility>
+
+template <class T>
+struct scoped_value {
+    T& variable;
+    T before;
+
+    scoped_value(T& changed, T value) : variable(changed), before(std::exchange(changed, value)) {}
+    ~scoped_value() { variable = before; }
+    scoped_value(const scoped_value&) = delete;
+    scoped_value& operator=(const scoped_value&) = delete;
+};
