@@ -3,6 +3,7 @@
 #include "compiler/compiler.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/output/language_capture.h"
+#include "compiler/screens/display_clauses.h"
 #include "compiler/screens/inputs.h"
 #include "compiler/screens/screens.h"
 #include "compiler/select/selects.h"
@@ -43,20 +44,12 @@ static constexpr built_in_mode built_in_modes[] = {
     {"~-custom", "Custom", "User defined mode", 0},
 };
 
-static code_link text_operation(std::string_view text, text_kind kind) {
-    startproc();
-    code_link operation = genop(op_push_text);
-    put_code(operation, op_text_operands::number, ti_putstr(text, kind));
-    put_code(operation, op_text_operands::desc, static_cast<field_desc>(text.size()));
-    return endproc();
-}
-
 void add_mod_prompt(code_link mode, std::string_view text) {
-    put_code(mode, mode_rec::m_prompt, text_operation(text, text_mode));
+    put_code(mode, mode_rec::m_prompt, literal_text_chain(text, text_mode));
 }
 
 void add_mod_help(code_link mode, std::string_view text) {
-    put_code(mode, mode_rec::m_help, text_operation(text, text_help));
+    put_code(mode, mode_rec::m_help, literal_text_chain(text, text_help));
 }
 
 static void create_built_in_modes() {

@@ -111,18 +111,21 @@ static void box_clause(code_link operation, code_link box) {
     }
 }
 
+void box_around_window(code_link box) {
+    auto copy = [box](be24_at side, be24_at window) { put_code(box, side, get_code(compiling.scr, window)); };
+    copy(box_rec::top, screen_rec::s_window);
+    copy(box_rec::left, screen_rec::s_window_left);
+    copy(box_rec::bottom, screen_rec::s_window_bottom);
+    copy(box_rec::right, screen_rec::s_window_right);
+}
+
 void dobox() {
     gendeb(kw_box);
     const code_link operation = genop(op_box);
     const code_link box = getbss(box_rec::size);
     put_code(operation, op_box_operands::box, box);
     for (getword(); !ends_statement(); getword()) box_clause(operation, box);
-    if (get_code(box, box_rec::top) != 0 || compiling.scr == 0) return;
-    auto copy = [box](be24_at side, be24_at window) { put_code(box, side, get_code(compiling.scr, window)); };
-    copy(box_rec::top, screen_rec::s_window);
-    copy(box_rec::left, screen_rec::s_window_left);
-    copy(box_rec::bottom, screen_rec::s_window_bottom);
-    copy(box_rec::right, screen_rec::s_window_right);
+    if (get_code(box, box_rec::top) == 0 && compiling.scr != 0) box_around_window(box);
 }
 
 void do_box_char() {

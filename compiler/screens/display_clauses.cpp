@@ -22,6 +22,14 @@ bool text_clause(std::uint8_t* operand, text_kind kind, int error) {
     return good;
 }
 
+code_link literal_text_chain(std::string_view text, text_kind kind) {
+    startproc();
+    const code_link operation = genop(op_push_text);
+    put_code(operation, op_text_operands::number, ti_putstr(text, kind));
+    put_code(operation, op_text_operands::desc, static_cast<field_desc>(text.size()));
+    return endproc();
+}
+
 // --- colours ---
 
 struct colour {

@@ -23,5 +23,9 @@ inline constexpr text_kind text_untranslated{};
 bool text_chain(code_link& chain, text_kind kind, int error);
 bool text_clause(std::uint8_t* operand, text_kind kind, int error);  // [IS] text into a 3-byte operand
 
+code_link literal_text_chain(std::string_view text, text_kind kind);  // a text of the compiler's own
+
+void box_around_window(code_link box);  // gives a box_rec the sides of the current routine's window
+
 // A picture stands in the statement, so that one from the dictionary is read and dropped.
 extern bool have_pic;

@@ -1,7 +1,6 @@
 // DISPLAYs in data grids whose field the screen selects are compiled as inputs that can't be entered.
-#include <algorithm>
-
 #include "compiler/clauses.h"
+#include "compiler/screens/display_clauses.h"
 #include "compiler/screens/inputs.h"
 #include "compiler/screens/print_items.h"
 #include "compiler/select/selects.h"
@@ -24,9 +23,7 @@ static bool is_column(const display_item& item) {
 
 // Fills a field of the record, which is stored only as far as it is used.
 static void put_used(accept_in_progress& accept, be24_at place, std::uint32_t value) {
-    if (value == 0) return;
-    put(accept.record.data(), place, value);
-    accept.length = std::max(accept.length, place.at + width_of(place));
+    if (value != 0) accept.put(place, value);
 }
 
 static accept_in_progress column_of(const display_item& item) {
@@ -50,6 +47,8 @@ static accept_in_progress column_of(const display_item& item) {
     put_used(accept, accept_rec::title_row, item.get(rec::title_row));
     put_used(accept, accept_rec::title_column, item.get(rec::title_column));
     put_used(accept, accept_rec::object, get_code(push, op_push_field_operands::object));
+    accept.no_title = item.no_title;
+    accept.have_picture = have_pic || item.get(rec::mask) != 0;
     return accept;
 }
 
@@ -59,11 +58,7 @@ bool conv_disp_to_accept(const display_item& item) {
     gendeb(kw_accept);
     accept_in_progress accept = column_of(item);
     accept.operation = genop(op_accept);
-    dictionary_validations(accept);
-    finish_accept(accept);
-    put_code(accept.operation, op_stored_operands::record,
-             putlit({accept.record.data(), std::size_t(accept.length)}));
-    put_code(accept.operation, op_stored_operands::length, accept.length);
+    complete_accept(accept);
     compiling.procaccept = accept.operation;
     return true;
 }

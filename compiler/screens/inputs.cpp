@@ -5,9 +5,10 @@
 
 #include "compiler/compiler.h"
 #include "compiler/expressions/expressions.h"
+#include "compiler/screens/input_clauses.h"
 #include "language/compile_messages.h"
 
-static std::vector<accept_in_progress*> accepts_in_progress;  // the innermost last
+std::vector<accept_in_progress*> accepts_in_progress;
 
 // --- coordinates ---
 
@@ -101,6 +102,7 @@ void check_review_coords(const std::uint8_t* record, bool input) {
 
 void reset_acc_tab() {
     accepts_in_progress.clear();
+    val_f = 0;
 }
 
 struct input_statement {

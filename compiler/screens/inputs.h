@@ -1,6 +1,7 @@
 // Input statements and where things stand on the screen.
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "compiler/output/emission.h"
@@ -21,7 +22,27 @@ void check_review_coords(const std::uint8_t* record, bool input);
 struct accept_in_progress {
     code_link operation = 0;
     std::array<std::uint8_t, accept_rec::size> record{};
-    int length = accept_rec::shortest;
+    int length = accept_rec::shortest;  // it is stored only as far as it is used
+    bool no_title = false, blank_when_zero = false, blank_decimals = false;
+    bool have_picture = false, have_help_key = false;
+
+    template <class Field>
+    auto get(Field place) const {
+        return ::get(record.data(), place);
+    }
+    // The place of an item that is about to be filled in.
+    template <class Field>
+    std::uint8_t* at(Field place) {
+        length = std::max(length, place.at + width_of(place));
+        return record.data() + place.at;
+    }
+    template <class Field>
+    void put(Field place, std::uint32_t value) {
+        at(place);
+        ::put(record.data(), place, value);
+    }
+    bool has_flag(int any_of) const { return (get(accept_rec::input_flags) & any_of) != 0; }
+    void add_flags(int flags) { put(accept_rec::input_flags, get(accept_rec::input_flags) | flags); }
 };
 
 // The latest input operation from `start` back that accepts the field (0: any the user can reach) under that
@@ -29,6 +50,6 @@ struct accept_in_progress {
 code_link find_accept(code_link start, code_link field, code_link prefix, bool any);
 void reset_acc_tab();
 
-// Completes an ACCEPT after its clauses: the field's validations from the dictionary, defaults and checks.
-void dictionary_validations(accept_in_progress& accept);
-void finish_accept(accept_in_progress& accept);
+// Completes an ACCEPT after its clauses (the field's validations from the dictionary, defaults and checks)
+// and stores its record.
+void complete_accept(accept_in_progress& accept, bool with_validations = true);

@@ -351,11 +351,5 @@ code_link dictionary_title(code_link field, std::uint32_t row) {
     put(dict.doc.data(), dict_documentation::doc_line_no, 0);
     if (get_doc(dictionary, 1) < 0) return 0;
     const std::string_view text = get(dict.doc.data(), dict_documentation::doc_line);
-    if (text.empty()) return 0;
-    startproc();
-    const code_link literal = genop(op_push_literal);
-    put_code(literal, op_literal_operands::literal, putlit(text));
-    put_code(literal, op_literal_operands::desc, text.size());
-    ti_conv_op(literal, text_display);
-    return endproc();
+    return text.empty() ? 0 : literal_text_chain(text, text_display);
 }

@@ -1,6 +1,5 @@
 // Statements that the language has and this compiler does not compile yet. Each is an error at its line, so
 // that no program runs without them.
-#include "compiler/screens/inputs.h"
 #include "compiler/statements/statements.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
@@ -10,15 +9,6 @@ static void not_compiled_yet() {
     nextstat();
 }
 
-void doaccept() {
-    not_compiled_yet();
-}
-void do_check_box() {
-    not_compiled_yet();
-}
-void do_radio_button() {
-    not_compiled_yet();
-}
 void doreport() {
     not_compiled_yet();
 }
@@ -31,6 +21,3 @@ void doneed() {
 void dopage() {
     not_compiled_yet();
 }
-
-void dictionary_validations(accept_in_progress&) {}
-void finish_accept(accept_in_progress&) {}

@@ -1,0 +1,92 @@
+// LOOK-UP: the value of an ACCEPT must be a key of another object, or must not be one.
+#include <algorithm>
+
+#include "compiler/clauses.h"
+#include "compiler/definitions/objects.h"
+#include "compiler/screens/input_clauses.h"
+#include "compiler/statements/key_clauses.h"
+
+using rec = accept_rec;
+
+// Without compiling it, so that the program doesn't come to depend on the object.
+static void skip_look_up(accept_in_progress& accept) {
+    skip_word(kw_not);
+    skip_word(kw_in);
+    skip_word(w_name);
+    if (skip_word(kw_on)) {
+        if (!next_is(kw_index)) return on_key_clause(accept);
+        nextclause();
+    }
+    if (skip_word(kw_key)) nextclause();
+}
+
+// Nothing of the record is wanted, and so the least is read.
+static void read_one_field(std::uint8_t* spec) {
+    const code_link key = get_code(get(spec, index_spec::object), object_rec::o_keylist);
+    if (key == 0 || get_code(key, key_rec::parts) == 0) return;
+    const code_link entry = getbss(field_use_rec::size);
+    put_code(entry, field_use_rec::field, get_code(get_code(key, key_rec::parts), key_part_rec::field));
+    put(spec, index_spec::fields, entry);
+}
+
+void look_up_clause(accept_in_progress& accept) {
+    if (already_given(accept.get(rec::look_up))) return skip_look_up(accept);
+    take_is();
+    if (skip_word(kw_not)) accept.add_flags(rec::look_up_not);
+    skip_word(kw_in);
+    if (getword() != w_name) {
+        missing_fault(ce_object_name_expected);
+        return;
+    }
+    const code_link object = getobject(std::string(word));
+    if (object == 0) return;
+    if (!has_file_type(object, "IM")) outerr(ce_operation_invalid_for_file_type);
+    accept.put(rec::look_up, getbss(index_spec::size));
+    std::uint8_t* const spec = code_at(accept.get(rec::look_up));
+    put(spec, index_spec::object, object);
+    init_index(spec);
+    read_one_field(spec);
+    if (skip_word(kw_on)) {
+        if (!next_is(kw_index)) return on_key_clause(accept);
+        on_index(spec);
+    }
+    if (skip_word(kw_key)) keyis(spec);
+    fin_index(spec, {});
+}
+
+// Whether the accepted field is the one in the object's record.
+static bool shares_record(const accept_in_progress& accept, code_link object) {
+    if (const code_link prefix = accept.get(rec::object)) return prefix == object;
+    return !(get_code(object, object_rec::o_flags) & object_rec::no_joins);
+}
+
+static void use_as_key_value(const accept_in_progress& accept, code_link spec) {
+    const code_link value = getbss(list_rec::size);
+    startproc();
+    push_input_field({accept.get(rec::field), accept.get(rec::object), accept.get(rec::subscript)});
+    put_code(value, list_rec::item, endproc());
+    put_code(spec, index_spec::values, value);
+}
+
+// Without KEY the value goes into the key part that is the accepted field, or into a key's only part.
+void finish_look_up(accept_in_progress& accept) {
+    const code_link spec = accept.get(rec::look_up), field = accept.get(rec::field);
+    if (spec == 0 || get_code(spec, index_spec::values) != 0) return;
+    const code_link object = get_code(spec, index_spec::object);
+    const code_link key = find_key(object, get_code(spec, index_spec::index));
+    if (key == 0) {
+        if (has_file_type(object, "IM")) outerr(ce_no_such_index);
+        return;
+    }
+    std::vector<code_link> fields;
+    for (code_link part = get_code(key, key_rec::parts); part != 0; part = get_code(part, key_part_rec::next))
+        fields.push_back(get_code(part, key_part_rec::field));
+    if (shares_record(accept, object) && std::ranges::count(fields, field) != 0) return;
+    if (fields.size() != 1)
+        warn_msg("ACCEPTed field not in index for LOOKUP", code_text(get_code(field, field_rec::f_name)));
+    else if (is_numeric(get_code(fields[0], field_rec::f_desc)) !=
+             is_numeric(get_code(field, field_rec::f_desc)))
+        outerr(ce_key_values_not_compatible);
+    else
+        use_as_key_value(accept, spec);
+}

@@ -1,0 +1,59 @@
+#include "compiler/screens/input_clauses.h"
+
+#include "compiler/clauses.h"
+#include "compiler/definitions/fields.h"
+#include "compiler/expressions/expressions.h"
+
+std::optional<input_target> read_input_target() {
+    if (getword() != w_name) {
+        statement_fault(ce_field_name_expected);
+        return std::nullopt;
+    }
+    input_target target;
+    target.field = get_fld(word, &target.object);
+    if (target.field == 0) {
+        nextstat();
+        return std::nullopt;
+    }
+    target.subscript = subscript(get_code(target.field, field_rec::f_occurs));
+    return target;
+}
+
+void push_input_field(const input_target& target) {
+    const code_link push = genop(op_push_field);
+    put_code(push, op_push_field_operands::object, target.object);
+    put_code(push, op_push_field_operands::desc, get_code(target.field, field_rec::f_desc));
+    put_code(push, op_push_field_operands::field, target.field);
+    put_code(push, op_push_field_operands::subscript, target.subscript);
+}
+
+bool field_value_chain(code_link field, code_link& chain, int error) {
+    if (value_chain(chain) != 0) return false;
+    if (is_numeric(get_code(field, field_rec::f_desc)) ? shape.alpha() : shape.numeric()) outerr(error);
+    return true;
+}
+
+void when_clause(std::uint8_t* operand) {
+    if (get_be24(operand) != 0) outerr(ce_clause_duplicate);
+    code_link chain = 0;
+    if (condition_chain(chain) == 0 && shape.mixed()) outerr(ce_mixed_operands);
+    put_be24(operand, chain);
+}
+
+void input_block(std::uint8_t* operand, word_id end, std::string_view missing, code_link latest_input) {
+    if (get_be24(operand) != 0) outerr(ce_clause_duplicate);
+    const conditional_code depth;
+    compiling.procaccept = latest_input;
+    startproc();
+    gendeb(wordid);
+    statements_until({kw_end, end});
+    gendeb(end);
+    close_block({kw_end, end}, missing);
+    put_be24(operand, endproc());
+    compiling.no_path = false;
+}
+
+bool already_given(std::uint32_t operand) {
+    if (operand != 0 && val_f == 0) outerr(ce_clause_duplicate);
+    return operand != 0;
+}
