@@ -5,7 +5,7 @@
 
 #include "compiler/compiler.h"
 #include "compiler/expressions/expressions.h"
-#include "compiler/screens/input_clauses.h"
+#include "compiler/screens/accept/input_clauses.h"
 #include "language/compile_messages.h"
 
 std::vector<accept_in_progress*> accepts_in_progress;

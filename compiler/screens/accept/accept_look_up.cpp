@@ -3,7 +3,7 @@
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/objects.h"
-#include "compiler/screens/input_clauses.h"
+#include "compiler/screens/accept/input_clauses.h"
 #include "compiler/statements/key_clauses.h"
 
 using rec = accept_rec;

@@ -2,8 +2,8 @@
 // the defaults and checks that need all of them.
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
+#include "compiler/screens/accept/input_clauses.h"
 #include "compiler/screens/display_clauses.h"
-#include "compiler/screens/input_clauses.h"
 #include "compiler/screens/print_items.h"
 #include "compiler/statements/statements.h"
 #include "dbaccess/dictionary/dictionary.h"

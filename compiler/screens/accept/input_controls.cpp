@@ -1,8 +1,8 @@
 // CHECK-BOX and RADIO-BUTTON: inputs of form screens whose value is chosen, not typed.
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
+#include "compiler/screens/accept/input_clauses.h"
 #include "compiler/screens/display_clauses.h"
-#include "compiler/screens/input_clauses.h"
 #include "compiler/statements/statements.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "compiler/screens/input_clauses.h"
+#include "compiler/screens/accept/input_clauses.h"
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"

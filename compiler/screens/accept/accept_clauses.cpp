@@ -3,8 +3,8 @@
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/expressions/expressions.h"
+#include "compiler/screens/accept/input_clauses.h"
 #include "compiler/screens/display_clauses.h"
-#include "compiler/screens/input_clauses.h"
 #include "compiler/statements/key_clauses.h"
 #include "display/keys.h"
 

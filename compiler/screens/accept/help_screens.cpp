@@ -6,8 +6,8 @@
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
 #include "compiler/expressions/expression_parts.h"
+#include "compiler/screens/accept/input_clauses.h"
 #include "compiler/screens/display_clauses.h"
-#include "compiler/screens/input_clauses.h"
 #include "compiler/screens/screens.h"
 #include "compiler/select/selects.h"
 #include "compiler/statements/statements.h"
@@ -44,18 +44,13 @@ struct help_screen {
 // While it lives, the help screen is the routine being compiled.
 struct inner_routine {
     const compile_state outer = compiling;
-    const code_link outer_select = current_select;
 
     explicit inner_routine(code_link screen) {
         compiling.scr = screen;
         compiling.in_detail = detail_section;
         compiling.procaccept = 0;
-        current_select = 0;
     }
-    ~inner_routine() {
-        compiling = outer;
-        current_select = outer_select;
-    }
+    ~inner_routine() { compiling = outer; }
     inner_routine(const inner_routine&) = delete;
 };
 
