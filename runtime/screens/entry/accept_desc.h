@@ -27,6 +27,7 @@ struct accept_desc {
     // The accept_rec at its full length; check boxes and radio buttons have their items in the same places.
     std::array<std::uint8_t, accept_rec::size> image{};
     cust_entry* custom = nullptr;  // never null after get_acc: fields without one share an empty entry
+    std::string offered;  // by a help trigger: what an empty input stands for
     op_link check_box = 0;         // check_box_rec
     op_link radio_group = 0, radio_button = 0;
 
@@ -62,6 +63,16 @@ inline bool on_key_listed(const accept_desc& input, int key) {
     return on_key_statements(input, key).has_value();
 }
 
+// A value for a field, kept apart from the value stack, which every operand empties.
+struct checked_value {
+    bool numeric = false;
+    double number = 0;
+    std::string text = {};
+
+    void push() const;  // a text must live as long as it is on the stack
+    bool compares(int outcomes, const checked_value& other) const;  // cmp_equal and its relatives
+};
+checked_value chain_value(op_link chain);
+
 std::uint8_t* input_storage(const accept_desc& input);  // of the element that is accepted
-// Pops the value stack's only value into the field and the records that share it.
-void store_input(const accept_desc& input);
+void store_input(const accept_desc& input, const checked_value& value);  // also in the records that share it

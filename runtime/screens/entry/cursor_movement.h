@@ -7,11 +7,15 @@
 
 #include "runtime/program/program_state.h"
 
+struct accept_desc;
+
 op_link top_left(op_link list);  // the first option in reading order, 0 when there is none
 
 op_link right_arrow(op_link list, op_link current, int kind);
 op_link left_arrow(op_link list, op_link current, int kind);
 op_link down_arrow(op_link list, op_link current, int kind);
 op_link up_arrow(op_link list, op_link current, int kind);
+op_link arrow_target(int key, op_link list, op_link current, int kind);  // by a di_key_code of the four
 
 op_link mouse_moved(op_link routine, op_link list, op_link current, int kind);
+bool is_under_mouse(const accept_desc& input);

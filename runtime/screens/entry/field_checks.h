@@ -15,13 +15,6 @@ int valid(const accept_desc& input, std::string text, bool store_anyway);
 // The same for the value that the field holds, which its picture may not show in full.
 int valid_as_stored(const accept_desc& input, bool store_anyway);
 
-struct checked_value {
-    bool numeric = false;
-    double number = 0;
-    std::string text = {};
-
-    void push() const;  // a text must live as long as it is on the value stack
-};
 bool edits(const accept_desc& input, const checked_value& value, bool report);
 
 // A look-up failed on a field that offers help, and its file stands at the value that was typed.

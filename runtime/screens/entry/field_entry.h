@@ -1,6 +1,7 @@
 // The walk from field to field while a user enters or corrects them, and the buttons of a screen's window.
 #pragma once
 
+#include "display/display.h"
 #include "runtime/screens/entry/accept_desc.h"
 
 struct entry_start {
@@ -21,6 +22,7 @@ int proc_pending_key(bool& redisplay);
 // `as_entry` runs it as in the mode "entry". The operation that stopped its statements, or 0.
 int do_screen_button(int key, bool as_entry, bool* found = nullptr);
 void unpress_screen_button();
+void release_button(di_key key);
 
 // The OK and Cancel buttons of the workstation client. True when this call disabled one.
 enum ok_cancel_change : int { ok_cancel_enable = -1, ok_cancel_show = 0, ok_cancel_disable = 1 };

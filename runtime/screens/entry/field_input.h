@@ -18,6 +18,7 @@ bool has_own_help(const accept_desc& input);
 std::uint32_t accept_attr(const accept_desc& input);  // the flags of its display field
 
 inline constexpr std::size_t longest_input = 1024;
+int input_length(const accept_desc& input);  // may be more than is shown
 
 // Defaults as the user would have typed them, at most size - 1 characters. A customised default that names an
 // unknown field is reported and empty.

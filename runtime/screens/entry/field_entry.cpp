@@ -1,0 +1,339 @@
+// Each turn of the walk takes one input operation and says where to go on: with the same one, another one, or
+// an operation that is none and so ends the walk. Statements that run in between may send it anywhere.
+#include "runtime/screens/entry/field_entry.h"
+
+#include "curses/curses.h"
+#include "lib/site/message_texts.h"
+#include "lib/text.h"
+#include "runtime/functions/functions.h"
+#include "runtime/program/procedures.h"
+#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/entry/cursor_movement.h"
+#include "runtime/screens/entry/entry_texts.h"
+#include "runtime/screens/entry/field_checks.h"
+#include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/entry/pending_keys.h"
+#include "runtime/screens/help/help.h"
+#include "runtime/screens/lists/find.h"
+#include "runtime/screens/screen_state.h"
+#include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/forms.h"
+
+namespace {
+
+using rec = accept_rec;
+using maybe_stop = std::optional<int>;  // none: the turn goes on
+
+constexpr int closed = rec::suppress | rec::read_only;
+constexpr int button_pending = di_pending_clicked | di_pending_hot_key;
+
+struct entry_walk {
+    const op_link routine;
+    const int mode;
+    bool* const changed;
+    bool going_back, redisplay;
+    bool by_mouse = false;
+    bool whens_stale = true;
+    std::string offered = {};  // by the help trigger, for the next input
+
+    // Of this turn
+    accept_desc input = {};
+    op_link field_before = 0;
+    int pending_before = 0;
+
+    int turn(op_link operation);
+
+  private:
+    int again() const { return static_cast<int>(input.operation); }
+    int onwards() const { return static_cast<int>(behind_input(input.operation)); }
+    int error_block() const { return static_cast<int>(table_get(input.operation, op_record::next)); }
+    op_link statements() const { return table_get(routine, screen_rec::s_detail); }
+    int run(op_link chain) const { return proc_group(routine, chain, mode & mode_rec::entry); }
+    bool moves_by_place() const { return mode == free_movement && !input.has(rec::conditional); }
+    bool pending_key_goes_back() const {
+        return (have_pending_key & (di_pending_up | di_pending_back_tab)) && mode != free_movement &&
+               !is_form(routine);
+    }
+    void note_change() {
+        whens_stale = true;
+        if (changed) *changed = true;
+    }
+
+    maybe_stop serve_pending_key();
+    maybe_stop pass_over();
+    bool trigger_refuses_value() const;
+    int finish_from(int operation) const;
+    maybe_stop finish_field();
+    void show_for_input();
+    int read_key();
+    bool may_leave(int key) const;
+    bool points_at_field() const;
+    bool give_own_help();
+    int after_enter(bool stored);
+    int backwards();
+    int after_finish_key();
+    int after_mouse();
+    int after_button(int hot_key, int pending_kind) const;
+    int act_on(int key);
+};
+
+int cancelled() {
+    escape = 1;
+    re_enter = 0;
+    return backed_out;
+}
+
+// --- before the input ---
+
+maybe_stop entry_walk::serve_pending_key() {
+    if (have_pending_key == 0 || scr->field == 0) return std::nullopt;
+    if (re_enter == re_enter_mandatory && !pending_key_goes_back()) {
+        have_pending_key = 0;
+        return std::nullopt;
+    }
+    re_enter = 0;
+    const int target = proc_pending_key(redisplay);
+    if (target == 0) return std::nullopt;
+    going_back = true;
+    return target;
+}
+
+maybe_stop entry_walk::pass_over() {
+    const bool returning = going_back || re_enter != 0;
+    if (when(input.get(rec::when)) && !input.has(rec::from_display) && !(returning && input.has(closed)))
+        return std::nullopt;
+    if (!returning) {
+        show_field(input, true);
+        return onwards();
+    }
+    if (const op_link previous = input.get(rec::previous)) return static_cast<int>(previous);
+    return std::exchange(going_back, false) ? again() : cancelled();
+}
+
+bool entry_walk::trigger_refuses_value() const {
+    if (!scr->customisation || call_accept_trigger(scr->customisation, input, trigger_after_accept) >= 0)
+        return false;
+    re_enter = re_enter_mandatory;
+    return true;
+}
+
+// Statements that send the user back to an earlier field end the finishing.
+int entry_walk::finish_from(int operation) const {
+    const int stop = proc(static_cast<op_link>(operation));
+    if (stop > 0 && stop < again()) stop_finishing();
+    return stop;
+}
+
+// After the finish key, the fields that need no input take their defaults.
+maybe_stop entry_walk::finish_field() {
+    if (!(scr->flags & frame_finishing) || !input.has(rec::optional | closed)) return std::nullopt;
+    const int checked = store_default(input);
+    const bool has_error_block = error_block_end(input.operation) != 0;
+    if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
+    show_field(input, true);
+    if (checked == check_overruled) return finish_from(error_block());
+    int stop = run(input.get(rec::validations));
+    if (stop == walk_ended && trigger_refuses_value()) stop = again();
+    if (stop == walk_ended) return finish_from(onwards());
+    stop_finishing();
+    return stop;
+}
+
+// --- the input ---
+
+void entry_walk::show_for_input() {
+    using look = display_item_rec;
+    if (is_form(routine) && std::exchange(whens_stale, false)) refresh_whens(routine);
+    going_back = false;
+    scr->flags &= ~frame_finishing;
+    field_before = std::exchange(scr->field, input.operation);
+    if (mode != free_movement && re_enter >= 0)
+        show_field_ex(input, false, 0, value_triggered_default, true);
+    else if (!input.has(rec::blank))
+        show_field_ex(input, false, look::underline | (input.attributes & look::dim), value_returned, false);
+}
+
+// As accept_field; a pending key that belongs to this field takes the place of Enter.
+int entry_walk::read_key() {
+    pending_before = have_pending_key;
+    if (have_pending_key & button_pending) {
+        const bool clicked = std::exchange(have_pending_key, 0) & di_pending_clicked;
+        return clicked ? +di_key_field_clicked : static_cast<std::int16_t>(pending_hot_key);
+    }
+    const set_aside help(dont_help, has_own_help(input));
+    const set_aside mouse(x_mouse_allowed, 1);
+    const int key = accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay);
+    if (key != accept_unchanged && key != accept_stored) return key;
+    const int pending = movement_key(have_pending_key);
+    if (pending == 0 || !(on_key_listed(input, pending) || pending_key_goes_back())) return key;
+    have_pending_key = 0;
+    return pending;
+}
+
+// A field that must be entered again can be left with a value, for help, backwards, or for good.
+bool entry_walk::may_leave(int key) const {
+    if (re_enter != re_enter_mandatory || key > 0 || input.is_control() || on_key_listed(input, key)) return true;
+    switch (key) {
+        case di_key_help:
+        case di_key_cancel:
+        case di_key_previous: return true;
+        case di_key_field_clicked: return x_field_id == di_cancel_button_key;
+        case di_key_up:
+        case di_key_left:
+        case di_key_back_tab: return mode != free_movement;
+        default: return false;
+    }
+}
+
+// --- after the input ---
+
+bool entry_walk::points_at_field() const {
+    return x_field_id == static_cast<di_key>(input.key) || is_under_mouse(input);
+}
+
+bool entry_walk::give_own_help() {
+    if (scr->customisation && find_accept_trigger(scr->customisation, input, trigger_on_help)) {
+        std::string value = put_field(input);
+        call_accept_trigger(scr->customisation, input, trigger_on_help, &value, input.width);
+        offered = strip_trail(std::string_view(input.custom->returned_text.value_or("")));
+        if (!offered.empty()) re_enter = re_enter_optional;
+    } else if (const op_link screen = input.get(rec::help_screen)) {
+        do_procedure(screen, 0, 0, 0, 0, 0, nullptr);
+        if (exit_status != 0) re_enter = re_enter_optional;  // a value was chosen: Enter keeps it
+    } else {
+        return false;
+    }
+    note_change();
+    return true;
+}
+
+int entry_walk::after_enter(bool stored) {
+    object_info* const primary = primary_object(routine);
+    if (stored && !(mode & mode_rec::entry) && primary && has_review(routine) &&
+        keyfield(input.field(), input.get(rec::when)) != 0)
+        primary->o_flags |= ob_moved;  // the record belongs elsewhere in the list now
+    whens_stale = true;
+    if (!input.has(closed)) note_change();
+    if (const op_link validations = input.get(rec::validations)) {
+        const std::int16_t pending = std::exchange(have_pending_key, 0);
+        const di_key pointed_at = x_field_id;
+        const int stop = run(validations);
+        if (stop == walk_ended || re_enter <= 0) {
+            have_pending_key = pending;
+            x_field_id = pointed_at;
+            x_mouse_row = x_mouse_col = 0;
+        }
+        if (stop != walk_ended) return stop;
+    }
+    return trigger_refuses_value() ? again() : onwards();
+}
+
+int entry_walk::backwards() {
+    going_back = true;
+    const op_link previous = input.get(rec::previous);
+    return previous != 0 ? static_cast<int>(previous) : again();
+}
+
+int entry_walk::after_finish_key() {
+    if (scr->flags & frame_has_buttons) {
+        release_button(di_ok_button_key);
+        scr->flags |= frame_ok;
+    }
+    if (mode != free_movement) {
+        scr->flags |= frame_finishing;
+        return again();
+    }
+    for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
+        if (table_get(operation, op_record::code) == op_confirm) return static_cast<int>(operation);
+    return walk_ended;
+}
+
+int entry_walk::after_mouse() {
+    if (mode != free_movement && input.radio_group == 0) return again();
+    const op_link target = mouse_moved(routine, statements(), input.operation, op_accept);
+    const bool same_group = table_get(target, op_record::code) == op_radio_button &&
+                            table_get(target, op_radio_button_operands::group) == input.radio_group;
+    if (mode == free_movement ? target != scr->field : same_group) {
+        show_field(input, true);
+        redisplay = true;
+    }
+    if (mode == free_movement) scr->flags |= frame_by_mouse;
+    return static_cast<int>(target);
+}
+
+// A button that was pressed in the field before this one leads back there.
+int entry_walk::after_button(int hot_key, int pending_kind) const {
+    if (const int stop = do_screen_button(hot_key, false); stop != walk_ended) return stop;
+    return pending_before == pending_kind && field_before != 0 ? static_cast<int>(field_before) : again();
+}
+
+int entry_walk::act_on(int key) {
+    if (key == di_key_lookup && points_at_field()) key = di_key_help;
+    if (key == di_key_help && give_own_help()) return again();
+    if (const std::optional<op_link> block = key < 0 ? on_key_statements(input, key) : std::nullopt) {
+        note_change();
+        const int stop = run(*block);
+        return stop != walk_ended ? stop : onwards();
+    }
+    switch (key) {
+        case accept_unchanged:
+        case accept_stored: return after_enter(key == accept_stored);
+        case accept_failed: return error_block();
+        case di_key_cancel:
+        case di_key_previous: return cancelled();
+        case di_key_close:
+        case di_key_finish: return after_finish_key();
+        case di_key_up:
+        case di_key_left:
+        case di_key_down:
+        case di_key_right:
+            if (moves_by_place()) return static_cast<int>(arrow_target(key, statements(), input.operation, op_accept));
+            return key == di_key_up || key == di_key_left ? backwards() : again();
+        case di_key_back_tab: return backwards();
+        case di_key_mouse_moved: by_mouse = true; [[fallthrough]];
+        case di_key_mouse_select: return after_mouse();
+        case di_key_field_clicked:
+            if (x_field_id == di_ok_button_key) return after_finish_key();
+            if (x_field_id != di_cancel_button_key) return after_button(0, di_pending_clicked);
+            release_button(di_cancel_button_key);
+            return cancelled();
+        default: return is_hot_key(key) ? after_button(key, di_pending_hot_key) : again();
+    }
+}
+
+int entry_walk::turn(op_link operation) {
+    reset_cbuf();
+    input = get_acc(operation, true);
+    input.offered = std::exchange(offered, {});
+    if (const maybe_stop stop = serve_pending_key()) return *stop;
+    if (const maybe_stop stop = pass_over()) return *stop;
+    if (const int stop = have_pending_key & button_pending ? walk_ended : run(input.get(rec::before))) {
+        stop_finishing();
+        return stop;
+    }
+    if (const maybe_stop stop = finish_field()) return *stop;
+
+    show_for_input();
+    const int key = read_key();
+    redisplay = by_mouse = false;
+    input.custom->returned_text.reset();
+    if (!may_leave(key)) {
+        message_str(lang_trans(text_re_entry_mandatory));
+        return again();
+    }
+    if (key < 0 && mode == new_entry)
+        show_default(input);
+    else if (key != di_key_mouse_moved)
+        show_field(input, true);
+    re_enter = 0;
+    return act_on(key);
+}
+
+}  // namespace
+
+int proc_entry(op_link routine, int operation, int mode, entry_start start) {
+    entry_walk walk{routine, mode, start.changed, start.going_back, start.redisplay};
+    while (operation > 0 && is_input_operation(operation_code(operation)))
+        operation = walk.turn(static_cast<op_link>(operation));
+    return operation;
+}

@@ -1,0 +1,229 @@
+#include "runtime/screens/entry/field_input.h"
+
+#include <algorithm>
+
+#include "lib/program_hooks.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "lib/values/dates.h"
+#include "runtime/field_addressing.h"
+#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/entry/control_input.h"
+#include "runtime/screens/entry/entry_texts.h"
+#include "runtime/screens/entry/field_checks.h"
+#include "runtime/screens/entry/field_entry.h"
+#include "runtime/screens/entry/pending_keys.h"
+#include "runtime/screens/entry/value_lists.h"
+#include "runtime/screens/help/help.h"
+#include "runtime/screens/screen_state.h"
+#include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/labels.h"
+
+using rec = accept_rec;
+
+bool when(op_link chain) {
+    return condition_holds(chain);
+}
+
+bool hwhen(op_link chain) {
+    prg_rec* const before = prg;
+    const bool holds = when(chain);
+    if (prg != before) set_prg_ptrs(before);
+    return holds;
+}
+
+static std::string field_name(const accept_desc& input) {
+    return std::string(table_text(table_get(input.field(), field_rec::f_name)));
+}
+
+// --- help ---
+
+bool has_own_help(const accept_desc& input) {
+    return input.get(rec::help_screen) != 0 || on_key_listed(input, di_key_help) ||
+           (scr->customisation && find_accept_trigger(scr->customisation, input, trigger_on_help));
+}
+
+static std::string format_help(const accept_desc& input) {
+    switch (type_letter(input.field())) {
+        case 'B':
+        case 'F':
+        case 'N':
+        case 'Z':
+            return text_format("%s %d",
+                               lang_trans(input.desc & fd_signed ? text_number_help : text_positive_number_help),
+                               decimals(input.desc));
+        case 'D':
+            return lang_trans(date_format == '2'   ? text_month_first_help
+                              : date_format == '3' ? text_year_first_help
+                                                   : text_day_first_help);
+        case 'J':
+        case 'L': return lang_trans(text_date_time_help);
+        case 'T': return lang_trans(text_time_help);
+        default:
+            if (is_numeric(input.desc)) return {};
+            return text_format("%s %d", lang_trans(text_alpha_help), descriptor(input.field()));
+    }
+}
+
+static std::string help_line(const accept_desc& input) {
+    constexpr std::size_t size = 100;
+    if (input.help && (expert || !input.help->empty())) return *input.help;
+    const std::string list = value_list_help(input, size);
+    return list.empty() ? (field_name(input) + " - " + format_help(input)).substr(0, size - 1) : list;
+}
+
+static void set_field_help(const accept_desc& input) {
+    constexpr std::size_t longest_path = 259;
+    helpfield = input.field();
+    helpfield_file = eval_text(input.get(rec::help_context)).substr(0, longest_path);
+    helpfield_id = get_nexpr(input.get(rec::help_number), -1);
+    help_start = 1;
+}
+
+// --- reading ---
+
+std::uint32_t accept_attr(const accept_desc& input) {
+    std::uint32_t flags = 0;
+    if (input.has(rec::fill_left) && input.get(rec::fill) == ' ') flags |= di_fld_right;
+    if (input.has(rec::blank)) flags |= di_fld_no_echo;
+    if (input.has(rec::upper_case))
+        flags |= di_fld_upper_case;
+    else if (input.has(rec::lower_case))
+        flags |= di_fld_lower_case;
+    if (is_numeric(input.desc)) {
+        const char type = type_letter(input.field());
+        const bool is_time = type == 'T' || type == 'J' || type == 'L';
+        flags |= type == 'D' ? di_fld_centred | di_fld_date : is_time ? di_fld_centred : di_fld_right;
+    }
+    if (input.has(rec::read_only)) flags |= di_fld_disabled;
+    if (has_own_help(input)) flags |= di_fld_has_look_up;
+    return flags;
+}
+
+int input_length(const accept_desc& input) {
+    constexpr int date_length = 11, date_time_length = 20, most = longest_input;
+    if (!is_numeric(input.desc)) return std::min<int>(descriptor(input.field()), most);
+    const char type = type_letter(input.field());
+    return std::clamp(input.width, type == 'D' ? date_length : type == 'J' || type == 'L' ? date_time_length : 1,
+                      most);
+}
+
+static std::uint32_t field_flags(const accept_desc& input) {
+    using look = display_item_rec;
+    constexpr int kept = look::alignment | look::italic | look::dim | look::fixed_width;
+    const int attributes = (input.attributes & kept) | (input.has(rec::in_detail) ? look::in_section : 0);
+    const int review = table_get(scr->routine, screen_rec::s_review);
+    const bool leaves_sideways = on_key_listed(input, di_key_left) || on_key_listed(input, di_key_right);
+    return accept_attr(input) | conv_disp_attr(attributes, review, true, in_rev_area(input.row)) |
+           (leaves_sideways ? di_fld_side_arrows : 0);
+}
+
+static int input_options(const accept_desc& input, int mode) {
+    int options = di_in_keep_text;
+    if (on_key_listed(input, di_key_up) || on_key_listed(input, di_key_down)) options |= di_in_row_arrows;
+    if ((scr->flags & frame_by_mouse) && mode == free_movement) options |= di_in_clicked;
+    if (re_enter != 0) options |= di_in_again;
+    scr->flags &= ~frame_by_mouse;
+    return options;
+}
+
+// The length of the text in the buffer, or the key that ended the input.
+static int read_field(const accept_desc& input, int options, std::span<char> buffer) {
+    const std::uint32_t flags = field_flags(input);
+    const double row = input.row - (scr->window ? scr->window->row : 0) - 1;
+    const double column = input.column - (scr->window ? scr->window->col : 0) - 1;
+    const int length = input_length(input), width = std::min<int>(input.width, longest_input);
+    const bool in_grid = is_data_grid(scr->routine) && in_rev_area(input.row);
+    pass_thru_pending_key = any_pending_key;
+    if (input.get(rec::time_out) != 0) temp_timeout = get_nexpr(input.get(rec::time_out), 0);
+    if (!in_grid)
+        return di_input_fp(scr->window, flags, row, column, buffer, length, options, 1.0, width,
+                           input.size_percent, input.foreground, input.background);
+    di_field* const grid_column = di_find_column(scr->window, grid_key(scr->routine), static_cast<int>(column));
+    return di_input_col(grid_column, options, scr->review_line + 1, buffer, length);
+}
+
+// 0, or the key that ended the input.
+static int read_text(const accept_desc& input, int options, std::string& text) {
+    if (_batched && !must_backout) miscerror("ACCEPT in batched program");
+    set_field_help(input);
+    const set_aside full(return_when_full, input.has(rec::auto_return));
+    text.assign(longest_input + 1, '\0');
+    const int result = read_field(input, options, text);
+    temp_timeout = 0;
+    helpfield = 0;
+    text.resize(std::max(result, 0));
+    return std::min(result, 0);
+}
+
+// --- one field ---
+
+namespace {
+
+struct field_step {
+    accept_desc& input;
+    const int mode;
+    const bool store_anyway;
+    int options = input_options(input, mode);
+    bool unasked = re_enter == re_enter_automatic;
+    const std::uint16_t default_date = def_date;
+
+    ~field_step() { def_date = default_date; }
+
+    bool is_closed() const { return input.has(rec::suppress | rec::read_only); }
+
+    int check(std::string text) const {
+        put_fill(input, text);
+        def_date = default_date;
+        return valid(input, text, store_anyway);
+    }
+
+    int check_empty_input() const {
+        if (re_enter == re_enter_optional) return valid_as_stored(input, store_anyway);
+        if (input.has(rec::optional) || input.custom->default_text) return check(put_default(input));
+        message_str(lang_trans(text_field_mandatory));
+        return check_refused;
+    }
+
+    // The step's result, or none when the field must be read again.
+    std::optional<int> after_check(int checked) {
+        if (checked != check_refused) return checked == check_passed ? accept_stored : accept_failed;
+        options |= di_in_again;
+        if (!is_closed()) return look_up_wants_help ? std::optional<int>(di_key_help) : std::nullopt;
+        message("%s: %s", field_name(input).c_str(), lang_trans(text_invalid_default));
+        ackmsg();
+        if (input.has(rec::suppress)) return di_key_cancel;
+        input.flags &= ~rec::read_only;
+        look_up_wants_help = false;
+        return std::nullopt;
+    }
+
+    std::optional<int> pass() {
+        if ((scr->flags & (frame_ok | frame_button_pressed)) || re_enter != 0) unpress_screen_button();
+        // A value that fails when it is checked unasked is then asked for.
+        if (std::exchange(unasked, false)) return after_check(valid_as_stored(input, store_anyway));
+        std::string text;
+        if (!is_closed() || re_enter != 0) {
+            const int key = read_text(input, options, text);
+            if (key == di_key_timeout) return must_backout ? +di_key_cancel : accept_failed;
+            if (key < 0) return key;
+        }
+        if (text.empty()) text = std::exchange(input.offered, {});
+        if (!text.empty()) return after_check(check(text));
+        return mode == free_movement ? accept_unchanged : after_check(check_empty_input());
+    }
+};
+
+}  // namespace
+
+int accept_field(accept_desc& input, int mode, bool has_error_block, bool by_mouse, bool redisplay) {
+    look_up_wants_help = false;
+    if (input.is_control()) return accept_control(input, redisplay);
+    field_step step{input, mode, has_error_block};
+    helpline = by_mouse ? std::string() : help_line(input);
+    std::optional<int> result;
+    while (!result) result = step.pass();
+    helpline.clear();
+    return *result;
+}
