@@ -138,6 +138,13 @@ constexpr std::uint32_t di_fld_disabled = 0x1000000;
 constexpr std::uint32_t di_fld_no_echo = 0x4000000;
 constexpr std::uint32_t di_fld_current_row = 0x08000000;  // on the current row of a review area
 
+// Of input fields, for the workstation client
+constexpr std::uint32_t di_fld_upper_case = 0x8000, di_fld_lower_case = 0x10000;
+constexpr std::uint32_t di_fld_has_look_up = 0x100000;
+constexpr std::uint32_t di_fld_date = 0x200000;
+constexpr std::uint32_t di_fld_side_arrows = 0x10000000;  // the left and right arrows leave the field
+
+constexpr std::uint32_t di_fld_button_states = 0x1C00;
 constexpr std::uint32_t di_fld_attributes =
     0x1E0;  // the display attributes that update_field_attr reconciles
 constexpr std::uint16_t di_default_colour = 0x4000;  // "back to the default"; a colour of 0 means "keep"
@@ -254,10 +261,13 @@ int di_cmp_fp(double a, double b);  // -1, 0 or 1; equal within 0.000001
 // --- input ---
 
 enum di_input_flag {
-    di_in_keep_text = 0x2,    // start with the text that the field shows
-    di_in_mandatory = 0x4,    // an empty entry is refused
-    di_in_read_back = 0x8,    // an unchanged field gives its text
-    di_in_client_bits = 0x31  // passed on to the workstation client
+    di_in_keep_text = 0x2,  // start with the text that the field shows
+    di_in_mandatory = 0x4,  // an empty entry is refused
+    di_in_read_back = 0x8,  // an unchanged field gives its text
+    di_in_again = 0x1,      // these three are passed on to the workstation client
+    di_in_clicked = 0x10,
+    di_in_row_arrows = 0x20,  // the up and down arrows leave the field
+    di_in_client_bits = di_in_again | di_in_clicked | di_in_row_arrows
 };
 
 // Edit one field. The buffer holds the text to start with, ended by NUL where it is shorter than the buffer.

@@ -29,12 +29,15 @@ static void move_item(accept_desc& input, be24_at to, op_link record, be24_at fr
 // What check boxes and radio groups have in common.
 template <class Control>
 static void read_control(accept_desc& input, op_link record) {
-    constexpr std::pair<be24_at, be24_at> items[] = {
-        {rec::previous, Control::previous},       {rec::field, Control::field},
-        {rec::object, Control::object},           {rec::subscript, Control::subscript},
-        {rec::help, Control::help},               {rec::default_value, Control::default_value},
-        {rec::validations, Control::validations}, {rec::before, Control::before},
-        {rec::when, Control::when}};
+    constexpr std::pair<be24_at, be24_at> items[] = {{rec::previous, Control::previous},
+                                                     {rec::field, Control::field},
+                                                     {rec::object, Control::object},
+                                                     {rec::subscript, Control::subscript},
+                                                     {rec::help, Control::help},
+                                                     {rec::default_value, Control::default_value},
+                                                     {rec::validations, Control::validations},
+                                                     {rec::before, Control::before},
+                                                     {rec::when, Control::when}};
     for (const auto& [to, from] : items) move_item(input, to, record, from);
     std::uint8_t* const image = input.image.data();
     put(image, rec::input_flags, (table_get(record, Control::flags) & rec::read_only) | rec::show_value);

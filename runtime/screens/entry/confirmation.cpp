@@ -46,7 +46,8 @@ std::string given_text(const question& asked) {
 }
 
 std::string text_of_mode(int flags) {
-    constexpr int removes = mode_rec::process | mode_rec::remove, enters = mode_rec::process | mode_rec::entry;
+    constexpr int removes = mode_rec::process | mode_rec::remove,
+                  enters = mode_rec::process | mode_rec::entry;
     if ((flags & removes) == removes) return "Confirm Remove?";
     return (flags & (enters | mode_rec::correct)) == enters ? "Confirm Entry?" : "";
 }
@@ -77,7 +78,8 @@ di_window* open_prompt(const question& asked, int width) {
         row = row_col_int(table_get(asked.record, confirm_rec::row)) + scr->row;
         column = row_col_int(table_get(asked.record, confirm_rec::column)) + scr->column;
     }
-    return define_window(scr->window, di_win_frameless, 1, width, std::max(row - 1, 0), std::max(column - 2, 0));
+    return define_window(scr->window, di_win_frameless, 1, width, std::max(row - 1, 0),
+                         std::max(column - 2, 0));
 }
 
 // None when the question must be asked again.
@@ -125,7 +127,8 @@ int ask_on_line(question asked) {
 }  // namespace
 
 static char confirm_default(op_link record, const cust_entry* custom) {
-    if (!custom || !custom->default_text) return static_cast<char>(table_get(record, confirm_rec::default_answer));
+    if (!custom || !custom->default_text)
+        return static_cast<char>(table_get(record, confirm_rec::default_answer));
     const char letter = upper((*custom->default_text)[0]);
     return letter == 'Y' || letter == 'N' ? letter : 0;
 }
@@ -133,7 +136,8 @@ static char confirm_default(op_link record, const cust_entry* custom) {
 int get_conf(op_link record, int mode_flags) {
     const bool in_menu = mode_flags == -1;
     if (in_menu) mode_flags = 0;
-    question asked{record, find_confirm_override(scr->customisation, !in_menu && scr->mode ? scr->mode->name : "")};
+    question asked{record,
+                   find_confirm_override(scr->customisation, !in_menu && scr->mode ? scr->mode->name : "")};
     asked.default_answer = confirm_default(record, asked.custom);
     if (asked.has(confirm_rec::is_auto) || is_suppressed(asked.custom)) {
         if (!(mode_flags & mode_rec::remove)) return confirm_yes;
@@ -143,8 +147,8 @@ int get_conf(op_link record, int mode_flags) {
     asked.may_go_back =
         table_get(record, confirm_rec::input) != 0 && (mode_flags & (mode_rec::entry | mode_rec::correct));
     asked.text = given_text(asked);
-    const bool in_window =
-        _conf_window && !asked.has(confirm_rec::no_window) && (asked.has(confirm_rec::window) || !asked.has_place());
+    const bool in_window = _conf_window && !asked.has(confirm_rec::no_window) &&
+                           (asked.has(confirm_rec::window) || !asked.has_place());
     if (in_window && asked.text.empty()) asked.text = text_of_mode(mode_flags);
     return in_window && zorclient_mode ? ask_in_box(asked) : ask_on_line(asked);
 }

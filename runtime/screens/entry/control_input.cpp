@@ -15,7 +15,8 @@
 // --- values ---
 
 checked_value check_box_value(const accept_desc& input, bool checked) {
-    const op_link chain = table_get(input.check_box, checked ? check_box_rec::checked : check_box_rec::unchecked);
+    const op_link chain =
+        table_get(input.check_box, checked ? check_box_rec::checked : check_box_rec::unchecked);
     if (chain != 0) return chain_value(chain);
     if (is_numeric(descriptor(input.field()))) return {.numeric = true, .number = checked ? 1.0 : 0.0};
     return {.text = checked ? "Y" : "N"};
@@ -33,8 +34,9 @@ bool control_value_ok(const accept_desc& input, const checked_value& value) {
     if (input.check_box != 0)
         return value.compares(cmp_equal, check_box_value(input, false)) ||
                value.compares(cmp_equal, check_box_value(input, true));
-    return std::ranges::any_of(radio_buttons(input.radio_group),
-                               [&](op_link button) { return value.compares(cmp_equal, button_value(button)); });
+    return std::ranges::any_of(radio_buttons(input.radio_group), [&](op_link button) {
+        return value.compares(cmp_equal, button_value(button));
+    });
 }
 
 checked_value control_default(const accept_desc& input) {
@@ -103,7 +105,8 @@ static int accept_check_box(const accept_desc& input, di_field* box, bool at_onc
 // The letter of this button chooses it; that of another one goes there, as a click would.
 static int radio_hot_key(const accept_desc& input, int key) {
     for (const op_link operation : radio_buttons(input.radio_group)) {
-        if (!has_hot_letter(eval_text(table_get(button_of(operation), radio_button_rec::title)), key)) continue;
+        if (!has_hot_letter(eval_text(table_get(button_of(operation), radio_button_rec::title)), key))
+            continue;
         if (operation == input.operation) return ' ';
         x_field_id = static_cast<di_key>(button_of(operation));
         x_mouse_row = x_mouse_col = 0;
@@ -132,8 +135,8 @@ int accept_control(const accept_desc& input, bool at_once) {
     di_field* const field = control_field(input.check_box ? di_check_box_field : di_radio_button, input.key);
     if (!field) return di_key_cancel;
     helpfield = input.field();
-    const int result =
-        input.check_box ? accept_check_box(input, field, at_once) : accept_radio_button(input, field, at_once);
+    const int result = input.check_box ? accept_check_box(input, field, at_once)
+                                       : accept_radio_button(input, field, at_once);
     helpfield = 0;
     return result;
 }

@@ -23,7 +23,8 @@ item option_item(op_link operation) {
     const op_link option = table_get(operation, op_stored_operands::record);
     const cust_entry* const custom = find_menu_override(scr->customisation, option);
     const double row = custom && custom->row ? custom->row : row_col_fp(table_get(option, option_rec::row));
-    const double column = custom && custom->col ? custom->col : row_col_fp(table_get(option, option_rec::column));
+    const double column =
+        custom && custom->col ? custom->col : row_col_fp(table_get(option, option_rec::column));
     return {operation, option, row + scr->row, column + scr->column, 0, true};
 }
 
@@ -43,7 +44,8 @@ std::vector<item> candidates(op_link list, op_link current, int kind) {
             if (!option_hidden(option) && option_available(option)) items.push_back(option_item(operation));
         } else if (kind == op_accept && is_input_operation(code)) {
             const accept_desc input = get_acc(operation, false);
-            if (!input.has(out_of_reach) && when(input.get(accept_rec::when))) items.push_back(field_item(input));
+            if (!input.has(out_of_reach) && when(input.get(accept_rec::when)))
+                items.push_back(field_item(input));
         }
     }
     return items;
@@ -93,7 +95,8 @@ bool is_under_mouse(const item& field) {
 
 op_link top_left(op_link list) {
     first_in_rank first;
-    for (const item& option : candidates(list, 0, op_option)) first.offer(option, {option.row, option.column});
+    for (const item& option : candidates(list, 0, op_option))
+        first.offer(option, {option.row, option.column});
     return first.operation;
 }
 

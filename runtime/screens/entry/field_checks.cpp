@@ -70,7 +70,8 @@ static std::optional<double> typed_number(const accept_desc& input, std::string_
     field_desc typed;
     if (get_num(text, value, typed) != 0) return refuse(text_not_numeric);
     if (decimals(typed) > decimals(input.desc)) return refuse(text_most_decimals, decimals(input.desc));
-    if (std::fabs(value) >= power10(integer_digits(own))) return refuse(text_most_integers, integer_digits(own));
+    if (std::fabs(value) >= power10(integer_digits(own)))
+        return refuse(text_most_integers, integer_digits(own));
     // A picture with a sign doesn't give the field room for one.
     if (value < 0 && !(input.desc & own & fd_signed)) return refuse(text_not_negative);
     return value;
@@ -154,7 +155,8 @@ int valid(const accept_desc& input, std::string text, bool store_anyway) {
         map2lower(text);
     if (!is_numeric(descriptor(input.field()))) return check_and_store(input, {.text = text}, store_anyway);
     const std::optional<double> number = typed_value(input, text);
-    return number ? check_and_store(input, {.numeric = true, .number = *number}, store_anyway) : check_refused;
+    return number ? check_and_store(input, {.numeric = true, .number = *number}, store_anyway)
+                  : check_refused;
 }
 
 int valid_as_stored(const accept_desc& input, bool store_anyway) {

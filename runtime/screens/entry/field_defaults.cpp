@@ -55,7 +55,9 @@ std::string put_co_default(const cust_entry& custom, std::size_t size, op_link f
     if (!custom.default_text) return {};
     std::string text = *custom.default_text;
     if (custom.flags & cust_default_is_field)
-        text = text == "login-id" ? user_name : text == "today" ? today_text(field, size) : value_of_field(text);
+        text = text == "login-id" ? user_name
+               : text == "today"  ? today_text(field, size)
+                                  : value_of_field(text);
     return text.substr(0, size - 1);
 }
 

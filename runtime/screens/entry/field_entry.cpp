@@ -172,7 +172,8 @@ int entry_walk::read_key() {
 
 // A field that must be entered again can be left with a value, for help, backwards, or for good.
 bool entry_walk::may_leave(int key) const {
-    if (re_enter != re_enter_mandatory || key > 0 || input.is_control() || on_key_listed(input, key)) return true;
+    if (re_enter != re_enter_mandatory || key > 0 || input.is_control() || on_key_listed(input, key))
+        return true;
     switch (key) {
         case di_key_help:
         case di_key_cancel:
@@ -287,7 +288,8 @@ int entry_walk::act_on(int key) {
         case di_key_left:
         case di_key_down:
         case di_key_right:
-            if (moves_by_place()) return static_cast<int>(arrow_target(key, statements(), input.operation, op_accept));
+            if (moves_by_place())
+                return static_cast<int>(arrow_target(key, statements(), input.operation, op_accept));
             return key == di_key_up || key == di_key_left ? backwards() : again();
         case di_key_back_tab: return backwards();
         case di_key_mouse_moved: by_mouse = true; [[fallthrough]];

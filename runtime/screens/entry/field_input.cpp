@@ -50,9 +50,9 @@ static std::string format_help(const accept_desc& input) {
         case 'F':
         case 'N':
         case 'Z':
-            return text_format("%s %d",
-                               lang_trans(input.desc & fd_signed ? text_number_help : text_positive_number_help),
-                               decimals(input.desc));
+            return text_format(
+                "%s %d", lang_trans(input.desc & fd_signed ? text_number_help : text_positive_number_help),
+                decimals(input.desc));
         case 'D':
             return lang_trans(date_format == '2'   ? text_month_first_help
                               : date_format == '3' ? text_year_first_help
@@ -105,7 +105,10 @@ int input_length(const accept_desc& input) {
     constexpr int date_length = 11, date_time_length = 20, most = longest_input;
     if (!is_numeric(input.desc)) return std::min<int>(descriptor(input.field()), most);
     const char type = type_letter(input.field());
-    return std::clamp(input.width, type == 'D' ? date_length : type == 'J' || type == 'L' ? date_time_length : 1,
+    return std::clamp(input.width,
+                      type == 'D'                  ? date_length
+                      : type == 'J' || type == 'L' ? date_time_length
+                                                   : 1,
                       most);
 }
 
@@ -140,7 +143,8 @@ static int read_field(const accept_desc& input, int options, std::span<char> buf
     if (!in_grid)
         return di_input_fp(scr->window, flags, row, column, buffer, length, options, 1.0, width,
                            input.size_percent, input.foreground, input.background);
-    di_field* const grid_column = di_find_column(scr->window, grid_key(scr->routine), static_cast<int>(column));
+    di_field* const grid_column =
+        di_find_column(scr->window, grid_key(scr->routine), static_cast<int>(column));
     return di_input_col(grid_column, options, scr->review_line + 1, buffer, length);
 }
 

@@ -57,13 +57,15 @@ static int target_of_pending_key(const accept_desc& input, bool& redisplay) {
         case di_pending_up:
         case di_pending_left:
         case di_pending_right:
-            return moves_by_place ? arrow_target(movement_key(have_pending_key), list, scr->field, op_accept) : 0;
+            return moves_by_place ? arrow_target(movement_key(have_pending_key), list, scr->field, op_accept)
+                                  : 0;
         case di_pending_select:
             if (!moves_by_place) return 0;
             redisplay = true;
             return mouse_moved(scr->routine, list, scr->field, op_accept);
         case di_pending_clicked:
-            return x_field_id == di_ok_button_key || x_field_id == di_cancel_button_key ? 0 : button_or_field(0);
+            return x_field_id == di_ok_button_key || x_field_id == di_cancel_button_key ? 0
+                                                                                        : button_or_field(0);
         case di_pending_back_tab: return input.get(accept_rec::previous);
         case di_pending_hot_key: return button_or_field(static_cast<std::int16_t>(pending_hot_key));
         default: have_pending_key &= any_pending_key; return 0;

@@ -45,7 +45,8 @@ int do_screen_button(int key, bool as_entry, bool* found) {
     scr->flags |= frame_button_pressed;
     const op_link option = table_get(operation, op_stored_operands::record);
     const bool has_statements = table_get(operation, op_stored_operands::length) > option_rec::statements.at;
-    const int stop = has_statements ? proc_group(scr->routine, table_get(option, option_rec::statements), 0) : 0;
+    const int stop =
+        has_statements ? proc_group(scr->routine, table_get(option, option_rec::statements), 0) : 0;
     unpress_screen_button();
     return stop;
 }
@@ -66,7 +67,8 @@ static void create_button(const closing_button& button) {
     constexpr int width = 8;
     const std::uint32_t prompt_row = table_get(scr->routine, screen_rec::s_prompt);
     di_window* const window = scr->window;
-    const int row = prompt_row != 0 ? row_col_int(prompt_row) + scr->row - window->row - 1 : window->height - 1;
+    const int row =
+        prompt_row != 0 ? row_col_int(prompt_row) + scr->row - window->row - 1 : window->height - 1;
     di_field* const field = define_field(di_button_field, window, button.key, style, 1, width, row,
                                          std::max(window->width / 2 + button.from_centre, 0));
     if (!field) return;
@@ -139,7 +141,8 @@ int ok_cancel_step(bool ok_first, bool* clicked) {
         const bool is_click = key == di_key_field_clicked;
         if (key == di_key_enter) return on_ok ? ok : cancel;
         if (key == di_key_close || (is_click && x_field_id == di_ok_button_key)) return ok;
-        if (key == di_key_cancel || key == di_key_previous || (is_click && x_field_id == di_cancel_button_key))
+        if (key == di_key_cancel || key == di_key_previous ||
+            (is_click && x_field_id == di_cancel_button_key))
             return cancel;
         if (const op_link input = input_chosen(key)) {
             if (clicked) *clicked = is_click;

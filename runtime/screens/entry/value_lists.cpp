@@ -108,7 +108,8 @@ static bool check_custom_list(const accept_desc& input, const checked_value& val
         return true;
     }
     const bool listed = std::ranges::any_of(*items, [&](const custom_item& item) {
-        return is_between(value, listed_value(input.field(), item.from), listed_value(input.field(), item.to));
+        return is_between(value, listed_value(input.field(), item.from),
+                          listed_value(input.field(), item.to));
     });
     if (listed == ((custom.flags & cust_allowed) != 0)) return true;
     if (report) message_str(custom_list_text(custom, custom_message_size));
@@ -125,8 +126,9 @@ static table_list entries_of(const accept_desc& input, bool allowed) {
 static bool add_list_value(std::string& text, std::size_t size, op_link field, op_link chain) {
     constexpr std::size_t longest = 99, kept_free = 10;
     const checked_value value = chain_value(chain);
-    std::string shown = value.numeric ? fmt_val(value.number, descriptor(field), type_letter(field))
-                                      : value.text.substr(0, std::min<std::size_t>(descriptor(field), longest));
+    std::string shown = value.numeric
+                            ? fmt_val(value.number, descriptor(field), type_letter(field))
+                            : value.text.substr(0, std::min<std::size_t>(descriptor(field), longest));
     strip_trail(shown);
     if (value.numeric)
         shown.erase(0, shown.find_first_not_of(' '));
@@ -153,12 +155,14 @@ static bool is_listed(const accept_desc& input, bool allowed, const checked_valu
     for (const op_link entry : entries_of(input, allowed)) {
         const checked_value low = chain_value(table_get(entry, value_range_rec::low));
         const op_link high = table_get(entry, value_range_rec::high);
-        if (high != 0 ? is_between(value, low, chain_value(high)) : value.compares(cmp_equal, low)) return true;
+        if (high != 0 ? is_between(value, low, chain_value(high)) : value.compares(cmp_equal, low))
+            return true;
     }
     return false;
 }
 
-static bool check_value_list(const accept_desc& input, bool allowed, const checked_value& value, bool report) {
+static bool check_value_list(const accept_desc& input, bool allowed, const checked_value& value,
+                             bool report) {
     if (input.get(allowed ? accept_rec::allow : accept_rec::disallow) == 0) return true;
     if (is_listed(input, allowed, value) == allowed) return true;
     if (!report) return false;
