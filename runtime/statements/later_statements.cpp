@@ -4,7 +4,6 @@
 #include "lib/program_hooks.h"
 #include "lib/values/value_stack.h"
 #include "runtime/program/errors.h"
-#include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/screens.h"
 #include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
@@ -41,9 +40,6 @@ void show(op_link, op_link) {
 }
 void show_prompts(op_link) {}
 
-int proc_entry(op_link, int, int, entry_start) {
-    not_available("ACCEPT");
-}
 int proc_confirm(op_link, op_link, int) {
     not_available("CONFIRM");
 }
