@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "curses/internal.h"
+#include "curses/pass_through.h"
 #include "lib/program_hooks.h"
 
 std::vector<key_sequence> _keys;
@@ -223,6 +224,7 @@ void keypad(WINDOW* window, bool on) {
 
 int wgetch(WINDOW* window) {
     if (_batched) return 0;
+    slave_off();
     settle_cursor();
     bool set_raw = _echoit && !_rawmode;
     if (set_raw) raw();

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "curses/internal.h"
+#include "curses/pass_through.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
@@ -87,6 +88,7 @@ character_output output_encoding() {
 
 int _putchar(int character) {
     if (_no_output) return character;
+    if (_slave_on) slave_off();
     multi_putchar(0);
     _putchar_output = true;
     std::fputc(character & 0xFF, stdout);

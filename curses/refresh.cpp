@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "curses/internal.h"
+#include "curses/pass_through.h"
 #include "lib/program_hooks.h"
 
 WINDOW* _win = nullptr;
@@ -65,6 +66,7 @@ void place_cursor(WINDOW* window) {
 
 int refresh_lines(WINDOW* window, int lines) {
     if (_batched || _no_output || !window || !curscr) return 1;
+    slave_off();
     if (_endwin) {
         reset_prog_mode();
         enter_screen_mode();

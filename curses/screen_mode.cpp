@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "curses/internal.h"
+#include "curses/pass_through.h"
 #include "lib/program_hooks.h"
 
 bool _endwin = false;
@@ -44,6 +45,7 @@ void enter_screen_mode() {
 }
 
 void tmp_endwin() {
+    slave_off();
     if (_batched && std::exchange(_putchar_output, false)) std::putchar('\n');
     if (_batched || _endwin || !curscr) {
         flush_terminal();

@@ -13,7 +13,6 @@ di_window* _top_win;
 di_window* _curr_win;
 int DISP_LINES = 24, DISP_COLS = 80, DISP_WLINES = 24, DISP_WCOLS = 80;
 int di_wide_count;
-std::uint8_t zorclient_mode;
 std::uint8_t di_ended = 1;
 std::uint8_t di_send_mail_notify;
 

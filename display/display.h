@@ -15,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+#include "curses/client_mode.h"
 #include "display/keys.h"
 
 struct WINDOW;
@@ -80,7 +81,6 @@ extern di_window* _top_win;
 extern di_window* _curr_win;
 extern int DISP_LINES, DISP_COLS, DISP_WLINES, DISP_WCOLS;
 extern int di_wide_count;
-extern std::uint8_t zorclient_mode;
 extern std::uint8_t di_ended;
 extern std::uint8_t di_send_mail_notify;
 

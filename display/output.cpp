@@ -1,4 +1,5 @@
 // Texts, boxes and the text cursor: thin layers over fields.
+#include "curses/pass_through.h"
 #include "display/internal.h"
 
 #include "lib/text.h"
@@ -146,6 +147,7 @@ void disp_flush() {
 
 void disp_beep() {
     if (_batched || _no_output) return;
+    slave_off();
     std::fputc('\a', stdout);
     flush_terminal();
 }

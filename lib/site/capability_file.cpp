@@ -127,7 +127,9 @@ bool cap_reader::parse_cap_value(const cap_item& item) {
     skip_blanks(rest);
     if (rest.empty() || rest[0] == ',') return false;
     if (item.cap_type != cap_number) {
-        *std::get<std::string*>(item.cap_dest) = take_text(item.cap_type);
+        std::string* const* plain = std::get_if<std::string*>(&item.cap_dest);
+        (plain ? **plain : std::get<std::optional<std::string>*>(item.cap_dest)->emplace()) =
+            take_text(item.cap_type);
         return true;
     }
     int number = 0;
@@ -157,12 +159,12 @@ std::size_t decode_cap_escape(std::string_view text, std::size_t position, std::
 }
 
 void parse_cap_clr(std::span<const cap_item> items) {
-    for (const cap_item& item : items) {
-        if (std::string* const* text = std::get_if<std::string*>(&item.cap_dest))
-            (*text)->clear();
-        else
-            *std::get<std::int16_t*>(item.cap_dest) = 0;
-    }
+    for (const cap_item& item : items) std::visit([](auto* value) { *value = {}; }, item.cap_dest);
+}
+
+bool has_cap_entry(std::string_view entry, const std::string& file) {
+    if (nettalvendir.empty()) get_talven();
+    return cap_reader{std::ifstream(nettalvendir + file), {}}.find_entry(entry);
 }
 
 int parse_cap(std::string_view entry, const std::string& file, std::span<const cap_item> items,

@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -23,7 +24,8 @@ enum cap_kind {
 // One capability that the caller knows, and where its value goes.
 struct cap_item {
     const char* cap_name;
-    std::variant<std::string*, std::int16_t*> cap_dest;  // a text, or a number or flag
+    // A text, a text for which "" differs from none, or a number or flag.
+    std::variant<std::string*, std::optional<std::string>*, std::int16_t*> cap_dest;
     cap_kind cap_type;
 };
 
@@ -31,6 +33,7 @@ struct cap_item {
 // Rejected capabilities are reported under the program's name. 0, or -1 when there is no such file or entry.
 int parse_cap(std::string_view entry, const std::string& file, std::span<const cap_item> items,
               const std::string& program);
+bool has_cap_entry(std::string_view entry, const std::string& file);  // without a message
 void parse_cap_clr(std::span<const cap_item> items);
 
 // Decodes the escape whose first character behind the backslash stands at `position`: appends one byte to

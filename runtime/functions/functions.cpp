@@ -56,7 +56,7 @@ const std::array<function_row, function_code_count> functions = [] {
     }
     for (const auto family :
          {number_functions, text_functions, number_text_functions, date_functions, field_functions,
-          report_functions, session_functions, environment_functions, file_functions})
+          report_functions, session_functions, environment_functions, file_functions, mail_functions})
         for (const built_in& function : family) rows[function.code].run = function.run;
     return rows;
 }();

@@ -34,6 +34,7 @@
 #include "runtime/program/working_directory.h"
 #include "runtime/screens/routine_windows.h"
 #include "runtime/statements/statements.h"
+#include "spool/mail/mail.h"
 
 static constexpr int most_parameters = 9999;
 
@@ -87,7 +88,7 @@ static std::vector<std::string> read_return_file(const std::string& name) {
 // What belongs to the caller alone while its child runs. The child closes and releases only its own.
 class caller_state {
   public:
-    caller_state() : program(prg), programs(std::exchange(db_programs, {})) {
+    caller_state() : program(prg), programs(std::exchange(db_programs, {})), mail(set_mail_pointer(nullptr)) {
         if (tr_is_open())
             transaction = std::move(_trans_def);
         else if (_trans_def)
@@ -96,6 +97,7 @@ class caller_state {
     ~caller_state() {
         sp = -1;
         db_programs = std::move(programs);
+        set_mail_pointer(std::move(mail));
         set_prg_ptrs(program);
     }
     caller_state(const caller_state&) = delete;
@@ -112,6 +114,7 @@ class caller_state {
   private:
     prg_rec* program;
     std::vector<db_program*> programs;
+    std::unique_ptr<mail_pointer> mail;
     std::unique_ptr<trans_def> transaction;
     std::int32_t log_serial = 0;
 };

@@ -20,6 +20,7 @@
 #include "runtime/program/run_statistics.h"
 #include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
+#include "spool/mail/mail.h"
 
 std::string status_file;
 
@@ -65,6 +66,8 @@ void free_program() {
     }
     set_prg_ptrs(&main);
     release_prg_rec();
+    mail_cancel();
+    if (!main.caller) mail_logoff();
     if (use_network == 0) io_net(0, {.op = io_op::disconnect});  // servers that names of files led to
     leave_programs(main);
     main.loaded.clear();

@@ -9,50 +9,53 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "lib/descriptor.h"
+#include "spool/line_code.h"
+
+using cap_string = std::optional<std::string>;
+
 // An entry of lib/printers.
 struct printer_entry {
-    std::string type;             // its entry in lib/printcap
-    std::string form;             // a file that is sent before every page
-    std::string sysname;          // the spooler's queue
-    std::string dev;              // or a device; "slave" and "zorclient" stand for the terminal's printer
-    std::string lock;             // a file that exists while the device is in use
-    std::string lpr, list, kill;  // the spooler's commands, see `spooler_arguments`
-    std::string xmlspool;         // the host that prints its XML reports
+    std::string type;      // its entry in lib/printcap
+    std::string form;      // a file that is sent before every page
+    cap_string sysname;    // the spooler's queue; empty when `lpr` needs no name
+    std::string dev;       // or a device; "slave" and "zorclient" stand for the terminal's printer
+    std::string lock;      // a file that exists while the device is in use
+    cap_string lpr, list, kill;  // the spooler's commands, see `spooler_arguments`
+    std::string xmlspool;  // the host that prints its XML reports
     std::int16_t security = 0, def_length = 0;
     std::int16_t no_ff = 0;  // no form feed ends the job
     std::int16_t leave = 0;  // the spooler reads the print file later, and removes it
     std::int16_t no_format = 0, no_form_type = 0, sheet_feed = 0, zorclient = 0;
-    bool queued = false;  // it has a `sysname`, or an `lpr` that needs none
 };
 
-// An entry of lib/printcap. An empty text is one that the printer lacks.
+// An entry of lib/printcap.
 struct printer_description {
     struct on_off {
-        std::string on, off;
+        cap_string on, off;
     };
-    std::string is1, rs1;  // at the start and the end of a job
-    std::string form;      // sets depth and width of the page
-    std::string ff, lf, sgr, sgr0;
+    cap_string is1, rs1;  // at the start and the end of a job
+    cap_string form;      // sets depth and width of the page
+    cap_string ff, lf, sgr, sgr0;
     std::string acs;  // pairs of a line-drawing letter and the printer's character
     on_off und, bold, dim, italic, altchar, sub, super;
-    std::array<std::string, 16> font;
-    std::string pitch, point;
-    std::string home;  // behind a forms file
+    std::array<cap_string, 16> font;
+    cap_string pitch, point;
+    cap_string home;  // behind a forms file
     std::int16_t sheet_feed = 0;
     bool no_fonts = true;
 };
 
-// How far the codes of a report line have been read: a line may come in pieces.
+// How far the codes of the report have been read: a line may come in pieces.
 struct print_line_state {
-    std::uint16_t attributes = 0;
-    std::uint8_t repeat = 0;  // for what follows; 0: none
-    std::uint8_t prefix = 0;  // the code whose byte comes next; 0: none
-    std::uint8_t code_4_value = 0;
+    line_decoder decoder;
+    report_attr attributes = 0;
+    std::uint8_t level = 0;
 };
 
 struct print_pc {
@@ -60,19 +63,18 @@ struct print_pc {
     printer_description cap;
     std::array<char, 128> line_drawing{};  // the printer's character for each line-drawing letter
 
-    enum class stage { idle, open, abandoned } job = stage::idle;
-    std::string path;  // the print file or the device
-    int fd = -1;       // open only while the job is the current one
-    int form_fd = -1;
+    bool running = false;  // between print_set and print_end or print_abort
+    std::string path;      // the print file or the device; empty for the terminal's printer
+    file_descriptor output;  // open only while the job is the current one
+    file_descriptor forms;
     bool owns_file = false, owns_lock = false;
     std::string buffer;
     std::size_t buffer_size = 0;
 
     print_line_state line;
-    std::uint16_t attributes = 0;  // what the printer has been told
-    int line_count = 0;            // on this page
-    bool line_begun = false;       // something stands behind the last line end
-    int depth = 0;                 // below 0: the report has no form feeds, a page is so many lines
+    report_attr attributes = 0;  // what the printer has been told
+    int line_count = 0;          // on this page
+    int depth = 0;               // below 0: the report has no form feeds, a page is so many lines
     int pages_to_skip = 0;
     int pages_to_print = 0;  // 0: all
     bool range_done = false;
@@ -138,7 +140,7 @@ constexpr int print_range_done = -2;  // the last page that the job asks for has
 int print_fmt(std::string_view line);
 
 // Tells the printer an attribute word of reports; gives those of bold and underline that it can't show.
-int print_set_attr(int attributes);
+report_attr print_set_attr(report_attr attributes);
 int print_out_char(char character, int count);  // a count below 1 flushes
 int print_out_str(std::string_view text, int times);
 int print_out_lf();  // 0, -1 or `print_range_done`

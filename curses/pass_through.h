@@ -1,0 +1,18 @@
+// The printer that hangs on the user's terminal. While the pass-through is on, the terminal hands it all that
+// it receives; so whatever draws, or reads a key, switches it off first.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+extern std::uint8_t _slave_on;
+
+int have_slave();
+int slave_on();   // 0 when the terminal has no printer
+int slave_off();  // 1 when it was on
+
+// These switch it on, and give 0 when that can't be done.
+int wrt_slave(const char* text);           // carries out padding markers
+int wrt_slave_sz(std::string_view bytes);  // unchanged
+
+void di_puts(std::string_view text);  // to standard output, not flushed

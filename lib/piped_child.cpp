@@ -1,0 +1,57 @@
+#include "lib/piped_child.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+
+piped_child::piped_child(const std::vector<std::string>& arguments, pipe_end end) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return;
+    const file_descriptor childs_end(ends[end == to_input ? 0 : 1]);
+    pipe = file_descriptor(ends[end == to_input ? 1 : 0]);
+
+    std::vector<char*> words;
+    for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
+    words.push_back(nullptr);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, childs_end.get(), end == to_input ? STDIN_FILENO : STDOUT_FILENO);
+    if (end == to_input)
+        for (const int file : {STDOUT_FILENO, STDERR_FILENO})
+            posix_spawn_file_actions_addopen(&files, file, "/dev/null", O_WRONLY, 0);
+    posix_spawnattr_t rights;
+    posix_spawnattr_init(&rights);
+    posix_spawnattr_setflags(&rights, POSIX_SPAWN_RESETIDS);
+
+    std::signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
+    const int error = posix_spawnp(&child, words[0], &files, &rights, words.data(), environ);
+    posix_spawnattr_destroy(&rights);
+    posix_spawn_file_actions_destroy(&files);
+    if (error == 0) return;
+    child = -1;
+    pipe.close();
+    errno = error;
+}
+
+bool piped_child::write(std::string_view bytes) {
+    struct sigaction ignored = {}, before = {};
+    ignored.sa_handler = SIG_IGN;
+    sigaction(SIGPIPE, &ignored, &before);
+    const bool written = write_all(pipe.get(), bytes);
+    sigaction(SIGPIPE, &before, nullptr);
+    return written;
+}
+
+int piped_child::wait() {
+    pipe.close();
+    const pid_t running = std::exchange(child, -1);
+    if (running <= 0) return -1;
+    int status = 0;
+    while (waitpid(running, &status, 0) < 0)
+        if (errno != EINTR) return -1;
+    return status;
+}

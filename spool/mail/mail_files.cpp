@@ -1,0 +1,84 @@
+// Files in a message. Reports are turned into HTML or plain text on the way, by the print manager.
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "display/process/child_process.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+#include "spool/mail/mail.h"
+
+namespace {
+
+std::string name_of(std::string_view text) {
+    return std::string(strip_trail(text.substr(0, text.find('\0'))));
+}
+
+bool is_report(std::string_view path) {
+    const std::size_t mark = path.find_last_of(".#/\\");
+    return mark != path.npos && (path.substr(mark) == ".xml" || path.substr(mark).starts_with("#P"));
+}
+
+// The absolute path, which holds when the program changes its directory; empty when there is no such file.
+std::string find_file(std::string path) {
+    const bool relative = path[0] != '/';
+    if (access(path.c_str(), F_OK) != 0) {
+        if (!relative || !is_report(path)) return {};
+        const std::string reports = environment_text("REPORTDIR");
+        path = (reports.empty() ? "reports" : reports) + '/' + path;
+        if (access(path.c_str(), F_OK) != 0) return {};
+    }
+    return path[0] == '/' ? path : current_directory() + '/' + path;
+}
+
+// Runs a converter whose last argument is the file that it makes.
+bool makes_file(const arg_vector& command) {
+    struct stat made {};
+    if (do_childw(command) == 0 && stat(command.back().c_str(), &made) == 0 && made.st_size > 0) return true;
+    unlink(command.back().c_str());
+    return false;
+}
+
+// Changes `file` to the report's converted form.
+bool convert_report(mail_file& file, bool to_html) {
+    const char* const extension = to_html ? ".html" : ".txt";
+    std::string converted;
+    if (get_tmp_name_ext(converted, "", extension, false) != 0) return false;
+    arg_vector command = {talvenbin + "zorprint", "-t", "-q", file.file_path, converted};
+    if (to_html) command.insert(command.begin() + 2, "-h");
+    if (!makes_file(command)) return false;
+    file.file_path = converted;
+    change_ext(file.file_name, extension);
+    return true;
+}
+
+// For readers who can't show HTML.
+void add_text_twin(mail_pointer& message, const std::string& html) {
+    std::string text = html;
+    change_ext(text, ".txt");
+    if (!makes_file({talvenbin + "pagetext", "-t", html, text})) return;
+    message.parts.push_back({text, text});
+    message.work_files.push_back(text);
+}
+
+}  // namespace
+
+int mail_attach(std::string_view given_path, std::string_view given_name, bool into_body,
+                mail_conversion conversion, bool remove) {
+    mail_pointer* message = current_mail();
+    const std::string path = name_of(given_path), name = name_of(given_name);
+    if (!message || path.empty()) return -1;
+    std::string found = find_file(path);
+    if (found.empty()) return -1;
+    if (talvendir.empty()) get_talven();
+
+    mail_file file{found, name.empty() ? path : name};
+    const bool converts = is_report(path) && (into_body || conversion != mail_conversion::none);
+    const bool to_html = converts && conversion == mail_conversion::html;
+    if (converts && !convert_report(file, to_html)) return -1;
+    (into_body ? message->parts : message->attachments).push_back(file);
+    if (converts) message->work_files.push_back(file.file_path);
+    if (to_html && into_body) add_text_twin(*message, file.file_path);
+    if (remove) message->given_files.push_back(found);
+    if (remove && converts && found.ends_with(".xml")) message->given_files.push_back(change_ext(found, ".xsl"));
+    return 0;
+}

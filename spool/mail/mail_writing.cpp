@@ -1,0 +1,107 @@
+// The message that a program is writing, and its way to the mail sender.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "display/process/notifications.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "spool/mail/mail.h"
+
+static std::unique_ptr<mail_pointer> message;
+
+std::unique_ptr<mail_pointer> set_mail_pointer(std::unique_ptr<mail_pointer> other) {
+    return std::exchange(message, std::move(other));
+}
+
+mail_pointer* current_mail() {
+    return message.get();
+}
+
+void mail_cancel() {
+    if (!message) return;
+    if (message->refused) message->given_files.clear();  // there may be no other copy
+    for (const auto* files : {&message->work_files, &message->given_files})
+        for (const std::string& file : *files) unlink(file.c_str());
+    message.reset();
+}
+
+static std::string_view line_of(std::string_view text) {
+    text = strip_trail(text);
+    return text.substr(0, text.find('\0'));
+}
+
+int mail_start(std::string_view heading) {
+    mail_cancel();
+    message = std::make_unique<mail_pointer>();
+    message->heading = line_of(heading);
+    return 0;
+}
+
+int mail_add_line(std::string_view text) {
+    if (!message) return -1;
+    message->body.append(line_of(text)) += '\n';
+    return 0;
+}
+
+static bool holds_an_option(std::string_view recipients) {
+    const auto separates = [](unsigned char c) { return c <= ' ' || c == ',' || c == ';'; };
+    for (std::size_t at = 0; at < recipients.size(); ++at)
+        if (recipients[at] == '-' && (at == 0 || separates(recipients[at - 1]))) return true;
+    return false;
+}
+
+std::unique_ptr<piped_child> start_mail_sender(std::vector<std::string> options, const std::string& recipients) {
+    if (holds_an_option(recipients)) return nullptr;
+    if (talvendir.empty()) get_talven();
+    options.insert(options.begin(), talvenbin + "zorsendmail");
+    options.push_back(recipients);
+    auto sender = std::make_unique<piped_child>(options, piped_child::to_input);
+    return *sender ? std::move(sender) : nullptr;
+}
+
+static bool is_html(const mail_file& file) {
+    return file.file_path.ends_with(".html");
+}
+
+static std::vector<std::string> sender_options(bool option_g) {
+    std::vector<std::string> options;
+    if (option_g) options.emplace_back("-g");
+    for (const mail_file& part : message->parts)
+        if (is_html(part)) options.insert(options.end(), {"-b", part.file_path});
+    for (const mail_file& file : message->attachments) {
+        options.insert(options.end(), {"-a", file.file_path});
+        if (file.file_name != file.file_path) options.insert(options.end(), {"-n", file.file_name});
+    }
+    return options;
+}
+
+static bool send_message(const std::string& recipients, bool option_g) {
+    // Opened before the sender starts, which sends whatever it got when its input ends.
+    std::vector<file_descriptor> texts;
+    for (const mail_file& part : message->parts)
+        if (!is_html(part) && !texts.emplace_back(part.file_path, O_RDONLY)) return false;
+    const std::unique_ptr<piped_child> sender = start_mail_sender(sender_options(option_g), recipients);
+    if (!sender) return false;
+
+    no_io_sig();
+    const auto pass_on = [&](std::string_view bytes) { return sender->write(bytes); };
+    const bool written =
+        pass_on(message->heading + '\n' + message->body) &&
+        std::ranges::all_of(texts, [&](const file_descriptor& text) { return read_blocks(text.get(), pass_on); });
+    const int status = sender->wait();
+    safe();
+    return written && status == 0;
+}
+
+int mail_send(std::string_view recipients, bool discard, bool option_g) {
+    if (!message) return -1;
+    recipients = line_of(recipients);
+    const bool sent = send_message(recipients.empty() ? user_name : std::string(recipients), option_g);
+    message->refused = !sent;
+    message->sent |= sent;
+    if (discard) mail_cancel();
+    return sent ? 0 : -1;
+}
