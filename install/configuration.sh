@@ -20,6 +20,9 @@ file() { [ -e "$to/lib/$2" ] || { cat > "$to/lib/$2.new" && chmod "$1" "$to/lib/
 for name in printers printcap zorcmnd product_name; do file 644 "$name" < "$from/$name"; done
 head -c 512 /dev/zero | file 644 zorctrl  # zero bytes mean the defaults
 
+# Run when an XML report can't be printed. What is to happen then, the site writes into it.
+[ -e "$to/bin/printfault" ] || { echo '#!/bin/sh' > "$to/bin/printfault" && chmod 755 "$to/bin/printfault"; }
+
 # The first user may do everything and registers the others. Without a name he is known by his number.
 me="$(id -un 2>/dev/null || id -u)"
 {

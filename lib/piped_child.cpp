@@ -19,7 +19,8 @@ piped_child::piped_child(const std::vector<std::string>& arguments, pipe_end end
     words.push_back(nullptr);
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_adddup2(&files, childs_end.get(), end == to_input ? STDIN_FILENO : STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&files, childs_end.get(),
+                                     end == to_input ? STDIN_FILENO : STDOUT_FILENO);
     if (end == to_input)
         for (const int file : {STDOUT_FILENO, STDERR_FILENO})
             posix_spawn_file_actions_addopen(&files, file, "/dev/null", O_WRONLY, 0);

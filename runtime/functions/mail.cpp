@@ -7,7 +7,7 @@
 namespace {
 
 void give_success(int at, int status) {
-    give_number(at, status == 0, truth_desc);
+    give_number(at, status == 0, make_desc(fd_binary, 4, 0));
 }
 bool flag_at(int entry) {
     return whole_number(entry) != 0;
@@ -21,7 +21,9 @@ void add_line(int at, int) {
 }
 void attach(int at, int) {
     const int code = whole_number(at + 3);
-    const auto conversion = code == 0 ? mail_conversion::none : code == 1 ? mail_conversion::html : mail_conversion::text;
+    const auto conversion = code == 0   ? mail_conversion::none
+                            : code == 1 ? mail_conversion::html
+                                        : mail_conversion::text;
     give_success(at, mail_attach(text_at(at), text_at(at + 1), flag_at(at + 2), conversion, flag_at(at + 4)));
 }
 void send(int at, int) {
@@ -52,9 +54,10 @@ void waiting(int at, int) {
 }
 
 constexpr built_in list[] = {
-    {fn_mail_start, start},   {fn_mail_add_line, add_line},   {fn_mail_attach, attach}, {fn_mail_send, send},
-    {fn_mail_cancel, cancel}, {fn_mail_login, logon},         {fn_mail_logoff, logoff}, {fn_mail_read, fetch},
-    {fn_mail_read_line, read_line}, {fn_mail_at_end, at_end}, {fn_mail, waiting},
+    {fn_mail_start, start},   {fn_mail_add_line, add_line}, {fn_mail_attach, attach},
+    {fn_mail_send, send},     {fn_mail_cancel, cancel},     {fn_mail_login, logon},
+    {fn_mail_logoff, logoff}, {fn_mail_read, fetch},        {fn_mail_read_line, read_line},
+    {fn_mail_at_end, at_end}, {fn_mail, waiting},
 };
 
 }  // namespace

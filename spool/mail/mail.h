@@ -41,15 +41,16 @@ void mail_cancel();
 std::unique_ptr<mail_pointer> set_mail_pointer(std::unique_ptr<mail_pointer> message);
 mail_pointer* current_mail();
 
-// Starts the mail sender, whose input is the message. Null when it can't be started, or would take a recipient
-// for an option.
-std::unique_ptr<piped_child> start_mail_sender(std::vector<std::string> options, const std::string& recipients);
+// Starts the mail sender, whose input is the message. Null when it can't be started, or would take a
+// recipient for an option.
+std::unique_ptr<piped_child> start_mail_sender(std::vector<std::string> options,
+                                               const std::string& recipients);
 
 // --- Reading ---
 
 int mail_logon(std::string_view user);  // only the user's own name, or none, is accepted
 int mail_logoff();
-int mail_read();  // fetches the next message
-int mail_at_end();  // 1 or 0
-std::string mail_read_line();  // empty at the end
+int mail_read();                                 // fetches the next message
+int mail_at_end();                               // 1 or 0
+std::string mail_read_line();                    // empty at the end
 std::optional<std::string> mail_read_subject();  // zormail tells none

@@ -79,6 +79,7 @@ int mail_attach(std::string_view given_path, std::string_view given_name, bool i
     if (converts) message->work_files.push_back(file.file_path);
     if (to_html && into_body) add_text_twin(*message, file.file_path);
     if (remove) message->given_files.push_back(found);
-    if (remove && converts && found.ends_with(".xml")) message->given_files.push_back(change_ext(found, ".xsl"));
+    if (remove && converts && found.ends_with(".xml"))
+        message->given_files.push_back(change_ext(found, ".xsl"));
     return 0;
 }

@@ -53,7 +53,8 @@ static bool holds_an_option(std::string_view recipients) {
     return false;
 }
 
-std::unique_ptr<piped_child> start_mail_sender(std::vector<std::string> options, const std::string& recipients) {
+std::unique_ptr<piped_child> start_mail_sender(std::vector<std::string> options,
+                                               const std::string& recipients) {
     if (holds_an_option(recipients)) return nullptr;
     if (talvendir.empty()) get_talven();
     options.insert(options.begin(), talvenbin + "zorsendmail");
@@ -88,9 +89,10 @@ static bool send_message(const std::string& recipients, bool option_g) {
 
     no_io_sig();
     const auto pass_on = [&](std::string_view bytes) { return sender->write(bytes); };
-    const bool written =
-        pass_on(message->heading + '\n' + message->body) &&
-        std::ranges::all_of(texts, [&](const file_descriptor& text) { return read_blocks(text.get(), pass_on); });
+    const bool written = pass_on(message->heading + '\n' + message->body) &&
+                         std::ranges::all_of(texts, [&](const file_descriptor& text) {
+                             return read_blocks(text.get(), pass_on);
+                         });
     const int status = sender->wait();
     safe();
     return written && status == 0;

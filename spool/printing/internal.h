@@ -23,9 +23,10 @@ extern std::chrono::milliseconds device_lock_pause;  // between two looks at the
 bool run_spooler(const print_pc& job, int copies);
 void show_printing_error(int wait_status);
 
-bool flush_job(print_pc& job);  // a failure has abandoned the job
+bool flush_job(print_pc& job);                   // a failure has abandoned the job
 void repeat_attributes(report_attr attributes);  // tells them all, whatever the printer has been told
-report_attr overprinted_attributes(const printer_description& cap);  // bold and underline, where it lacks them
+report_attr overprinted_attributes(
+    const printer_description& cap);  // bold and underline, where it lacks them
 
 enum class page_fate { printed, skipped, last };
 page_fate count_page(print_pc& job);  // at the end of a page

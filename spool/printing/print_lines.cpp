@@ -39,7 +39,9 @@ pass_result print_pass(print_pc& job, std::string_view text, pass kind) {
             case line_item::literal: result.shown |= job.line.attributes; [[fallthrough]];
             case line_item::control: print_out_char(shown_for(job, *item, kind), item->count); break;
             case line_item::tab: print_out_char('\t', item->count); break;
-            case line_item::attributes: change_attributes(job, (job.line.attributes & attr_font) | item->value); break;
+            case line_item::attributes:
+                change_attributes(job, (job.line.attributes & attr_font) | item->value);
+                break;
             case line_item::font: job.line.attributes = item->value; break;  // attributes follow
             case line_item::reset: change_attributes(job, 0); break;
             case line_item::level: job.line.level = static_cast<std::uint8_t>(item->value); break;

@@ -59,8 +59,9 @@ bool record_form_type(const std::string& printer, std::string_view form_type) {
     const form_type_status status = write_form_type(printer, form_type);
     if (status == form_type_status::done) return true;
     const int error = errno;
-    format_message2(status == form_type_status::seek_failed ? "Error %d seeking on '%s'" : "Error %d writing to '%s'",
-                    error, form_types_path().c_str());
+    format_message2(
+        status == form_type_status::seek_failed ? "Error %d seeking on '%s'" : "Error %d writing to '%s'",
+        error, form_types_path().c_str());
     return false;
 }
 

@@ -21,13 +21,13 @@ using cap_string = std::optional<std::string>;
 
 // An entry of lib/printers.
 struct printer_entry {
-    std::string type;      // its entry in lib/printcap
-    std::string form;      // a file that is sent before every page
-    cap_string sysname;    // the spooler's queue; empty when `lpr` needs no name
-    std::string dev;       // or a device; "slave" and "zorclient" stand for the terminal's printer
-    std::string lock;      // a file that exists while the device is in use
+    std::string type;            // its entry in lib/printcap
+    std::string form;            // a file that is sent before every page
+    cap_string sysname;          // the spooler's queue; empty when `lpr` needs no name
+    std::string dev;             // or a device; "slave" and "zorclient" stand for the terminal's printer
+    std::string lock;            // a file that exists while the device is in use
     cap_string lpr, list, kill;  // the spooler's commands, see `spooler_arguments`
-    std::string xmlspool;  // the host that prints its XML reports
+    std::string xmlspool;        // the host that prints its XML reports
     std::int16_t security = 0, def_length = 0;
     std::int16_t no_ff = 0;  // no form feed ends the job
     std::int16_t leave = 0;  // the spooler reads the print file later, and removes it
@@ -63,8 +63,8 @@ struct print_pc {
     printer_description cap;
     std::array<char, 128> line_drawing{};  // the printer's character for each line-drawing letter
 
-    bool running = false;  // between print_set and print_end or print_abort
-    std::string path;      // the print file or the device; empty for the terminal's printer
+    bool running = false;    // between print_set and print_end or print_abort
+    std::string path;        // the print file or the device; empty for the terminal's printer
     file_descriptor output;  // open only while the job is the current one
     file_descriptor forms;
     bool owns_file = false, owns_lock = false;

@@ -72,7 +72,8 @@ static int run_converter(const char* program, std::initializer_list<arg_vector> 
 }
 
 // A text job that is current stays so: it may be another report's, still being written.
-int print_xml(const std::string& report, std::string_view given_name, int first_page, int last_page, int copies) {
+int print_xml(const std::string& report, std::string_view given_name, int first_page, int last_page,
+              int copies) {
     const std::string name = lower_case(given_name);
     printer_entry printer;
     if (is_terminal_printer(name)) {
@@ -83,8 +84,9 @@ int print_xml(const std::string& report, std::string_view given_name, int first_
     const std::string queue = printer.sysname.value_or("");
     const arg_vector pages = page_options(first_page, last_page, copies);
     if (!printer.xmlspool.empty())
-        return run_converter("zorxmlspool", {queue.empty() ? arg_vector{} : arg_vector{"-P", queue}, pages,
-                                             {printer.xmlspool, report}});
+        return run_converter(
+            "zorxmlspool",
+            {queue.empty() ? arg_vector{} : arg_vector{"-P", queue}, pages, {printer.xmlspool, report}});
     if (prt_is_slave != prt_ordinary) {
         if (zorclient_mode) return print_xml_on_workstation({report, queue, first_page, last_page, copies});
         format_message2("ZORCLIENT is required for slave/workstation printing.");

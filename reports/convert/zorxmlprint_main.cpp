@@ -1,0 +1,197 @@
+// zorxmlprint xml-file printer [-c copies] [-f first-page] [-t last-page]
+//
+// Prints an XML report on a printer for text: its stylesheet makes HTML of it (xsltpage), that becomes lines
+// with marks (pagetext), and those a print job. Status 0 means that the printer has the report, which the
+// caller may then remove.
+#include <fcntl.h>
+#include <strings.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <random>
+
+#include "display/process/child_process.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+#include "lib/standard_files.h"
+#include "lib/text.h"
+#include "reports/convert/text_page.h"
+#include "spool/printing/printing.h"
+#include "spool/xml_pages.h"
+
+namespace {
+
+struct print_order {
+    std::string report, printer;
+    int copies = 1, first_page = 0, last_page = 0;
+};
+
+bool read_arguments(int argc, char** argv, print_order& order) {
+    if (argc < 3 || !*argv[1] || !*argv[2]) return false;
+    order = {argv[1], argv[2]};
+    for (int at = 1; at + 1 < argc; ++at) {
+        const std::string_view option = argv[at];
+        if (option == "-c") order.copies = std::max(leading_number(argv[++at]), 1);
+        if (option == "-f") order.first_page = std::max(leading_number(argv[++at]), 0);
+        if (option == "-t") order.last_page = std::max(leading_number(argv[++at]), 0);
+    }
+    return true;
+}
+
+// They lie beside the report, where its stylesheet finds what it refers to.
+class work_files {
+  public:
+    std::string extract, html, text;
+
+    // The text file is made at once, which keeps others who print this report from the same names.
+    explicit work_files(const std::string& base) {
+        constexpr int attempts = 100;
+        constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
+        std::random_device random;
+        for (int attempt = 0; attempt < attempts; ++attempt) {
+            std::string unique = "W";
+            while (unique.size() < 4) unique += letters[random() % letters.size()];
+            if (file_descriptor(base + unique + ".txt", O_WRONLY | O_CREAT | O_EXCL)) {
+                extract = base + 'C' + unique + ".xml";
+                html = base + unique + ".html";
+                text = base + unique + ".txt";
+                return;
+            }
+            if (errno != EEXIST) return;
+        }
+    }
+    ~work_files() {
+        for (const std::string& file : {extract, html, text}) unlink(file.c_str());
+    }
+    work_files(const work_files&) = delete;
+    work_files& operator=(const work_files&) = delete;
+};
+
+// A report of only the pages asked for.
+bool write_page_extract(const print_order& order, const std::string& path) {
+    const file_descriptor report(order.report, O_RDONLY);
+    const std::optional<xml_pages> pages = scan_xml_pages(report.get());
+    if (!pages || !pages->report_begin) return false;
+    const int first = std::max(order.first_page, 1);
+    const int last = order.last_page ? std::min(order.last_page, pages->count()) : pages->count();
+    if (first > last) return false;
+
+    file_descriptor extract(path, O_WRONLY | O_CREAT | O_EXCL);
+    const auto copy = [&](std::int64_t from, std::int64_t to) {
+        return read_blocks(report.get(), from, to - from,
+                           [&](std::string_view block) { return write_all(extract.get(), block); });
+    };
+    const file_range chosen = pages->range(first, last);
+    const bool to_the_end = last == pages->count();
+    return extract && copy(0, first > 1 ? *pages->report_begin : chosen.begin) &&
+           copy(chosen.begin, to_the_end ? pages->file_length : chosen.end) &&
+           (to_the_end || write_all(extract.get(), "</report>")) && extract.close();
+}
+
+// Tells whoever looks into the failure whether the report was finished at all.
+void show_print_status(const std::string& report) {
+    std::ifstream file(report);
+    for (std::string line; std::getline(file, line);) {
+        if (!strcasestr(line.c_str(), "<printed>")) continue;
+        std::printf("Print status: %s%s\n", line.c_str(), file.eof() ? "" : "\n");
+        return;
+    }
+}
+
+bool make_html(const std::string& report, const std::string& pages, const std::string& stylesheet,
+               const std::string& html) {
+    const int status =
+        do_childw({talvenbin + "xsltpage", "-Q", "-IN", pages, "-XSL", stylesheet, "-OUT", html});
+    if (status == 0) return true;
+    std::printf("xsltpage exit(%d)\n", status > 0 && WIFEXITED(status) ? WEXITSTATUS(status) : status);
+    show_print_status(report);
+    do_childw({talvenbin + "printfault"});
+    return false;
+}
+
+// Sends the text that pagetext makes to the current print job.
+class marked_text_printer {
+  public:
+    void print_line(std::string_view line, bool has_end) {
+        if (has_end && line.ends_with('\r')) line.remove_suffix(1);
+        const bool ends_page = line.ends_with(page_break_mark);
+        while (!line.empty()) line.remove_prefix(print_next(line));
+        if (!has_end || ends_page) return;
+        begin_page();
+        print_out_lf();
+    }
+    void finish() const {
+        if (!behind_break && !print_get_pc()->printer.no_ff) print_out_ff();
+    }
+
+  private:
+    void begin_page() {
+        if (std::exchange(behind_break, false)) print_form_file();
+    }
+
+    // Gives the number of bytes that it has used.
+    std::size_t print_next(std::string_view text) {
+        for (const page_mark& mark : page_marks) {
+            if (!text.starts_with(mark.on) && !text.starts_with(mark.off)) continue;
+            const bool on = text.starts_with(mark.on);
+            if (on != ((attributes & mark.attribute) != 0)) print_set_attr(attributes ^= mark.attribute);
+            return mark.on.size();
+        }
+        begin_page();
+        if (!text.starts_with(page_break_mark)) {
+            print_out_char(text[0], 1);
+            return 1;
+        }
+        print_out_ff();
+        behind_break = true;
+        return page_break_mark.size();
+    }
+
+    report_attr attributes = 0;
+    bool behind_break = false;
+};
+
+bool print_text(const std::string& path, const print_order& order) {
+    std::ifstream text(path);
+    if (!text) return false;
+    if (print_set(order.printer, 0, 0) != 0) {
+        std::puts("Error: print_set");
+        return false;
+    }
+    marked_text_printer printer;
+    for (std::string line; std::getline(text, line);) printer.print_line(line, !text.eof());
+    if (text.bad()) return print_abort(false) == 0;
+    printer.finish();
+    if (print_end(order.copies) == 0) return true;  // which also fails for a job that could not be written
+    std::puts("Error: print_end");
+    return false;
+}
+
+bool print_report(const print_order& order) {
+    std::string base = order.report;
+    remove_ext(base);
+    const work_files work(base);
+    const bool some_pages = order.first_page || order.last_page;
+    return !work.text.empty() && (!some_pages || write_page_extract(order, work.extract)) &&
+           make_html(order.report, some_pages ? work.extract : order.report, base + ".xsl", work.html) &&
+           do_childw({talvenbin + "pagetext", work.html, work.text}) == 0 && print_text(work.text, order);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    fill_standard_files();
+    _batched = 1;
+    di_install_hooks();
+    init_disp_int();
+    get_talven();
+    print_order order;
+    if (!read_arguments(argc, argv, order)) tidy_up(-1);
+    zor_user();  // a printer may be for some users only
+    tidy_up(print_report(order) ? 0 : -1);
+}
