@@ -1,0 +1,111 @@
+// Check boxes and radio buttons, which the workstation client draws.
+#include <utility>
+
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/dispatch.h"
+#include "runtime/field_addressing.h"
+#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/entry/field_checks.h"
+#include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/showing/drawing.h"
+
+static checked_value popped_value() {
+    if (sp < 0) operror();
+    sp = -1;
+    if (is_numeric(st_desc[0])) return {.numeric = true, .number = stack[0].number};
+    return {.text = std::string(stack_text(0))};
+}
+
+static checked_value stored_value(const accept_desc& input) {
+    const std::uint8_t* const storage = input_storage(input);
+    pushfld(storage, descriptor(input.field()), type_letter(input.field()));
+    return popped_value();
+}
+
+// That of the chain; without one what a field of this kind holds for "on" or for "off".
+static checked_value value_or_plain(const accept_desc& input, op_link chain, bool on) {
+    if (chain == 0 && is_numeric(descriptor(input.field()))) return {.numeric = true, .number = on ? 1.0 : 0.0};
+    if (chain == 0) return {.text = on ? "Y" : "N"};
+    proc(chain);
+    return popped_value();
+}
+
+static double as_number(const checked_value& value) {
+    double number = value.number;
+    field_desc desc;
+    if (!value.numeric) get_num(value.text, number, desc);
+    return number;
+}
+
+static bool same_value(const accept_desc& input, const checked_value& a, const checked_value& b) {
+    if (is_numeric(descriptor(input.field()))) return cmp(as_number(a), as_number(b)) == 0;
+    return cmp(a.text, b.text) == 0;
+}
+
+static checked_value default_of_box(const accept_desc& input, bool with_trigger) {
+    constexpr std::size_t number_length = 20;
+    const field_desc desc = descriptor(input.field());
+    const std::size_t length = is_numeric(desc) ? number_length : desc;
+    checked_value value;
+    if (input.custom->default_text) {
+        value.text = put_co_default(*input.custom, length + 1, input.field());
+    } else {
+        const op_link chain = table_get(input.check_box, check_box_rec::default_value);
+        value = value_or_plain(input, chain ? chain : table_get(input.check_box, check_box_rec::unchecked), false);
+    }
+    if (!with_trigger || !scr->customisation) return value;
+    if (value.numeric) value = {.text = fmt_val(value.number, desc, 'N')};
+    call_accept_trigger(scr->customisation, input, trigger_before_accept, &value.text, length);
+    return value;
+}
+
+static checked_value value_of_box(const accept_desc& input, field_value value) {
+    if (value >= value_triggered_default && input.custom->returned_text)
+        return {.text = *std::exchange(input.custom->returned_text, std::nullopt)};
+    if (value == value_default || value == value_triggered_default)
+        return default_of_box(input, value == value_triggered_default);
+    return stored_value(input);
+}
+
+// `may_be_missing`: a control that is only being cleared isn't made for that.
+static void draw_control(const accept_desc& input, bool chosen, di_text label, bool may_be_missing) {
+    const di_field_type type = input.check_box != 0 ? di_check_box_field : di_radio_button;
+    const bool usable = when(input.get(accept_rec::when)) && !input.has(accept_rec::read_only);
+    const std::uint32_t flags = (chosen ? di_fld_chosen : 0) | (usable ? 0 : di_fld_disabled);
+    const window_place place = in_window(input.row, input.column);
+    const auto key = static_cast<di_key>(input.key);
+    di_field* control = find_field_fp(scr->window, type, key, place.row, place.column, 0, 0, 0);
+    if (!control && may_be_missing) return;
+    if (!control) control = define_field_fp(type, scr->window, key, flags, 1, 1, place.row, place.column);
+    if (!control) return;
+    set_field_flags(control, di_fld_chosen | di_fld_disabled, flags);
+    set_colours(control, {input.foreground, input.background});
+    if (!is_on_client(control)) activate_field(control, label);
+    if (input.help) di_field_help(control, *input.help);
+}
+
+void show_check_box(const accept_desc& input, bool refresh, field_value value, di_text label) {
+    if (exporting()) return;
+    const op_link checked = table_get(input.check_box, check_box_rec::checked);
+    const bool chosen =
+        value != value_blank && same_value(input, value_of_box(input, value), value_or_plain(input, checked, true));
+    if (input.has(accept_rec::suppress) || in_grid(input.row)) return;
+    draw_control(input, chosen, label, value == value_blank && !label.given());
+    if (refresh) refresh_window();
+}
+
+void show_radio_button(const accept_desc& input, bool refresh, field_value value, di_text label) {
+    if (exporting() || value == value_default || value == value_triggered_default || input.has(accept_rec::suppress))
+        return;
+    const op_link own = table_get(input.radio_button, radio_button_rec::value);
+    const bool chosen =
+        value != value_blank && same_value(input, stored_value(input), value_or_plain(input, own, true));
+    draw_control(input, chosen, label, value == value_blank && !label.given());
+    if (refresh) refresh_window();
+}
+
+void show_radio_button_group(const accept_desc& input) {
+    for (const op_link button : radio_buttons(input.radio_group))
+        show_radio_button(get_acc(button, true), true, value_stored);
+}

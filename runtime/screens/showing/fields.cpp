@@ -1,0 +1,221 @@
+// Shows the fields of a screen with their values or defaults, without asking for input.
+#include <algorithm>
+#include <utility>
+
+#include "display/widgets/review_list.h"
+#include "lib/text.h"
+#include "lib/values/dates.h"
+#include "lib/values/pictures.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/dispatch.h"
+#include "runtime/field_addressing.h"
+#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/lists/review_marker.h"
+#include "runtime/screens/showing/drawing.h"
+#include "runtime/screens/showing/grid_export.h"
+
+// --- the text ---
+
+static std::string number_text(const accept_desc& input, double value) {
+    const char type = type_letter(input.field());
+    if (type == 'D') def_date = static_cast<std::uint16_t>(double2long(value));
+    const field_desc desc = is_numeric(input.desc) ? input.desc : descriptor(input.field());
+    return input.edit_mask.empty() ? fmt_val(value, desc, type) : fmt_numed_ex(value, desc, input.edit_mask, type);
+}
+
+std::string put_field(const accept_desc& input, std::size_t limit) {
+    const std::uint8_t* const storage = input_storage(input);
+    const field_desc desc = descriptor(input.field());
+    if (!is_numeric(desc)) {
+        const int length = static_cast<int>(std::min<std::size_t>(desc, limit));
+        return fmt_alpha(text_view(storage, length), length);
+    }
+    double value = 0;
+    get_val(storage, desc, value);
+    return number_text(input, value);
+}
+
+static std::string compiled_default(const accept_desc& input, int width) {
+    const op_link chain = input.get(accept_rec::default_value);
+    std::string text;
+    if (is_numeric(descriptor(input.field()))) {
+        proc(chain);
+        const double value = chain != 0 && sp >= 0 && is_numeric(st_desc[0]) ? stack[0].number : 0;
+        sp = -1;
+        text = number_text(input, value);
+    } else {
+        text = fmt_alpha(chain ? chain_text(chain).substr(0, width) : std::string_view(), width);
+    }
+    if (input.get(accept_rec::fill) >= ' ') put_fill(input, strip_trail(text));
+    return text;
+}
+
+// None: the field has no default, and is shown blank.
+static std::optional<std::string> default_text(const accept_desc& input, int width, bool with_trigger) {
+    std::string text;
+    if (input.custom->default_text)
+        text = put_co_default(*input.custom, longest_input + 1, input.field()).substr(0, width);
+    else if (input.has(accept_rec::from_display))
+        return put_field(input);
+    else if (input.has(accept_rec::optional))
+        text = compiled_default(input, width);
+    else if (!with_trigger)
+        return std::nullopt;
+    if (with_trigger) call_accept_trigger(scr->customisation, input, trigger_before_accept, &text, width);
+    return text;
+}
+
+static std::optional<std::string> text_to_show(const accept_desc& input, field_value value, int width) {
+    if (value >= value_triggered_default && input.custom->returned_text)
+        return std::exchange(input.custom->returned_text, std::nullopt);
+    switch (value) {
+        case value_blank: return std::nullopt;
+        case value_default:
+        case value_triggered_default: return default_text(input, width, value == value_triggered_default);
+        default: return put_field(input);
+    }
+}
+
+// --- one field ---
+
+namespace {
+
+struct shown_field {
+    std::optional<std::string> text;  // none: blank, and no field is made for it
+    window_place place;
+    double width;
+    std::uint32_t flags;
+    bool applies;  // its WHEN holds
+};
+
+}  // namespace
+
+static int shown_width(const accept_desc& input) {
+    const field_desc stored = descriptor(input.field());
+    const bool whole_text = !is_numeric(input.desc) && !is_numeric(stored) && input.desc != stored;
+    return std::min<int>(whole_text ? stored : input.width, longest_input);
+}
+
+static std::uint32_t flags_of(const accept_desc& input, int other_attributes) {
+    constexpr int of_the_font = display_item_rec::italic | display_item_rec::fixed_width;
+    int attributes = static_cast<int>(input.attributes);
+    if (other_attributes != 0) attributes = other_attributes | (attributes & of_the_font);
+    if (input.has(accept_rec::in_detail)) attributes |= display_item_rec::in_section;
+    return field_flags(attributes, true, input.row) | accept_attr(input);
+}
+
+static colours colours_of(const accept_desc& input, std::uint32_t flags) {
+    const colours line = first_colours(flags);
+    return {input.foreground ? input.foreground : line.foreground, input.background ? input.background : line.background};
+}
+
+static void draw_in_grid(const accept_desc& input, const shown_field& shown) {
+    const std::string text = shown.text.value_or("");
+    if (exporting()) return export_column(static_cast<int>(shown.place.column), text, 0, false);
+    colours look = colours_of(input, shown.flags);
+    if (input.get(accept_rec::foreground) != 0 && input.foreground == 0) look.foreground = di_default_colour;
+    if (input.get(accept_rec::background) != 0 && input.background == 0) look.background = di_default_colour;
+    show_grid_cell(shown.place.column, text, look, input.field());
+}
+
+static di_field* existing_field(const accept_desc& input, window_place place) {
+    if (input.has(accept_rec::read_only)) return data_field_at(place, di_text_field);
+    return find_field_fp(scr->window, di_input_field, static_cast<di_key>(input.key), place.row, place.column, 0, 0, 0);
+}
+
+static di_field* new_field(const accept_desc& input, const shown_field& shown, colours look) {
+    const bool only_shown = input.has(accept_rec::read_only);
+    const std::uint32_t frame = only_shown && !(shown.flags & di_fld_permanent) ? data_frame() : 0;
+    return define_field_fp(only_shown ? di_text_field : di_input_field, scr->window,
+                           only_shown ? 0 : static_cast<di_key>(input.key), shown.flags | frame, 1, shown.width,
+                           shown.place.row, shown.place.column, input.size_percent, look.foreground, look.background);
+}
+
+static void draw(const accept_desc& input, shown_field& shown, bool resend) {
+    if (!shown.applies && is_form(scr->routine)) shown.flags |= di_fld_disabled;
+    const colours look = colours_of(input, shown.flags);
+    di_field* const field = shown.text ? new_field(input, shown, look) : existing_field(input, shown.place);
+    if (!field) return;
+    if (!shown.text && !shown.applies) return destroy_field(field);
+    set_colours(field, look);
+    set_field_flags(field, di_fld_disabled, shown.flags);
+    const std::string text = shown.text.value_or("").substr(0, longest_input);
+    if (is_on_client(field) && (resend || re_enter != 0))
+        update_field(field, di_upd_resend, 0, -1, -1, text);
+    else
+        activate_field(field, text);
+    if (input.help && field->type == di_input_field) di_field_help(field, *input.help);
+}
+
+void show_field_ex(const accept_desc& input, bool refresh, int attributes, field_value value, bool resend) {
+    if (input.check_box != 0) return show_check_box(input, refresh, value);
+    if (input.radio_group != 0) return show_radio_button(input, refresh, value);
+    def_date = 0;
+    const bool applies = when(input.get(accept_rec::when));
+    if (!applies && input.has(accept_rec::no_clear)) return;
+    const int width = shown_width(input);
+    shown_field shown{.text = text_to_show(input, input.has(accept_rec::blank) ? value_blank : value, width),
+                      .place = in_window(input.row, input.column),
+                      .width = static_cast<double>(width),
+                      .flags = flags_of(input, attributes),
+                      .applies = applies};
+    if (input.has(accept_rec::suppress)) return;
+    const double space = scr->window->width - shown.place.column;
+    if (space > 0 && shown.width > space) shown.width = std::max(space, 1.0);
+    if (!applies && !input.has(accept_rec::show_value)) shown.text.reset();
+    if (input.has(accept_rec::in_detail) && in_grid(input.row))
+        draw_in_grid(input, shown);
+    else if (!exporting() && shown.place.row >= 0 && shown.place.column >= 0)
+        draw(input, shown, resend);
+    if (refresh && !exporting()) refresh_window();
+}
+
+// --- a list of statements ---
+
+static bool draws_data(op_link operation) {
+    if (operation == 0) return false;
+    const int code = table_get(operation, op_record::code);
+    return is_input_operation(code) || code == op_display;
+}
+
+// The code of the operation that ended the walk, 0 at its end.
+static int show_statements(op_link routine, op_link first, bool refresh_each) {
+    bool has_options = false;
+    int stop = proc(first);
+    while (stop > 0) {
+        const auto operation = static_cast<op_link>(stop);
+        op_link next = table_get(operation, op_record::next);
+        if (is_input_operation(operation_code(stop))) {
+            next = behind_input(operation);
+            show_field(get_acc(operation, true), refresh_each && !draws_data(next));
+        } else if (operation_code(stop) == op_option && is_kind(routine, screen_rec::screen)) {
+            has_options = true;
+        } else {
+            break;
+        }
+        stop = proc(next);
+    }
+    if (has_options) show_options(routine);
+    return stop > 0 ? operation_code(stop) : 0;
+}
+
+int show(op_link routine, op_link statements) {
+    constexpr int moving_modes =
+        mode_rec::find | mode_rec::next_record | mode_rec::previous_record | mode_rec::next_scr | mode_rec::prev_scr;
+    const set_aside list(scr->modes, {});
+    const set_aside mode(scr->mode, scr->mode_flags() & moving_modes ? scr->mode : nullptr);
+    if (scr->review_line < 0 || scr->review_line >= review_occurs(routine)) scr->review_line = 0;
+    const bool grid_row = is_data_grid(routine) && (scr->flags & frame_review_line);
+    if (grid_row && (scr->flags & frame_filter_highlight) && !exporting())
+        disp_rev_hilite_row(scr->window, nullptr, scr->review_line + 1, (scr->flags & frame_row_highlighted) != 0);
+
+    const int code = show_statements(routine, statements, !grid_row);
+    show_added_fields(scr->customisation, added_data);
+    if (statements == table_get(routine, screen_rec::s_detail) && has_review(routine) &&
+        !(scr->flags & (frame_filling | frame_exporting)))
+        arrowon(routine);
+    if (grid_row && !exporting()) disp_flush();
+    return code == op_break || code == op_continue || code == op_exit ? code : 0;
+}
