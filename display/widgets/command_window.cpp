@@ -1,0 +1,204 @@
+#include "display/widgets/command_window.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+
+#include "curses/curses.h"
+#include "display/client/client_info.h"
+#include "display/internal.h"
+#include "display/process/child_process.h"
+#include "display/widgets/command_list.h"
+#include "display/widgets/menus.h"
+#include "lib/site/message_texts.h"
+#include "lib/site/paths.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+std::string cmnd_def_home;
+
+static constexpr int prompt_text = 5013, hot_key_text = 5014, title_text = 5015, command_text = 5016,
+                     command_help_text = 5017, shell_help_text = 5018, no_commands_text = 5030;
+static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
+static constexpr int answer_column = 9;
+
+// What a choice can be besides the index of a command.
+static constexpr int show_all = -1, no_choice = -2;
+
+using window_owner = std::unique_ptr<di_window, decltype(&destroy_window)>;
+
+// Null after a message.
+static window_owner open_window(std::uint32_t style, int rows, int columns, int row, int column, std::string_view title) {
+    window_owner window(define_window(nullptr, style, rows, columns, row, column), destroy_window);
+    if (window && activate_window(window.get(), title) < 0) window.reset();
+    if (!window) dispmsg("Can't allocate window for command");
+    return window;
+}
+
+static window_owner open_question(std::uint32_t style, int columns, std::string_view title, int prompt) {
+    window_owner window = open_window(style, 3, columns, DISP_LINES - 6, 9, title);
+    if (window) disp_text(window.get(), label_flags, 1, 0, lang_trans(prompt));
+    helpline.clear();
+    return window;
+}
+
+// --- running ---
+
+static arg_vector shell_arguments(const std::string& command, bool through_runner) {
+    arg_vector arguments;
+    if (through_runner) arguments.push_back(talvenbin + "zorexec");
+    const std::string users_shell = environment_text("SHELL");
+    arguments.push_back(command.empty() && !users_shell.empty() ? users_shell : "/bin/sh");
+    if (!command.empty()) arguments.insert(arguments.end(), {"-c", command});
+    return arguments;
+}
+
+// True when the terminal was wide.
+static bool hand_over_screen(di_window* output) {
+    if (!di_character_mode() || hooks.x_windows()) return false;
+    disp_clear_ok(1);
+    if (output && !output->body) {
+        activate_window(output);
+    } else if (output) {
+        disp_clear(output);
+        disp_refresh(output);
+    }
+    return make_norm_scr() != 0;
+}
+
+void do_a_shell(const std::string& command, std::string directory, char mode, di_window* output) {
+    if (directory.empty()) directory = cmnd_def_home;
+    const std::string before = current_directory();
+    if (!directory.empty() && chdir(directory.c_str()) != 0)
+        return dispmsg("Can't change directory to '%s'", directory.c_str());
+    const bool was_wide = hand_over_screen(output);
+    mode = static_cast<char>(std::toupper(static_cast<unsigned char>(mode)));
+    const arg_vector arguments = shell_arguments(command, mode == 'Y');
+    if (mode == 'X' || mode == 'Y')
+        xwin_do_child(arguments);
+    else if (mode == 'W' || mode == 'C')
+        wrun_child(arguments, output, 0);
+    else
+        do_child(arguments);
+    if (was_wide) make_wide_scr();
+    if (!directory.empty() && chdir(before.c_str()) != 0) dispmsg("Can't change directory back to '%s'", before.c_str());
+}
+
+static bool run_typed_command(di_window* output) {
+    constexpr int longest = 49;
+    std::array<char, longest + 1> line{};
+    int length = 0;
+    if (const window_owner window = open_question(0, 60, lang_trans(command_text), prompt_text))
+        length = di_input(window.get(), 0, 1, answer_column, line, longest);
+    const std::string command(trimmed({line.data(), static_cast<std::size_t>(std::max(length, 0))}));
+    if (!command.empty()) do_a_shell(command, {}, 'y', output);
+    return !command.empty();
+}
+
+static bool run_cmnd(const site_command& chosen) {
+    const window_owner output(define_window(nullptr, 0, DISP_LINES - 1, DISP_COLS, 0, 0), destroy_window);
+    // A line that has a command runs that, whatever it is called.
+    if (chosen.command.empty() && chosen.label == lang_trans(command_text)) return run_typed_command(output.get());
+    if (chosen.command.empty() && chosen.label == "shell") {
+        do_a_shell({}, {}, 'x', output.get());
+    } else {
+        tmp_end_disp_int();
+        do_a_shell(chosen.command, chosen.directory, chosen.mode, output.get());
+    }
+    return true;
+}
+
+// --- choosing ---
+
+// Without the marks of hot letters, which nobody types.
+static bool starts_as_typed(std::string label, std::string_view typed) {
+    for (std::size_t at = 0; (at = label.find('&', at)) != label.npos; ++at) label.erase(at, 1);
+    map2lower(label);
+    return label.starts_with(typed);
+}
+
+static int fast_key(const std::vector<site_command>& commands) {
+    constexpr int longest = 19;
+    const window_owner window = open_question(di_win_dialog, 40, lang_trans(hot_key_text), hot_key_text);
+    if (!window) return no_choice;
+    const scoped_value<std::int16_t> own_help_key(return_help_key, 1);
+    int last_match = show_all;
+    for (std::string typed; typed.size() < longest;) {
+        disp_text_sz(window.get(), 0, 1, answer_column, typed, longest);
+        di_cursor_pos(window.get(), 1, answer_column + static_cast<int>(typed.size()));
+        const int key = di_input_char(window.get());
+        if (key < 0 || (key == di_key_enter && typed.empty())) {
+            clrmsg();
+            return key == di_key_help ? show_all : no_choice;
+        }
+        int matches = 0;
+        if (key >= ' ') {
+            map2lower(typed += static_cast<char>(key));
+            for (std::size_t i = 0; i < commands.size(); ++i)
+                if (starts_as_typed(commands[i].label, typed)) ++matches, last_match = static_cast<int>(i);
+        }
+        if (matches == 1) return last_match;
+        if (key == di_key_backspace && !typed.empty())
+            typed.pop_back();
+        else if (matches == 0)
+            disp_beep();
+    }
+    return last_match;
+}
+
+static constexpr int rows_of_a_column = 20;
+
+// The distance between the columns. Commands that find no room in them are dropped.
+static int fit_columns(std::vector<site_command>& commands) {
+    constexpr int screen_width = 80;
+    int width = 15;
+    for (const site_command& entry : commands) width = std::max(width, buttonlen(entry.label) + 1);
+    width = std::min(width, screen_width);
+    commands.resize(std::min<std::size_t>(commands.size(), screen_width / width * rows_of_a_column));
+    return width;
+}
+
+static int choose_in_window(const std::vector<site_command>& commands, int width) {
+    std::vector<menu_button> buttons;
+    for (const site_command& entry : commands) {
+        const int index = static_cast<int>(buttons.size());
+        buttons.push_back({.row = static_cast<std::int16_t>(index % rows_of_a_column),
+                           .col = static_cast<std::int16_t>(index / rows_of_a_column * width),
+                           .label = entry.label + std::string(std::max(width - 1 - buttonlen(entry.label), 0), ' '),
+                           .help = entry.help});
+    }
+    const int rows = std::min(static_cast<int>(buttons.size()), rows_of_a_column) + 1;
+    const int columns = buttons.back().col + width;
+    const window_owner window = zorclient_mode ? open_window(0, rows, columns, 1, 0, lang_trans(title_text))
+                                               : open_window(0, rows, std::min(columns, DISP_COLS - 1), 1, 1, {});
+    const int choice = window ? di_get_option(window.get(), buttons, 0, true, width - 1) : no_choice;
+    return choice < 0 ? no_choice : choice;
+}
+
+int cmnd() {
+    const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
+    std::vector<site_command> commands = load_cmnd();
+    if ((zoruser_flags & right_command_window) && !(zoruser_flags & right_internet)) {
+        commands.push_back({.label = "shell", .mode = 'X', .help = lang_trans(shell_help_text)});
+        commands.push_back({.label = lang_trans(command_text), .mode = 'Y', .help = lang_trans(command_help_text)});
+    }
+    if (commands.empty()) {
+        dispmsg("%s", lang_trans(no_commands_text));
+        return 0;
+    }
+    const int width = fit_columns(commands);
+    int choice = _opt_fast_key_cmnd ? fast_key(commands) : show_all;
+    if (choice == show_all) choice = choose_in_window(commands, width);
+    const bool ran = choice >= 0 && run_cmnd(commands[static_cast<std::size_t>(choice)]);
+    if (zorclient_mode) di_serv_restore_codes();
+    return ran;
+}
+
+int mail_util(int result) {
+    do_childw({talvendir + "bin/zormail", "-r"});
+    disp_clear_ok(1);
+    return result;
+}

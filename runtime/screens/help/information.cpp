@@ -1,0 +1,168 @@
+// The information key: a window that tells who and where the user is, and what is running. A developer can
+// enter the debugger from it.
+#include "runtime/screens/help/information.h"
+
+#include <unistd.h>
+
+#include <array>
+#include <ctime>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/server_link.h"
+#include "display/display.h"
+#include "lib/scoped_value.h"
+#include "lib/site/message_texts.h"
+#include "lib/site/release.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "runtime/debugger/debugger.h"
+#include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/help/help.h"
+#include "runtime/screens/lists/user_filters.h"
+#include "runtime/screens/screen_state.h"
+
+static constexpr int value_column = 12;
+static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
+
+std::string fmt_param_list(std::span<const std::string> parameters, std::size_t size) {
+    constexpr std::size_t numbering = 5, continuation = 5;
+    std::string line;
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+        const bool more = i + 1 < parameters.size();
+        if (line.size() + parameters[i].size() + numbering + (more ? continuation : 0) > size) return line + " ...";
+        line += text_format(" %zu) %s%s", i + 1, parameters[i].c_str(), more ? " " : "");
+    }
+    return line;
+}
+
+std::string shown_version(std::string_view version) {
+    constexpr std::size_t longest = 199;
+    const std::size_t comma = version.find(',');
+    if (!version.starts_with("$Header:") || comma == version.npos) return std::string(version.substr(0, longest));
+    version.remove_prefix(comma + 1);
+    version = trimmed(version.substr(version.starts_with('v')));
+    return std::string(version.substr(0, version.find(' ')));
+}
+
+static std::string version_text() {
+    const op_link first = get(head, op_header::h_versions);
+    std::string text = first ? shown_version(table_text(table_get(first, version_rec::version))) : "Unknown";
+    if (get(head, op_header::h_dictver1) != 0 || get(head, op_header::h_dictver2) != 0) {
+        std::string dictionaries;
+        for (const be24_at place : {op_header::h_dictver1, op_header::h_dictver2, op_header::h_dictver3})
+            if (const op_link version = get(head, place))
+                dictionaries += (dictionaries.empty() ? "" : "/") + std::string(table_text(version));
+        text += " (" + dictionaries + ")";
+    }
+    const int flags = get(head, op_header::h_flags);
+    if (!(flags & op_header::source_known)) return text + " - Unknown Source of Release";
+    return text + (flags & op_header::official ? " - Official Release" : " - Customer Local Version");
+}
+
+// --- the rows ---
+
+namespace {
+
+struct info_rows {
+    di_window* window;
+    int row = 2;
+
+    void add(const char* label, std::string_view value, const char* remark = nullptr) {
+        constexpr int first_remark_column = 40;
+        disp_text(window, label_flags, row, 2, label);
+        disp_text(window, 0, row, value_column, value.substr(0, window->width - value_column));
+        const int column = std::max(value_column + 2 + static_cast<int>(value.size()), first_remark_column);
+        if (remark) disp_text(window, 0, row, column, remark);
+        ++row;
+    }
+};
+
+}  // namespace
+
+static void add_program(info_rows& rows) {
+    constexpr std::size_t longest_line = 299;
+    const std::string& directory = prg_main->directory;
+    const bool lacks_host = use_network > 0 && !directory.starts_with(host_name + ":");
+    rows.add("CWD     :", lacks_host ? host_name + ":" + directory : directory);
+    rows.add("PROGRAM :", prg_main->path);
+    const std::span<const std::string> arguments = prg_main->arguments;
+    const std::size_t room = zorclient_mode ? longest_line : rows.window->width - value_column;
+    rows.add("PARAMS  :", fmt_param_list(arguments.subspan(!arguments.empty()), room));
+}
+
+static void add_screen(info_rows& rows) {
+    constexpr int customised_text = 10077, filtered_text = 10103, user_view_text = 10045;
+    const bool filtered = scr->grid && !scr->grid->stored_filters.empty();
+    rows.add("SCREEN  :", table_text(get(scr->record(), screen_rec::s_name)),
+             scr->customisation ? lang_trans(filtered ? filtered_text : customised_text) : nullptr);
+    const object_info* const primary = primary_object(scr->routine);
+    const bool own_view = scr->grid && scr->grid->changed_by_user();
+    rows.add("PRIMARY :", primary ? primary->layout.name : "", own_view ? lang_trans(user_view_text) : nullptr);
+    rows.add("FILE    :", primary ? vername(*primary) : "");
+    rows.add("FIELD   :", helpfield ? table_text(table_get(helpfield, field_rec::f_name)) : "");
+    rows.add("VERSION :", version_text());
+}
+
+static void add_installation(info_rows& rows) {
+    constexpr int release_mark = 5;
+    if (_trans_def && !_trans_def->temporary) rows.add("TR. LOG :", _trans_def->path);
+    rows.add("4GL     :", text_format("%s  (C-ISAM Version)", release + release_mark));
+    if (prg && !prg->customisation_file.empty()) rows.add("PCS FILE:", prg->customisation_file);
+    const std::time_t now = std::time(nullptr);
+    rows.add("TIME    :", strip_trail(std::string_view(std::ctime(&now))));
+}
+
+// The first free row.
+static int fill_window(di_window* window) {
+    constexpr int copyright_mark = 4;
+    disp_text(window, di_fld_bold | di_fld_dim, 0, 1, copyright + copyright_mark);
+    info_rows rows{window};
+    const char* const terminal = ttyname(STDERR_FILENO);
+    rows.add("USER    :", user_name);
+    rows.add("TTY     :", terminal ? terminal : "");
+    if (prg_main) add_program(rows);
+    if (prg_main && scr) add_screen(rows);
+    add_installation(rows);
+    return rows.row;
+}
+
+// --- the key ---
+
+static std::string ask_for_debugger(di_window* window, int row) {
+    constexpr int question_text = 10053, question_column = 29, answer_column = 73, longest = 199;
+    disp_text(window, label_flags, row, question_column, lang_trans(question_text));
+    std::array<char, longest + 1> answer{'N'};
+    const int length =
+        di_input_ex(window, 0, row, answer_column, answer, longest, 0, 1, window->width - answer_column - 1);
+    return length > 0 ? std::string(answer.data(), static_cast<std::size_t>(length)) : "N";
+}
+
+static std::string show_information() {
+    constexpr int title_text = 10054, rows = 17, columns = 78, developer = 9;
+    const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
+    di_window* const window =
+        define_window(scr ? scr->window : nullptr, di_win_dialog | di_win_popup, rows, columns, 5, 1);
+    std::string answer;
+    if (!window || activate_window(window, lang_trans(title_text)) < 0) {
+        info_str("Can't allocate window");
+    } else if (const int free_row = fill_window(window); security >= developer) {
+        answer = ask_for_debugger(window, std::max(window->height - 2, std::min(free_row, window->height - 1)));
+    } else {
+        press_return(window);
+    }
+    if (window) destroy_window(window);
+    disp_flush();
+    return answer;
+}
+
+int give_info() {
+    constexpr int least_columns = 80;
+    if (DISP_COLS < least_columns) return 0;
+    const std::string answer = show_information();
+    if (answer.starts_with(';') && answer.size() > 1)
+        debug_command(answer.substr(1));
+    else if (answer.starts_with(';') || answer.starts_with('Y') || answer.starts_with('y'))
+        debug(0);
+    return answer.empty() ? 0 : answer[0];
+}
