@@ -1,15 +1,16 @@
 // The keys that work wherever the user is: help, commands, printing, mail, information, stop all.
 #include "display/internal.h"
 #include "display/process/notifications.h"
+#include "display/widgets/command_window.h"
 #include "lib/site/paths.h"
 
 std::int16_t return_help_key;
 
 di_key_services di_services = {
-    .cmnd = [] { message_str("This installation has no command window"); },
+    .cmnd = [] { cmnd(); },
     .print_util = [] { message_str("This installation has no print utility"); },
     .print_screen = [] { message_str("This installation can't print the screen"); },
-    .mail_util = [] { message_str("This installation has no mail program"); },
+    .mail_util = [] { mail_util(0); },
 };
 
 static int give_help_for(int key) {

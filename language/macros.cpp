@@ -116,12 +116,6 @@ std::string expansion::replace(std::string_view line) {
 
 }  // namespace
 
-std::string_view trimmed(std::string_view text) {
-    const std::size_t first = text.find_first_not_of(" \t\r");
-    if (first == std::string_view::npos) return {};
-    return text.substr(first, text.find_last_not_of(" \t\r") + 1 - first);
-}
-
 line_piece take_piece(std::string_view& line, char before) {
     const char first = line[0];
     line_piece piece{piece_kind::other, line.substr(0, 1)};

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/text.h"
+
 struct macro {
     std::string text;
     bool takes_arguments = false;
@@ -23,7 +25,6 @@ struct line_piece {
 // Takes the next piece off the line. Names may hold hyphens, as in the language itself.
 line_piece take_piece(std::string_view& line, char before);
 
-std::string_view trimmed(std::string_view text);
 
 // "NAME text" or "NAME(a, b) text"; false when there is no name or the parameters are wrong.
 bool define_macro(macro_table& macros, std::string_view definition);

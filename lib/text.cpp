@@ -93,3 +93,8 @@ bool map2lower(std::span<char> text) {
 bool map2upper(std::span<char> text) {
     return map_case(text, 'a', 'z', 'A' - 'a');
 }
+
+std::string_view trimmed(std::string_view text) {
+    while (!text.empty() && static_cast<unsigned char>(text.front()) <= ' ') text.remove_prefix(1);
+    return strip_trail(text);
+}

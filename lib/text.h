@@ -16,6 +16,12 @@ std::string text_vformat(const char* format, std::va_list arguments);
 // Removes every trailing byte of code 32 and below.
 std::string& strip_trail(std::string& text);
 std::string_view strip_trail(std::string_view text);
+std::string_view trimmed(std::string_view text);  // the same at both ends
+
+// What follows the last '/' or '\' of a path.
+inline std::string_view base_name(std::string_view path) {
+    return path.substr(path.find_last_of("/\\") + 1);
+}
 
 // Decimal digits, right-aligned with blanks to `width` characters (at most 19).
 std::string sascii(std::uint32_t value, int width);

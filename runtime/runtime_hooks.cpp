@@ -8,6 +8,9 @@
 #include "runtime/program/errors.h"
 #include "runtime/program/program_end.h"
 #include "runtime/program/runtime_texts.h"
+#include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/help/help.h"
+#include "runtime/screens/help/quick_links.h"
 #include "runtime/statements/statements.h"
 
 void install_runtime_hooks() {
@@ -19,6 +22,13 @@ void install_runtime_hooks() {
     hooks.tidy_up = end_run;
     hooks.proc = [](std::uint32_t operation) { proc(operation); };
     hooks.set_prg_ptrs = set_prg_ptrs;
+    hooks.give_help = give_help;
+    hooks.give_phelp = give_phelp;
+    hooks.give_nhelp = give_nhelp;
+    hooks.give_info = give_info;
+    hooks.di_cust_screen = di_cust_screen;
+    hooks.run_talven_quick_links = run_talven_quick_links;
+    hooks.close_quick_links = close_quick_links;
     hooks.audit_get = audit_get;
     hooks.audit_log = audit_log;
 }

@@ -66,3 +66,9 @@ int di_set_reg_val(std::string_view, std::string_view) {
 int di_del_reg_val(std::string_view) {
     return 0;
 }
+
+int di_serv_exec_task(std::span<const std::string>, std::string_view, bool) {
+    return -1;
+}
+
+void di_serv_restore_codes() {}

@@ -33,4 +33,7 @@ void di_get_current_view_name(di_window* window, std::span<char> buffer);
 int di_get_reg_val(std::string_view key, std::span<char> buffer);
 int di_set_reg_val(std::string_view key, std::string_view value);
 int di_del_reg_val(std::string_view key);
+// Starts a program on the workstation: above 0 it was started, -1 not found, -2 no such directory.
+int di_serv_exec_task(std::span<const std::string> arguments, std::string_view directory, bool no_wait);
+void di_serv_restore_codes();  // data area, function and module, after a child has told its own
 int di_file_exists(const std::string& path);

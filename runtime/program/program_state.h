@@ -104,6 +104,7 @@ struct prg_rec {
     std::list<audited_object> audits;  // newest first
     std::string audit_file;
     std::vector<std::shared_ptr<scr_cust>> customisations;
+    std::string customisation_file;
     std::string help_file;
     std::uint32_t help_id = 0;
 

@@ -1,3 +1,4 @@
+#include "runtime/screens/custom/customisation.h"
 #include "runtime/program/table_loader.h"
 
 #include <fcntl.h>
@@ -253,6 +254,7 @@ int loadop(const std::string& program, bool quiet, bool is_main) {
     prg->stamp = prg->table.header(op_header::h_time);
     set_prg_ptrs(prg);
     if (!zor_language.empty() && load_nls() != 0) compile_nls();
+    load_scr_cust();
     if (!cpu_stats_file.empty() && prg == prg_main) start_cpu_stats();
     zor_utab(program, prg_main->directory);
     if (!is_main) return 0;

@@ -3,16 +3,16 @@
 #pragma once
 
 #include "runtime/program/program_state.h"
+#include "runtime/screens/showing/show.h"
 
-void clr_box(op_link from, op_link to, int mode, bool end_exclusive, int refresh);
-void disp_bitmap(op_link from, op_link to, op_link file, int option_1, int option_4, int option_8);
-void do_draw_box(const std::uint8_t* op);  // BOX
-void box_character(int row, int column, int character, bool refresh);
+// `refresh` above 0 refreshes the window; below 0 nothing is cleared, and the review area learns its columns.
+void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh);
+void clear_area_statement(const std::uint8_t* op, int refresh);
+void disp_bitmap(op_link from, op_link to, op_link file, int options);
+void box_statement(const std::uint8_t* op, bool refresh);
 void refresh_statement(const std::uint8_t* op);
 
 // The user's part of a routine: 0, -1 when it was cancelled, or the operation at which the walk goes on.
 int proc_confirm(op_link confirm, op_link routine, int mode_flags);
 void menu(op_link routine);
 int proc_screen(op_link routine, int call_flags, op_link initial_mode);
-void show(op_link routine, op_link statements);
-void show_prompts(op_link routine);

@@ -8,13 +8,15 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
+#include "runtime/screens/custom/customisation.h"
 
-static picture_form computed_picture(std::uint32_t operand) {
+static picture_form run_time_picture(const value_item& item) {
     constexpr std::size_t longest = 199;
+    std::string text = item.custom ? item.custom->picture : "";
+    if (text.empty() && is_chain(item.picture)) text = chain_text(chain_of(item.picture));
+    text.resize(std::min(text.size(), longest));
+    map2lower(strip_trail(text));
     picture_form form;
-    if (!is_chain(operand)) return form;
-    std::string text(chain_text(chain_of(operand)).substr(0, longest));
-    map2lower(text);
     if (text.empty() || picture(text, form) < 0) return {};
     return form;
 }
@@ -35,14 +37,22 @@ static void evaluate(op_link chain) {
     sp = -1;
 }
 
+static void take_text(std::string_view text) {
+    push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
+    sp = -1;
+}
+
 shown_value show_value(const value_item& item) {
-    const picture_form form = computed_picture(item.picture);
-    evaluate(item.chain);
+    const picture_form form = run_time_picture(item);
+    if (item.custom && item.custom->text && !is_numeric(item.desc))
+        take_text(std::string_view(*item.custom->text).substr(0, item.longest));
+    else
+        evaluate(item.chain);
     const field_desc own = st_desc[0];
     if (!is_numeric(own)) {
         const field_desc wanted = form.size != 0 && !is_numeric(form.desc) ? form.desc : item.desc;
         const field_desc most = std::min(item.longest, wanted != 0 && !is_numeric(wanted) ? wanted : own);
-        return {.text = fmt_alpha(stack_text(0), std::min(own, most)), .desc = own};
+        return {.text = fmt_alpha(stack_text(0), std::min(own, most)), .desc = own, .size = is_numeric(form.desc) ? 0 : form.size};
     }
     const double value = stack[0].number;
     if (form.size != 0 && is_numeric(form.desc)) {

@@ -5,40 +5,18 @@
 #include "lib/values/value_stack.h"
 #include "runtime/program/errors.h"
 #include "runtime/screens/screens.h"
+#include "runtime/screens/showing/grid_export.h"
 #include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
 
-static void drawing_only(const char* feature) {
-    if (!_batched) not_available(feature);
-}
-
 // --- screens ---
 
-void clr_data(op_link, int) {
-    drawing_only("CLEAR");
+void export_column(int, std::string_view, char, bool, std::string_view) {
+    not_available("The export of a data grid");
 }
-void clr_box(op_link, op_link, int, bool, int) {
-    drawing_only("CLEAR");
+void export_by_trigger(const std::vector<std::string>&) {
+    not_available("The export of a data grid");
 }
-void disp_bitmap(op_link, op_link, op_link, int, int, int) {
-    drawing_only("DISPLAY BITMAP");
-}
-void do_draw_box(const std::uint8_t*) {
-    drawing_only("BOX");
-}
-void box_character(int, int, int, bool) {
-    drawing_only("BOX CHARACTER");
-}
-void refresh_statement(const std::uint8_t*) {
-    if (scr->has_modes()) drawing_only("REFRESH");
-}
-void ref(op_link, bool) {
-    drawing_only("A routine that is only shown");
-}
-void show(op_link, op_link) {
-    drawing_only("A routine that is only shown");
-}
-void show_prompts(op_link) {}
 
 int proc_confirm(op_link, op_link, int) {
     not_available("CONFIRM");

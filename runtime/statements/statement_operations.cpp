@@ -186,15 +186,7 @@ static void clear_statement(const std::uint8_t* op) {
     const op_link from = get(op, op_area_operands::first);
     const bool refresh = refresh_needed(static_cast<op_link>(op - head));
     if (from == 0) return clr_data(scr->routine, refresh);
-    const int flags = get(op, op_area_operands::flags);
-    clr_box(from, get(op, op_area_operands::second), flags & 3, (flags & 0x0004) != 0, refresh);
-}
-
-static void box_character_statement(const std::uint8_t* op) {
-    const int row = row_col_int(get(op, op_box_character_operands::row)) + scr->row;
-    const int column = row_col_int(get(op, op_box_character_operands::column)) + scr->column;
-    box_character(row, column, get_nexpr(get(op, op_box_character_operands::character), -1),
-                  refresh_needed(static_cast<op_link>(op - head)));
+    clear_area_statement(op, refresh);
 }
 
 bool refresh_needed(op_link operation) {
@@ -315,14 +307,13 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             break;
         case op_clear: clear_statement(op); break;
         case op_refresh: refresh_statement(op); break;
-        case op_box: do_draw_box(op); break;
-        case op_box_character: box_character_statement(op); break;
-        case op_display_bitmap: {
-            const int flags = get(op, op_area_operands::flags);
-            disp_bitmap(get(op, op_area_operands::first), get(op, op_area_operands::second),
-                        get(op, op_area_operands::bitmap), flags & 1, flags & 4, flags & 8);
+        case op_box: box_statement(op, refresh_needed(operation)); break;
+        case op_box_character:  // draws nothing, but may be the last of a run of statements that do
+            if (refresh_needed(operation)) disp_refresh(scr->window);
             break;
-        }
+        case op_display_bitmap:
+            disp_bitmap(get(op, op_area_operands::first), get(op, op_area_operands::second), get(op, op_area_operands::bitmap), get(op, op_area_operands::flags));
+            break;
         case op_message:
             user_message(get(op, op_message_operands::items), get(op, op_message_operands::flags));
             break;

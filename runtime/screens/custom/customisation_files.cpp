@@ -2,6 +2,7 @@
 // (.vmt) that the index in ZORVMTDIR lists.
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <sstream>
@@ -13,10 +14,6 @@
 #include "lib/text.h"
 #include "runtime/screens/custom/customisation_text.h"
 
-static std::string base_name(std::string_view path) {
-    return std::string(path.substr(path.find_last_of("/\\") + 1));
-}
-
 static std::string lower_case(std::string text) {
     map2lower(text);
     return text;
@@ -26,7 +23,7 @@ static std::string lower_case(std::string text) {
 
 // Who has switched these files on can't work without them: every failure ends the run.
 static std::string required_file(const std::string& path) {
-    const descriptor_owner file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    const file_descriptor file(path, O_RDONLY);
     if (!file) miscerror("VMT: can't open %s (errno=%d) - aborting", path.c_str(), errno);
     struct stat status;
     if (fstat(file.get(), &status) != 0) miscerror("VMT: can't fstat %s (errno=%d)\n", path.c_str(), errno);
@@ -44,7 +41,7 @@ static std::string required_file(const std::string& path) {
 // The key is the file's name and the installation's key text. A file ends with its name and its tag of the
 // index, so that neither a renamed nor an older one passes.
 static std::string read_vmt_file(const std::string& path, const std::string& tag) {
-    const std::string name = base_name(path), key_file = required_file(talvenlib + "zorvmt.key");
+    const std::string name(base_name(path)), key_file = required_file(talvenlib + "zorvmt.key");
     const std::string text = txt_encrypt(name + key_file.substr(0, key_file.find_first_of("\r\n")), required_file(path));
     const std::string_view body = strip_trail(std::string_view(text));
     const std::string last_word(body.substr(body.find_last_of(" \t\n:") + 1));
@@ -74,7 +71,7 @@ static std::optional<std::string> vmt_index_entry(const std::string& directory, 
 }
 
 // A copy of a program under another name keeps the customisation of its source.
-static std::string source_name() {
+static std::string_view source_name() {
     constexpr std::string_view mark = "@(#) ", source = ".spl ";
     const std::string_view identity = table_text(get(head, op_header::h_ident));
     const std::size_t end = identity.find(source);
@@ -90,7 +87,7 @@ static void take_customisations(const std::string& path, std::string_view text, 
 }
 
 static void load_scrambled(const std::string& directory) {
-    std::string name = source_name();
+    std::string name(source_name());
     if (change_ext(name, ".vmt") == "zorinst.vmt") return;
     const std::optional<std::string> tag = vmt_index_entry(directory, name);
     if (!tag) return;
@@ -100,7 +97,7 @@ static void load_scrambled(const std::string& directory) {
 }
 
 static void load_plain(const std::string& search_path) {
-    std::string name = base_name(prg->path);
+    std::string name(base_name(prg->path));
     const std::string path = findfile(change_ext(name, ".pcs"), search_path);
     if (const std::optional<std::string> text = file_contents(path))
         take_customisations(path, *text, cust_origin::plain_file);

@@ -6,6 +6,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/table_access.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/accept_desc.h"
 
@@ -196,5 +197,6 @@ named_field find_field_by_name(std::string_view text) {
 }
 
 const std::uint8_t* named_field::storage() const {
+    if (!is_local(table_at(field)) && table_get(field, field_rec::f_addr) == 0) return nullptr;
     return field_addr_ex(nullptr, field, object, 0, subscript);
 }

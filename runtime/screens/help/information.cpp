@@ -97,7 +97,7 @@ static void add_screen(info_rows& rows) {
     rows.add("SCREEN  :", table_text(get(scr->record(), screen_rec::s_name)),
              scr->customisation ? lang_trans(filtered ? filtered_text : customised_text) : nullptr);
     const object_info* const primary = primary_object(scr->routine);
-    const bool own_view = scr->grid && scr->grid->changed_by_user();
+    const bool own_view = scr->grid && !scr->grid->filters.empty();
     rows.add("PRIMARY :", primary ? primary->layout.name : "", own_view ? lang_trans(user_view_text) : nullptr);
     rows.add("FILE    :", primary ? vername(*primary) : "");
     rows.add("FIELD   :", helpfield ? table_text(table_get(helpfield, field_rec::f_name)) : "");
@@ -161,7 +161,7 @@ int give_info() {
     if (DISP_COLS < least_columns) return 0;
     const std::string answer = show_information();
     if (answer.starts_with(';') && answer.size() > 1)
-        debug_command(answer.substr(1));
+        debug(0, answer);
     else if (answer.starts_with(';') || answer.starts_with('Y') || answer.starts_with('y'))
         debug(0);
     return answer.empty() ? 0 : answer[0];

@@ -60,13 +60,13 @@ void disp_bitmap(op_link from, op_link to, op_link file, int options) {
     if (exporting() || _batched) return;
     const window_place first = corner_of(from);
     window_area area = between_corners(first, to ? corner_of(to) : first);
-    if (to && (options & statement::bitmap_absolute)) {
+    if (to && (options & statement::absolute)) {
         area.height -= 1;
         area.width -= 1;
     }
     const std::string name(chain_text(file).substr(0, longest_bitmap_name));
     destroy_field(find_field_fp(scr->window, di_bitmap_field, 0, area.row, area.column, 0, 0, 0));
-    const std::uint32_t flags = (options & statement::bitmap_background ? di_fld_background_bitmap : 0) |
+    const std::uint32_t flags = (options & statement::behind ? di_fld_background_bitmap : 0) |
                                 (options & statement::no_aspect_ratio ? di_fld_stretched : 0);
     di_field* const field =
         define_field_fp(di_bitmap_field, scr->window, 0, flags, area.height, area.width, area.row, area.column);

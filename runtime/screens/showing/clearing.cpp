@@ -166,13 +166,13 @@ static void refresh_input(op_link operation) {
 }
 
 static void refresh_data(op_link routine) {
-    if (scr->selection && !has_review(routine)) sel_find(scr->selection, 0, 1, 1);
+    if (scr->selection && !has_review(routine)) sel_find(scr->selection, false, true, true);
     show(routine, table_get(routine, screen_rec::s_detail));
 }
 
 static void refresh_review(op_link routine) {
     object_info* object = primary_object(routine);
-    if (!object && scr->selection && sel_is_rowid_mode(scr->selection)) object = sel_first_object(scr->selection);
+    if (!object && scr->selection && scr->selection->has(sel_rowid_mode)) object = scr->selection->objects.front()->info;
     if (object) object->o_flags |= ob_moved;
     ref_rev = 1;
 }

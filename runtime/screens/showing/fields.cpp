@@ -92,7 +92,8 @@ struct shown_field {
 
 }  // namespace
 
-static int shown_width(const accept_desc& input) {
+// A text that is longer than its field on the screen is kept whole, for whoever edits it there.
+static int text_length(const accept_desc& input) {
     const field_desc stored = descriptor(input.field());
     const bool whole_text = !is_numeric(input.desc) && !is_numeric(stored) && input.desc != stored;
     return std::min<int>(whole_text ? stored : input.width, longest_input);
@@ -155,10 +156,9 @@ void show_field_ex(const accept_desc& input, bool refresh, int attributes, field
     def_date = 0;
     const bool applies = when(input.get(accept_rec::when));
     if (!applies && input.has(accept_rec::no_clear)) return;
-    const int width = shown_width(input);
-    shown_field shown{.text = text_to_show(input, input.has(accept_rec::blank) ? value_blank : value, width),
+        shown_field shown{.text = text_to_show(input, input.has(accept_rec::blank) ? value_blank : value, text_length(input)),
                       .place = in_window(input.row, input.column),
-                      .width = static_cast<double>(width),
+                      .width = static_cast<double>(std::min<int>(input.width, longest_input)),
                       .flags = flags_of(input, attributes),
                       .applies = applies};
     if (input.has(accept_rec::suppress)) return;

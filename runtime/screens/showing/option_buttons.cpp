@@ -12,13 +12,8 @@
 
 namespace {
 
-struct button_form {
+struct compiled_option {
     op_link option;
-    const cust_entry* custom;
-    int state;
-    window_area area = {};  // width 0: the text's
-    std::uint32_t flags = 0;
-    std::string text = {};
 
     bool has(int flag) const { return (table_get(option, option_rec::flags) & flag) != 0; }
     bool has_more(int flag) const {
@@ -32,44 +27,22 @@ struct button_form {
         if (const int percent = operand(option_rec::has_layout, option_rec::scale)) return percent;
         return has(option_rec::has_literal_scale) ? table_get(option, option_rec::literal_scale) : 0;
     }
-    bool takes_focus() const { return state != option_plain && state != option_not_allowed; }
+    std::uint16_t colour(int flag, be24_at place) const { return static_cast<std::uint16_t>(operand(flag, place)); }
 };
 
 }  // namespace
 
-// --- form ---
+// --- any button ---
 
-// A button that a customisation moves keeps its size.
-static window_area area_of(const button_form& button) {
-    const auto corner = [&](be24_at row, be24_at column) {
-        return in_window(screen_row(table_get(button.option, row)), screen_column(table_get(button.option, column)));
-    };
-    const window_place own = corner(option_rec::row, option_rec::column);
-    window_area area{own.row, own.column, 1, 0};
-    if (button.has(option_rec::has_end)) {
-        window_place end = corner(option_rec::to_row, option_rec::to_column);
-        if (button.has_more(option_rec::absolute)) end = {std::max(end.row - 1, 0.0), std::max(end.column - 1, 0.0)};
-        area = between_corners(own, end);
-    }
-    if (!button.custom) return area;
-    const window_place moved = in_window(button.custom->row + scr->row, button.custom->col + scr->column);
-    if (button.custom->row != 0) area.row = moved.row;
-    if (button.custom->col != 0) area.column = moved.column;
-    return area;
-}
-
-static std::uint32_t flags_of(const button_form& button, int style) {
+static std::uint32_t flags_of(const button_form& button) {
     std::uint32_t flags = button.state == option_not_allowed ? di_fld_disabled
                           : button.state < 0                 ? di_fld_highlighted | di_fld_chosen
                           : button.state > 0                 ? di_fld_highlighted
                                                              : 0;
-    if (style != option_as_button)
-        flags |= di_fld_centred | (style == option_second_style ? di_fld_second_style : di_fld_ok_button);
+    if (button.style != option_as_button)
+        flags |= di_fld_centred | (button.style == option_second_style ? di_fld_second_style : di_fld_ok_button);
     if (is_kind(scr->routine, screen_rec::screen)) flags |= di_fld_screen_button;
-    if (button.has_more(option_rec::underline)) flags |= di_fld_underline;
-    if (button.has_more(option_rec::bold)) flags |= di_fld_bold;
-    if (button.has_more(option_rec::italic)) flags |= di_fld_italic;
-    return flags;
+    return flags | button.flags;
 }
 
 // Where the '&' before the hot letter stands, from `start` on; "&&" is a plain '&'.
@@ -93,51 +66,73 @@ static void settle_hot_letter(std::string& text, int style) {
     text.insert(first, "&");
 }
 
-// --- fields ---
-
-static di_field* find_button(op_link option) {
-    return find_field(scr->window, di_button_field, static_cast<di_key>(option), -1, -1);
+static di_field* find_button(di_key key) {
+    return find_field(scr->window, di_button_field, key, -1, -1);
 }
 
-static di_field* define_button(const button_form& button, colours look) {
-    const window_area& area = button.area;
-    return define_field_fp(di_button_field, scr->window, static_cast<di_key>(button.option), button.flags,
-                           area.height, area.width, area.row, area.column, button.scale(), look.foreground,
-                           look.background);
+static di_field* define_button(const button_form& button) {
+    const window_place place = in_window(button.row, button.column);
+    di_field* const field = define_field_fp(di_button_field, scr->window, button.key, flags_of(button), button.height, button.width, place.row, place.column, button.scale, button.foreground, button.background);
+    if (!field) return nullptr;
+    field->extra_value = button.text_position;
+    field->extra_byte = static_cast<std::uint8_t>(button.icon);
+    return field;
+}
+
+static void activate_button(di_field* field, const button_form& button) {
+    activate_field(field, button.text, button.state != option_plain && button.state != option_not_allowed);
+    if (button.help.given()) di_field_help(field, button.help);
 }
 
 static void update_button(di_field* field, const button_form& button) {
+    const std::uint32_t flags = flags_of(button);
     std::uint32_t state = di_fld_disabled | di_fld_highlighted | di_fld_chosen;
-    if (!(button.flags & di_fld_highlighted)) state |= di_fld_focused;
-    set_field_flags(field, state, button.flags);
-    const bool moved = di_cmp_fp(field->row_fp, button.area.row) || di_cmp_fp(field->col_fp, button.area.column);
-    update_field_fp(field, 0, 0, moved ? button.area.row : -1, moved ? button.area.column : -1, 0, 0, button.text);
+    if (!(flags & di_fld_highlighted)) state |= di_fld_focused;
+    set_field_flags(field, state, flags);
+    set_colours(field, {button.foreground, button.background});
+    const window_place place = in_window(button.row, button.column);
+    const bool moved = di_cmp_fp(field->row_fp, place.row) || di_cmp_fp(field->col_fp, place.column);
+    update_field_fp(field, 0, 0, moved ? place.row : -1, moved ? place.column : -1, 0, 0, button.text);
+    if (button.help.given()) di_field_help(field, button.help);
 }
 
-static di_field* disp_option(button_form& button, int style) {
-    constexpr int last_icon = 255;
-    if (button.state == option_not_allowed && button.text.find_first_not_of(' ') == button.text.npos) return nullptr;
-    settle_hot_letter(button.text, style);
-    if (button.area.width == 0) {
-        button.area.width = buttonlen(button.text);
-        if (scr->option_width > 0) button.area.width = std::min<double>(button.area.width, scr->option_width);
+void disp_option(button_form button) {
+    const window_place place = in_window(button.row, button.column);
+    settle_hot_letter(button.text, button.style);
+    if (button.width == 0) {
+        button.width = buttonlen(button.text);
+        if (scr->option_width > 0) button.width = std::min<double>(button.width, scr->option_width);
     }
-    if (!zorclient_mode) button.area.width = std::min(button.area.width, scr->window->width - button.area.column);
-    if (button.area.width <= 0) return nullptr;
-    const auto colour = [&](be24_at place) {
-        return static_cast<std::uint16_t>(button.operand(option_rec::has_colours, place));
-    };
-    const colours look{colour(option_rec::text_foreground), colour(option_rec::text_background)};
-    if (di_field* const field = find_button(button.option)) {
-        set_colours(field, look);
+    if (!zorclient_mode) button.width = std::min(button.width, scr->window->width - place.column);
+    if (exporting() || button.width <= 0 || place.row < 0 || place.column < 0) return;
+    if (di_field* const field = find_button(button.key))
         update_button(field, button);
-        return field;
+    else
+        activate_button(define_button(button), button);
+}
+
+// --- one option ---
+
+// A button that a customisation moves keeps its size.
+static void place_button(button_form& button, compiled_option record, const cust_entry* custom) {
+    const auto corner = [&](be24_at row, be24_at column) {
+        return window_place{screen_row(table_get(record.option, row)), screen_column(table_get(record.option, column))};
+    };
+    const window_place own = corner(option_rec::row, option_rec::column);
+    window_area area{own.row, own.column, 1, 0};
+    if (record.has(option_rec::has_end)) {
+        window_place end = corner(option_rec::to_row, option_rec::to_column);
+        if (record.has_more(option_rec::absolute)) end = {std::max(end.row - 1, 1.0), std::max(end.column - 1, 1.0)};
+        area = between_corners(own, end);
     }
-    di_field* const field = define_button(button, look);
-    if (!field) return nullptr;
-    field->extra_value = button.operand(option_rec::has_layout, option_rec::text_position);
-    field->extra_byte = static_cast<std::uint8_t>(button.operand(option_rec::has_icon, option_rec::icon, last_icon));
-    return activate_field(field, button.text, button.takes_focus());
+    button.row = custom && custom->row != 0 ? custom->row + scr->row : area.row;
+    button.column = custom && custom->col != 0 ? custom->col + scr->column : area.column;
+    button.height = area.height;
+    button.width = area.width;
+}
+
+static std::uint32_t font_of(compiled_option record) {
+    return (record.has_more(option_rec::underline) ? di_fld_underline : 0) | (record.has_more(option_rec::bold) ? di_fld_bold : 0) | (record.has_more(option_rec::italic) ? di_fld_italic : 0);
 }
 
 static std::string bitmap_file_name(op_link chain) {
@@ -147,49 +142,56 @@ static std::string bitmap_file_name(op_link chain) {
 }
 
 // The file's name, its picture, and the pictures of the button pushed, focused, greyed and under the mouse.
-static std::vector<std::string> images_of(const button_form& button, const std::string& file) {
+static std::vector<std::string> images_of(compiled_option record, const std::string& file) {
     std::vector<std::string> images{file, di_load_bitmap(file, file, 0)};
     for (const be24_at state :
          {option_rec::bitmap_pushed, option_rec::bitmap_focus, option_rec::bitmap_grayed, option_rec::bitmap_hover}) {
-        const bool present = state.at != option_rec::bitmap_hover.at || button.has_more(option_rec::has_hover);
-        const op_link chain = present ? table_get(button.option, state) : 0;
+        const bool present = state.at != option_rec::bitmap_hover.at || record.has_more(option_rec::has_hover);
+        const op_link chain = present ? table_get(record.option, state) : 0;
         const std::string name = chain ? bitmap_file_name(chain) : std::string();
         images.push_back(chain ? di_load_bitmap(name, name, 0) : std::string());
     }
     return images;
 }
 
-static di_field* disp_bitmap_button(button_form& button) {
-    const op_link bitmap = table_get(button.option, option_rec::bitmap);
-    if (bitmap == 0) return nullptr;
+static void disp_bitmap_button(button_form& button, compiled_option record) {
+    const op_link bitmap = table_get(record.option, option_rec::bitmap);
+    if (bitmap == 0) return;
     const std::string file = bitmap_file_name(bitmap);
-    if (button.has_more(option_rec::no_aspect_ratio)) button.flags |= di_fld_stretched;
-    if (button.area.width == 0) button.area.width = 1;
-    di_field* field = find_button(button.option);
-    if (field && !field->images.empty() && field->images[0] == file) {
-        update_button(field, button);
-        return field;
-    }
+    if (record.has_more(option_rec::no_aspect_ratio)) button.flags |= di_fld_stretched;
+    if (button.width == 0) button.width = 1;
+    if (button.text.empty()) button.text_position = 0;
+    button.foreground = record.colour(option_rec::has_layout, option_rec::foreground);
+    di_field* field = find_button(button.key);
+    if (field && !field->images.empty() && field->images[0] == file) return update_button(field, button);
     destroy_field(field);
-    field = define_button(
-        button, {.foreground = static_cast<std::uint16_t>(button.operand(option_rec::has_layout, option_rec::foreground))});
-    if (!field) return nullptr;
-    field->images = images_of(button, file);
-    if (!button.text.empty()) field->extra_value = button.operand(option_rec::has_layout, option_rec::text_position);
-    return activate_field(field, button.text, button.takes_focus());
+    field = define_button(button);
+    if (field) field->images = images_of(record, file);
+    activate_button(field, button);
 }
 
 void disp_button(op_link option, int state, int style, di_text help) {
+    constexpr int last_icon = 255;
     if (exporting() || option_hidden(option)) return;
-    button_form button{.option = option, .custom = find_menu_override(scr->customisation, option), .state = state};
-    button.area = area_of(button);
-    if (button.area.row < 0 || button.area.column < 0) return;
-    button.flags = flags_of(button, style);
-    const bool with_bitmap = button.has(option_rec::has_bitmap);
-    const bool text_is_placed = button.has(option_rec::has_layout) && table_get(option, option_rec::text_position) != 0;
-    button.text = option_text(option, button.custom, with_bitmap || text_is_placed);
-    di_field* const field = with_bitmap ? disp_bitmap_button(button) : disp_option(button, style);
-    if (help.given()) di_field_help(field, help);
+    const compiled_option record{option};
+    const cust_entry* const custom = find_menu_override(scr->customisation, option);
+    const bool with_bitmap = record.has(option_rec::has_bitmap);
+    const bool text_is_placed = record.has(option_rec::has_layout) && table_get(option, option_rec::text_position) != 0;
+    button_form button{.key = static_cast<di_key>(option),
+                       .text = option_text(option, custom, with_bitmap || text_is_placed),
+                       .state = state,
+                       .style = style,
+                       .help = help,
+                       .flags = font_of(record),
+                       .scale = record.scale(),
+                       .text_position = record.operand(option_rec::has_layout, option_rec::text_position)};
+    place_button(button, record, custom);
+    if (with_bitmap) return disp_bitmap_button(button, record);
+    if (state == option_not_allowed && button.text.find_first_not_of(' ') == button.text.npos) return;
+    button.icon = record.operand(option_rec::has_icon, option_rec::icon, last_icon);
+    button.foreground = record.colour(option_rec::has_colours, option_rec::text_foreground);
+    button.background = record.colour(option_rec::has_colours, option_rec::text_background);
+    disp_option(std::move(button));
 }
 
 // --- all options of a routine ---
@@ -219,7 +221,7 @@ static void announce_function_keys(const std::vector<op_link>& options) {
     std::uint32_t keys = 0;
     bool any = false;
     for (const op_link option : options) {
-        if (!button_form{option, nullptr, option_plain}.has_more(option_rec::has_hot_key)) continue;
+        if (!compiled_option{option}.has_more(option_rec::has_hot_key)) continue;
         any = true;
         const int key = get_nexpr(table_get(option, option_rec::hot_key), last_key);
         if (key > 0 && key <= last_key) keys |= 1u << (key - 1);
@@ -252,7 +254,7 @@ void show_options(op_link routine) {
             disp_button(option, available ? option_plain : option_not_allowed,
                         as_text ? option_as_text : option_as_button, help_of(option));
         else
-            destroy_field(find_button(option));
+            destroy_field(find_button(static_cast<di_key>(option)));
     }
     announce_function_keys(options);
     disp_refresh(scr->window);
