@@ -226,7 +226,13 @@ void drefresh();
 void disp_clear(di_window* window);
 
 // What a clear does with the fields and the screen. di_clear_scroll blanks even when no field is inside.
-enum di_clear_mode { di_clear_overlapping = -1, di_clear_texts = 0, di_clear_all = 1, di_clear_fields = 2, di_clear_scroll = 11 };
+enum di_clear_mode {
+    di_clear_overlapping = -1,
+    di_clear_texts = 0,
+    di_clear_all = 1,
+    di_clear_fields = 2,
+    di_clear_scroll = 11
+};
 void disp_clear_area(di_window* window, int row, int col, int rows, int cols, int mode);
 void disp_clear_area_ex(di_window* window, int row, int col, int rows, int cols, int mode,
                         std::uint16_t foreground, std::uint16_t background);

@@ -25,7 +25,6 @@ struct line_piece {
 // Takes the next piece off the line. Names may hold hyphens, as in the language itself.
 line_piece take_piece(std::string_view& line, char before);
 
-
 // "NAME text" or "NAME(a, b) text"; false when there is no name or the parameters are wrong.
 bool define_macro(macro_table& macros, std::string_view definition);
 

@@ -27,9 +27,8 @@ static void read_corners(std::uint8_t* first, std::uint8_t* second) {
 }
 
 static void add_absolute(code_link operation, be16_at place) {
-    constexpr int absolute = 0x0004;  // of all these statements
     max_opt_ver(7);
-    add_bits(operation, place, absolute);
+    add_bits(operation, place, op_area_operands::absolute);
 }
 
 // --- DISPLAY BITMAP ---
@@ -46,7 +45,6 @@ static void bitmap_corners(code_link operation) {
 }
 
 void do_display_bitmap() {
-    constexpr int behind = 0x0001, in_front = 0x0002, no_aspect_ratio = 0x0008;
     gendeb(kw_bitmap);
     const code_link operation = genop(op_display_bitmap);
     code_link name = 0;
@@ -57,17 +55,17 @@ void do_display_bitmap() {
         switch (wordid) {
             case kw_at_sign: bitmap_corners(operation); break;
             case kw_background:
-                if (flags & in_front) outerr(ce_clause_duplicate);
-                add_bits(operation, op_area_operands::flags, behind);
+                if (flags & op_area_operands::in_front) outerr(ce_clause_duplicate);
+                add_bits(operation, op_area_operands::flags, op_area_operands::behind);
                 break;
             case kw_foreground:
-                if (flags & behind) outerr(ce_clause_duplicate);
-                add_bits(operation, op_area_operands::flags, in_front);
+                if (flags & op_area_operands::behind) outerr(ce_clause_duplicate);
+                add_bits(operation, op_area_operands::flags, op_area_operands::in_front);
                 break;
             case kw_absolute_coordinates: add_absolute(operation, op_area_operands::flags); break;
             case kw_no_aspect_ratio:
                 max_opt_ver(7);
-                add_bits(operation, op_area_operands::flags, no_aspect_ratio);
+                add_bits(operation, op_area_operands::flags, op_area_operands::no_aspect_ratio);
                 break;
             default: statement_fault(ce_syntax);
         }
@@ -173,13 +171,12 @@ static void clear_rows(code_link first, code_link last) {
 }
 
 static void clear_clause(code_link operation, code_link first, code_link last) {
-    constexpr int prompts = 0x0001, data = 0x0002;
     const int flags = get_code(operation, op_area_operands::flags);
     switch (wordid) {
         case kw_data:
         case kw_prompt: {
-            const int bit = wordid == kw_data ? data : prompts;
-            if (flags & (data | prompts)) outerr(ce_clause_duplicate);
+            const int bit = wordid == kw_data ? op_area_operands::data : op_area_operands::prompts;
+            if (flags & (op_area_operands::data | op_area_operands::prompts)) outerr(ce_clause_duplicate);
             return add_bits(operation, op_area_operands::flags, bit);
         }
         case kw_absolute_coordinates: return add_absolute(operation, op_area_operands::flags);
@@ -201,8 +198,7 @@ void doclear() {
         const bool alone = ends_statement();
         put_back();
         if (alone) return;  // the data of the screen's fields
-        constexpr int data = 0x0002;
-        add_bits(operation, op_area_operands::flags, data);
+        add_bits(operation, op_area_operands::flags, op_area_operands::data);
         getword();
     }
     const code_link first = getbss(coord_rec::size), last = getbss(coord_rec::size);

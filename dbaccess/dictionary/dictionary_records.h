@@ -55,7 +55,8 @@ struct dict_key {
 struct dict_documentation {
     static constexpr be16_at doc_type{0}, doc_id{2}, doc_line_no{4};
     static constexpr text_at doc_line{6, 80};
-    static constexpr int field_text = 2, validations = 3, column_title = 4, drill_back = 5, help_reference = 7;
+    static constexpr int field_text = 2, validations = 3, column_title = 4, drill_back = 5,
+                         help_reference = 7;
     static constexpr int size = 86;
 };
 

@@ -31,7 +31,8 @@ static constexpr int show_all = -1, no_choice = -2;
 using window_owner = std::unique_ptr<di_window, decltype(&destroy_window)>;
 
 // Null after a message.
-static window_owner open_window(std::uint32_t style, int rows, int columns, int row, int column, std::string_view title) {
+static window_owner open_window(std::uint32_t style, int rows, int columns, int row, int column,
+                                std::string_view title) {
     window_owner window(define_window(nullptr, style, rows, columns, row, column), destroy_window);
     if (window && activate_window(window.get(), title) < 0) window.reset();
     if (!window) dispmsg("Can't allocate window for command");
@@ -84,7 +85,8 @@ void do_a_shell(const std::string& command, std::string directory, char mode, di
     else
         do_child(arguments);
     if (was_wide) make_wide_scr();
-    if (!directory.empty() && chdir(before.c_str()) != 0) dispmsg("Can't change directory back to '%s'", before.c_str());
+    if (!directory.empty() && chdir(before.c_str()) != 0)
+        dispmsg("Can't change directory back to '%s'", before.c_str());
 }
 
 static bool run_typed_command(di_window* output) {
@@ -101,7 +103,8 @@ static bool run_typed_command(di_window* output) {
 static bool run_cmnd(const site_command& chosen) {
     const window_owner output(define_window(nullptr, 0, DISP_LINES - 1, DISP_COLS, 0, 0), destroy_window);
     // A line that has a command runs that, whatever it is called.
-    if (chosen.command.empty() && chosen.label == lang_trans(command_text)) return run_typed_command(output.get());
+    if (chosen.command.empty() && chosen.label == lang_trans(command_text))
+        return run_typed_command(output.get());
     if (chosen.command.empty() && chosen.label == "shell") {
         do_a_shell({}, {}, 'x', output.get());
     } else {
@@ -165,15 +168,17 @@ static int choose_in_window(const std::vector<site_command>& commands, int width
     std::vector<menu_button> buttons;
     for (const site_command& entry : commands) {
         const int index = static_cast<int>(buttons.size());
-        buttons.push_back({.row = static_cast<std::int16_t>(index % rows_of_a_column),
-                           .col = static_cast<std::int16_t>(index / rows_of_a_column * width),
-                           .label = entry.label + std::string(std::max(width - 1 - buttonlen(entry.label), 0), ' '),
-                           .help = entry.help});
+        buttons.push_back(
+            {.row = static_cast<std::int16_t>(index % rows_of_a_column),
+             .col = static_cast<std::int16_t>(index / rows_of_a_column * width),
+             .label = entry.label + std::string(std::max(width - 1 - buttonlen(entry.label), 0), ' '),
+             .help = entry.help});
     }
     const int rows = std::min(static_cast<int>(buttons.size()), rows_of_a_column) + 1;
     const int columns = buttons.back().col + width;
-    const window_owner window = zorclient_mode ? open_window(0, rows, columns, 1, 0, lang_trans(title_text))
-                                               : open_window(0, rows, std::min(columns, DISP_COLS - 1), 1, 1, {});
+    const window_owner window = zorclient_mode
+                                    ? open_window(0, rows, columns, 1, 0, lang_trans(title_text))
+                                    : open_window(0, rows, std::min(columns, DISP_COLS - 1), 1, 1, {});
     const int choice = window ? di_get_option(window.get(), buttons, 0, true, width - 1) : no_choice;
     return choice < 0 ? no_choice : choice;
 }
@@ -183,7 +188,8 @@ int cmnd() {
     std::vector<site_command> commands = load_cmnd();
     if ((zoruser_flags & right_command_window) && !(zoruser_flags & right_internet)) {
         commands.push_back({.label = "shell", .mode = 'X', .help = lang_trans(shell_help_text)});
-        commands.push_back({.label = lang_trans(command_text), .mode = 'Y', .help = lang_trans(command_help_text)});
+        commands.push_back(
+            {.label = lang_trans(command_text), .mode = 'Y', .help = lang_trans(command_help_text)});
     }
     if (commands.empty()) {
         dispmsg("%s", lang_trans(no_commands_text));

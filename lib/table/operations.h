@@ -122,7 +122,7 @@ struct op_area_operands {
     static constexpr be24_at first{4}, second{9}, bitmap{12};
     static constexpr be16_at flags{7};
     static constexpr int absolute = 0x0004;  // the second corner lies outside the area
-    static constexpr int what = 0x0003, prompts = 0x0001, data = 0x0002;              // is cleared
+    static constexpr int what = 0x0003, prompts = 0x0001, data = 0x0002;                // is cleared
     static constexpr int behind = 0x0001, in_front = 0x0002, no_aspect_ratio = 0x0008;  // a bitmap
 };
 struct op_refresh_operands {

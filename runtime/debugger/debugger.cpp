@@ -13,4 +13,4 @@ op_link deb_op = 0;
 bool is_break(op_link, op_link) {
     return false;
 }
-void debug(op_link) {}
+void debug(op_link, std::string_view) {}

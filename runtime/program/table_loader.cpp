@@ -1,5 +1,5 @@
-#include "runtime/screens/custom/customisation.h"
 #include "runtime/program/table_loader.h"
+#include "runtime/screens/custom/customisation.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>

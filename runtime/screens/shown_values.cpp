@@ -52,7 +52,9 @@ shown_value show_value(const value_item& item) {
     if (!is_numeric(own)) {
         const field_desc wanted = form.size != 0 && !is_numeric(form.desc) ? form.desc : item.desc;
         const field_desc most = std::min(item.longest, wanted != 0 && !is_numeric(wanted) ? wanted : own);
-        return {.text = fmt_alpha(stack_text(0), std::min(own, most)), .desc = own, .size = is_numeric(form.desc) ? 0 : form.size};
+        return {.text = fmt_alpha(stack_text(0), std::min(own, most)),
+                .desc = own,
+                .size = is_numeric(form.desc) ? 0 : form.size};
     }
     const double value = stack[0].number;
     if (form.size != 0 && is_numeric(form.desc)) {

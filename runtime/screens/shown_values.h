@@ -13,7 +13,7 @@ struct value_item {
     std::uint32_t picture;  // place of an edit mask, or a chain that gives a picture
     field_desc desc;        // 0: the value's own
     char type;
-    field_desc longest = 1025;  // texts are cut there
+    field_desc longest = 1025;           // texts are cut there
     const cust_entry* custom = nullptr;  // may have another picture, and another text for a text
 };
 

@@ -312,7 +312,8 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             if (refresh_needed(operation)) disp_refresh(scr->window);
             break;
         case op_display_bitmap:
-            disp_bitmap(get(op, op_area_operands::first), get(op, op_area_operands::second), get(op, op_area_operands::bitmap), get(op, op_area_operands::flags));
+            disp_bitmap(get(op, op_area_operands::first), get(op, op_area_operands::second),
+                        get(op, op_area_operands::bitmap), get(op, op_area_operands::flags));
             break;
         case op_message:
             user_message(get(op, op_message_operands::items), get(op, op_message_operands::flags));

@@ -1,13 +1,12 @@
 // Finds and loads a program's customisation file: a plain one (.pcs) along ZORPCSPATH, or a scrambled one
 // (.vmt) that the index in ZORVMTDIR lists.
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <sstream>
 
-#include "lib/descriptor.h"
+#include "lib/file_contents.h"
 #include "lib/program_hooks.h"
 #include "lib/scrambler.h"
 #include "lib/site/paths.h"
@@ -23,17 +22,18 @@ static std::string lower_case(std::string text) {
 
 // Who has switched these files on can't work without them: every failure ends the run.
 static std::string required_file(const std::string& path) {
-    const file_descriptor file(path, O_RDONLY);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "re"), std::fclose);
     if (!file) miscerror("VMT: can't open %s (errno=%d) - aborting", path.c_str(), errno);
     struct stat status;
-    if (fstat(file.get(), &status) != 0) miscerror("VMT: can't fstat %s (errno=%d)\n", path.c_str(), errno);
+    if (fstat(fileno(file.get()), &status) != 0)
+        miscerror("VMT: can't fstat %s (errno=%d)\n", path.c_str(), errno);
     std::string text;
     try {
         text.resize(static_cast<std::size_t>(status.st_size));
     } catch (const std::bad_alloc&) {
         miscerror("VMT: can't malloc(%d) (errno=%d)\n", static_cast<int>(status.st_size) + 1, ENOMEM);
     }
-    if (read(file.get(), text.data(), text.size()) != status.st_size)
+    if (std::fread(text.data(), 1, text.size(), file.get()) != text.size())
         miscerror("VMT: can't read %s (errno=%d)\n", path.c_str(), errno);
     return text;
 }
@@ -42,7 +42,8 @@ static std::string required_file(const std::string& path) {
 // index, so that neither a renamed nor an older one passes.
 static std::string read_vmt_file(const std::string& path, const std::string& tag) {
     const std::string name(base_name(path)), key_file = required_file(talvenlib + "zorvmt.key");
-    const std::string text = txt_encrypt(name + key_file.substr(0, key_file.find_first_of("\r\n")), required_file(path));
+    const std::string text =
+        txt_encrypt(name + key_file.substr(0, key_file.find_first_of("\r\n")), required_file(path));
     const std::string_view body = strip_trail(std::string_view(text));
     const std::string last_word(body.substr(body.find_last_of(" \t\n:") + 1));
     if (lower_case(last_word) != lower_case(tag.empty() ? name : name + "," + tag))
@@ -65,7 +66,8 @@ static std::optional<std::string> vmt_index_entry(const std::string& directory, 
     for (std::string line; std::getline(lines, line);) {
         line.resize(std::min(line.size(), longest_line));
         const std::size_t comma = strip_trail(line).find(',');
-        if (line.substr(0, comma) == wanted) return comma == line.npos ? "" : line.substr(comma + 1, longest_tag);
+        if (line.substr(0, comma) == wanted)
+            return comma == line.npos ? "" : line.substr(comma + 1, longest_tag);
     }
     return std::nullopt;
 }

@@ -58,9 +58,10 @@ std::uint32_t number_of(std::span<const named_number> table, std::string_view wo
     return found == table.end() ? 0 : found->number;
 }
 
-constexpr named_number entry_types[] = {{"accept", cust_accept}, {"display", cust_display}, {"option", cust_option},
-                                        {"mode", cust_mode},     {"confirm", cust_confirm}, {"trigger", cust_trigger},
-                                        {"window", cust_window}, {"box", cust_box},         {"message", cust_message}};
+constexpr named_number entry_types[] = {
+    {"accept", cust_accept}, {"display", cust_display}, {"option", cust_option},
+    {"mode", cust_mode},     {"confirm", cust_confirm}, {"trigger", cust_trigger},
+    {"window", cust_window}, {"box", cust_box},         {"message", cust_message}};
 
 constexpr named_number switches[] = {{"suppress", cust_suppress},
                                      {"readonly", cust_read_only},
@@ -68,8 +69,10 @@ constexpr named_number switches[] = {{"suppress", cust_suppress},
                                      {"add", cust_added},
                                      {"currency", cust_currency}};
 
-constexpr named_number value_lists[] = {
-    {"allowed", cust_allowed}, {"allow", cust_allowed}, {"disallowed", cust_disallowed}, {"disallow", cust_disallowed}};
+constexpr named_number value_lists[] = {{"allowed", cust_allowed},
+                                        {"allow", cust_allowed},
+                                        {"disallowed", cust_disallowed},
+                                        {"disallow", cust_disallowed}};
 
 constexpr named_number points[] = {{"screen_load", trigger_screen_load},
                                    {"screen_exit", trigger_screen_exit},
@@ -102,10 +105,11 @@ constexpr named_number looks[] = {{"underline", look::underline}, {"underlined",
                                   {"background", look::dim},      {"center", look::centre},
                                   {"right", look::right},         {"left", look::left}};
 
-constexpr named_number colours[] = {{"aqua", 0x83FF},   {"black", 0x8000}, {"blue", 0x801F},   {"fushia", 0xFC1F},
-                                    {"green", 0x8200},  {"grey", 0xC210},  {"lime", 0x83E0},   {"maroon", 0xC000},
-                                    {"navy", 0x8010},   {"olive", 0xC200}, {"purple", 0xC010}, {"red", 0xFC00},
-                                    {"silver", 0xE318}, {"teal", 0x8210},  {"white", 0xFFFF},  {"yellow", 0xFFE0}};
+constexpr named_number colours[] = {
+    {"aqua", 0x83FF},   {"black", 0x8000}, {"blue", 0x801F},   {"fushia", 0xFC1F},
+    {"green", 0x8200},  {"grey", 0xC210},  {"lime", 0x83E0},   {"maroon", 0xC000},
+    {"navy", 0x8010},   {"olive", 0xC200}, {"purple", 0xC010}, {"red", 0xFC00},
+    {"silver", 0xE318}, {"teal", 0x8210},  {"white", 0xFFFF},  {"yellow", 0xFFE0}};
 
 // Cuts what stands before the first of the separators, and that one, off the text.
 std::string_view take_until(std::string_view& text, std::string_view separators) {
@@ -141,7 +145,8 @@ std::string unquoted(std::string_view value) {
 
 bool names_a_field(std::string_view value) {
     const auto of_a_name = [](unsigned char c) {
-        return std::isalnum(c) || std::string_view("_-$%[].").find(static_cast<char>(c)) != std::string_view::npos;
+        return std::isalnum(c) ||
+               std::string_view("_-$%[].").find(static_cast<char>(c)) != std::string_view::npos;
     };
     return std::ranges::all_of(value, of_a_name) && value.find_first_not_of("0123456789.-") != value.npos;
 }
@@ -171,8 +176,11 @@ constexpr property properties[] = {
     {"filter", {}, [](cust_entry& entry, std::string_view value) { entry.filter = value; }},
     {"picture", {}, [](cust_entry& entry, std::string_view value) { map2lower(entry.picture = value); }},
     {"tag", {}, [](cust_entry& entry, std::string_view value) { entry.tag = short_number(value); }},
-    {"column_number", {}, [](cust_entry& entry, std::string_view value) { entry.column_number = short_number(value); }},
-    {"coordinates", "coordinate", [](cust_entry& entry, std::string_view value) { read_pair(value, entry.row, entry.col); }},
+    {"column_number",
+     {},
+     [](cust_entry& entry, std::string_view value) { entry.column_number = short_number(value); }},
+    {"coordinates", "coordinate",
+     [](cust_entry& entry, std::string_view value) { read_pair(value, entry.row, entry.col); }},
     {"orig_coordinates", "orig_coordinate",
      [](cust_entry& entry, std::string_view value) { read_pair(value, entry.orig_row, entry.orig_col); }},
     {"title_coordinates", "title_coordinate",
@@ -209,7 +217,8 @@ bool add_flags(cust_entry& entry, std::span<const named_number> table, std::stri
 }
 
 // False for a key or a word that isn't known. `written` is the value with its quotes.
-bool set_property(const cust_reader& reader, cust_entry& entry, std::string_view key, std::string_view written) {
+bool set_property(const cust_reader& reader, cust_entry& entry, std::string_view key,
+                  std::string_view written) {
     const std::string value = unquoted(written);
     if (key == "trigger_point") return add_flags(entry, points, value);
     if (key == "type" || key == "trigger_type") return add_flags(entry, trigger_types, value);
@@ -288,8 +297,10 @@ void link_added_display(scr_cust& screen, cust_entry& trigger, std::int16_t& fre
         trigger.col = trigger.orig_col;
     }
     for (cust_entry& shown : screen.entries) {
-        if (shown.type != cust_display || !(shown.flags & cust_added) || !shown.name.empty() || shown.text) continue;
-        if (trigger.tag != 0 ? shown.tag != trigger.tag : shown.row != trigger.row || shown.col != trigger.col)
+        if (shown.type != cust_display || !(shown.flags & cust_added) || !shown.name.empty() || shown.text)
+            continue;
+        if (trigger.tag != 0 ? shown.tag != trigger.tag
+                             : shown.row != trigger.row || shown.col != trigger.col)
             continue;
         shown.flags |= trigger_display;
         if (shown.tag == 0) shown.tag = free_tag--;

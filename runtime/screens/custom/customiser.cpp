@@ -4,14 +4,15 @@
 
 #include <array>
 #include <fstream>
+#include <utility>
 
 #include "display/client/client_info.h"
 #include "display/widgets/dialogs.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
-#include "runtime/screens/custom/customiser.h"
 #include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/custom/customiser.h"
 
 // The value of a line "KEY = VALUE" of the sharing configuration.
 static std::optional<std::string> setting(std::string_view line, std::string_view key) {
@@ -70,8 +71,10 @@ static std::vector<std::string> customiser_arguments(const std::string& customis
     else if (const std::string search_path = environment_text("ZORPCSPATH"); !search_path.empty())
         arguments.insert(arguments.end(), {"-l", search_path});
     if (scr) {
-        arguments.insert(arguments.end(), {"-s", std::string(table_text(get(scr->record(), screen_rec::s_name)))});
-        const bool is_screen = (get(scr->record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::screen;
+        arguments.insert(arguments.end(),
+                         {"-s", std::string(table_text(get(scr->record(), screen_rec::s_name)))});
+        const bool is_screen =
+            (get(scr->record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::screen;
         if (const std::string modes = mode_names(); is_screen && !modes.empty())
             arguments.insert(arguments.end(), {"-c", modes});
     }
@@ -98,10 +101,12 @@ int di_cust_screen() {
         dispmsg("%s", lang_trans(no_customiser_text));
         return 0;
     }
-    const std::string with_note = workstation_setting("/HKEY_CURRENT_USER/Software/TALVEN/ZorScreen/LaunchMessage");
+    const std::string with_note =
+        workstation_setting("/HKEY_CURRENT_USER/Software/TALVEN/ZorScreen/LaunchMessage");
     if (!with_note.starts_with('N') && !with_note.starts_with('n'))
-        message_box("Screen Customiser Launch",
-                    "NOTE: Changes made to a screen will not take effect until you exit back to the main menu.");
+        message_box(
+            "Screen Customiser Launch",
+            "NOTE: Changes made to a screen will not take effect until you exit back to the main menu.");
     ackmsg();
     if (di_serv_exec_task(customiser_arguments(customiser), {}, true) < 0) report_not_run(customiser);
     return 0;

@@ -25,8 +25,9 @@ static cust_entry* first_override(scr_cust* screen, cust_type type, Test matches
 }
 
 static cust_entry* override_at(scr_cust* screen, cust_type type, int row, int col) {
-    return first_override(screen, type,
-                          [&](const cust_entry& entry) { return entry.orig_row == row && entry.orig_col == col; });
+    return first_override(screen, type, [&](const cust_entry& entry) {
+        return entry.orig_row == row && entry.orig_col == col;
+    });
 }
 
 cust_entry* find_override(scr_cust* screen, cust_type type, std::string_view name, std::string_view orig_text,
@@ -37,7 +38,8 @@ cust_entry* find_override(scr_cust* screen, cust_type type, std::string_view nam
     if (!found && !name.empty())
         found = first_override(screen, type, [&](const cust_entry& entry) { return entry.name == name; });
     if (!found && !orig_text.empty())
-        found = first_override(screen, type, [&](const cust_entry& entry) { return entry.orig_text == orig_text; });
+        found = first_override(screen, type,
+                               [&](const cust_entry& entry) { return entry.orig_text == orig_text; });
     if (!found && row != 0 && col != 0) found = override_at(screen, type, row, col);
     return found;
 }
@@ -84,7 +86,8 @@ static int fixed_position(std::uint32_t operand) {
 
 cust_entry* find_accept_override(scr_cust* screen, const accept_desc& field) {
     if (!screen) return nullptr;
-    const std::string name = override_field_name(field.get(accept_rec::field), field.get(accept_rec::subscript));
+    const std::string name =
+        override_field_name(field.get(accept_rec::field), field.get(accept_rec::subscript));
     const auto find = [&](cust_type type) {
         return find_override(screen, type, name, {}, field.get(accept_rec::tag),
                              fixed_position(field.get(accept_rec::row)),
@@ -154,8 +157,10 @@ static op_link named_in_list(op_link first, be24_at next, be24_at name_link, std
 }
 
 static op_link field_of_object(op_link object, std::string_view name) {
-    for (const auto link : table_list(prg->table, table_get(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
-        if (const op_link field = table_get(link, fldobj_rec::fo_field); is_named(field, field_rec::f_name, name))
+    for (const auto link :
+         table_list(prg->table, table_get(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
+        if (const op_link field = table_get(link, fldobj_rec::fo_field);
+            is_named(field, field_rec::f_name, name))
             return field;
     return 0;
 }
@@ -168,12 +173,13 @@ static op_link field_in_reach(std::string_view name) {
 
 // What follows the '['; 0 when it is no subscript.
 static int read_subscript(std::string_view text) {
-    constexpr std::size_t most_digits = 9;
+    constexpr std::size_t longest_subscript = 9;
     std::string digits(text);
     std::erase(digits, ' ');
     if (!digits.ends_with(']')) return 0;
     digits.pop_back();
-    const bool is_number = digits.size() <= most_digits && digits.find_first_not_of("0123456789") == digits.npos;
+    const bool is_number =
+        digits.size() <= longest_subscript && digits.find_first_not_of("0123456789") == digits.npos;
     return is_number ? leading_number(digits) : 0;
 }
 

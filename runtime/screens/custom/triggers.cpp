@@ -7,10 +7,11 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "display/client/client_info.h"
 #include "display/process/child_process.h"
-#include "lib/descriptor.h"
+#include "lib/file_contents.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -121,7 +122,8 @@ static arg_vector build_trigger_args(const cust_entry& trigger, const std::strin
     if (!return_file.empty()) arguments.insert(arguments.end(), {"-p", return_file});
     bool is_program = true;
     for (const command_word& word : split_command(trigger.run)) {
-        const auto argument = std::exchange(is_program, false) || word.quoted ? word.text : value_of_field(word.text);
+        const auto argument =
+            std::exchange(is_program, false) || word.quoted ? word.text : value_of_field(word.text);
         if (!argument) return {};
         arguments.push_back(*argument);
     }
@@ -147,7 +149,8 @@ static const std::string& shell_open_command(const std::string& extension) {
     const auto [known, is_new] = commands.try_emplace(extension);
     if (!is_new) return known->second;
     const std::string type = workstation_setting("HKEY_CLASSES_ROOT/" + extension, longest_type);
-    if (!type.empty()) known->second = workstation_setting("HKEY_CLASSES_ROOT/" + type + "/Shell/Open/Command");
+    if (!type.empty())
+        known->second = workstation_setting("HKEY_CLASSES_ROOT/" + type + "/Shell/Open/Command");
     if (known->second.empty()) dispmsg("%s %s", lang_trans(unknown_extension_text), extension.c_str());
     return known->second;
 }
@@ -209,8 +212,8 @@ static void record_answer(cust_entry* field, cust_flag point, const std::string&
     }
 }
 
-int call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text, int tag,
-                 std::string* text, std::size_t length) {
+int call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text,
+                 int tag, std::string* text, std::size_t length) {
     const cust_entry* const trigger = find_trigger(screen, point, name, orig_text, tag);
     if (!trigger) return 0;
     const return_file_of_trigger returned(text && (trigger->flags & trigger_runs_4gl));

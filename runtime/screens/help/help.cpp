@@ -48,8 +48,9 @@ void add_help() {
 static std::string dictionary_of(op_link field) {
     const int number = static_cast<std::int16_t>(table_get(field, field_rec::f_dictno));
     if (number < 0) return {};
-    return std::string(
-        table_text(get(head, number == 0 ? op_header::h_dict1 : number == 1 ? op_header::h_dict2 : op_header::h_dict3)));
+    return std::string(table_text(get(head, number == 0   ? op_header::h_dict1
+                                            : number == 1 ? op_header::h_dict2
+                                                          : op_header::h_dict3)));
 }
 
 // Where this site has the dictionary that lay at `path` when the program was compiled.
@@ -122,7 +123,8 @@ static bool show_page(di_window* window, std::span<const std::string> lines) {
 
 static bool show_lines(std::span<const std::string> lines) {
     constexpr int title_text = 10046, top_row = 8;
-    const std::string title = lang_trans(title_text) + std::string(table_text(table_get(helpfield, field_rec::f_name)));
+    const std::string title =
+        lang_trans(title_text) + std::string(table_text(table_get(helpfield, field_rec::f_name)));
     di_window* const window =
         define_window(scr ? scr->window : nullptr, di_win_popup, window_rows, window_columns, top_row, 0);
     if (!window || activate_window(window, title) < 0) {

@@ -30,7 +30,8 @@ std::string fmt_param_list(std::span<const std::string> parameters, std::size_t 
     std::string line;
     for (std::size_t i = 0; i < parameters.size(); ++i) {
         const bool more = i + 1 < parameters.size();
-        if (line.size() + parameters[i].size() + numbering + (more ? continuation : 0) > size) return line + " ...";
+        if (line.size() + parameters[i].size() + numbering + (more ? continuation : 0) > size)
+            return line + " ...";
         line += text_format(" %zu) %s%s", i + 1, parameters[i].c_str(), more ? " " : "");
     }
     return line;
@@ -39,7 +40,8 @@ std::string fmt_param_list(std::span<const std::string> parameters, std::size_t 
 std::string shown_version(std::string_view version) {
     constexpr std::size_t longest = 199;
     const std::size_t comma = version.find(',');
-    if (!version.starts_with("$Header:") || comma == version.npos) return std::string(version.substr(0, longest));
+    if (!version.starts_with("$Header:") || comma == version.npos)
+        return std::string(version.substr(0, longest));
     version.remove_prefix(comma + 1);
     version = trimmed(version.substr(version.starts_with('v')));
     return std::string(version.substr(0, version.find(' ')));
@@ -98,7 +100,8 @@ static void add_screen(info_rows& rows) {
              scr->customisation ? lang_trans(filtered ? filtered_text : customised_text) : nullptr);
     const object_info* const primary = primary_object(scr->routine);
     const bool own_view = scr->grid && !scr->grid->filters.empty();
-    rows.add("PRIMARY :", primary ? primary->layout.name : "", own_view ? lang_trans(user_view_text) : nullptr);
+    rows.add("PRIMARY :", primary ? primary->layout.name : "",
+             own_view ? lang_trans(user_view_text) : nullptr);
     rows.add("FILE    :", primary ? vername(*primary) : "");
     rows.add("FIELD   :", helpfield ? table_text(table_get(helpfield, field_rec::f_name)) : "");
     rows.add("VERSION :", version_text());
@@ -147,7 +150,8 @@ static std::string show_information() {
     if (!window || activate_window(window, lang_trans(title_text)) < 0) {
         info_str("Can't allocate window");
     } else if (const int free_row = fill_window(window); security >= developer) {
-        answer = ask_for_debugger(window, std::max(window->height - 2, std::min(free_row, window->height - 1)));
+        answer =
+            ask_for_debugger(window, std::max(window->height - 2, std::min(free_row, window->height - 1)));
     } else {
         press_return(window);
     }

@@ -42,14 +42,22 @@ static bool define_table(const std::string& path) {
     constexpr field_desc sequence = make_desc(fd_binary, 4, 0), date_time = make_desc(fd_binary, 8, 0),
                          amount = make_desc(fd_binary | fd_signed, 11, 2);
     static gen_object object{"quick_links", 'I', '0'};
-    static gen_field fields[] = {{"ql_data_area", 30, 'A'},        {"ql_table", 30, 'A'},
-                                 {"ql_key", 50, 'A'},              {"ql_sequence", sequence, 'N'},
-                                 {"ql_path", 256, 'A'},            {"ql_description", 50, 'A'},
-                                 {"ql_code", 4, 'A'},              {"created_by_user", 30, 'A'},
-                                 {"ql_date_time", date_time, 'J'}, {"user_only_date1", date_time, 'J'},
-                                 {"user_alpha4_1", 4, 'A'},        {"user_alpha4_2", 4, 'A'},
-                                 {"user_only_num1", amount, 'N'},  {"user_only_num2", amount, 'N'}};
-    static const gen_key keys[] = {{.parts = {{{"ql_data_area"}, {"ql_table"}, {"ql_key"}, {"ql_sequence"}}}}};
+    static gen_field fields[] = {{"ql_data_area", 30, 'A'},
+                                 {"ql_table", 30, 'A'},
+                                 {"ql_key", 50, 'A'},
+                                 {"ql_sequence", sequence, 'N'},
+                                 {"ql_path", 256, 'A'},
+                                 {"ql_description", 50, 'A'},
+                                 {"ql_code", 4, 'A'},
+                                 {"created_by_user", 30, 'A'},
+                                 {"ql_date_time", date_time, 'J'},
+                                 {"user_only_date1", date_time, 'J'},
+                                 {"user_alpha4_1", 4, 'A'},
+                                 {"user_alpha4_2", 4, 'A'},
+                                 {"user_only_num1", amount, 'N'},
+                                 {"user_only_num2", amount, 'N'}};
+    static const gen_key keys[] = {
+        {.parts = {{{"ql_data_area"}, {"ql_table"}, {"ql_key"}, {"ql_sequence"}}}}};
     table.layout = gen_ob(path, object, fields, keys);
     if (table.layout) table.keys = gen_ob_kd(*table.layout);
     if (table.keys.empty()) message_str("Unable to allocate Quick Links table definition - ignoring");
@@ -107,7 +115,8 @@ static std::string key_value(const object_field& field, const std::uint8_t* reco
     double value = 0;
     get_val(stored, field.desc, value);
     const int places = decimals(field.desc);
-    return std::string(trimmed(fmt_val(value, make_desc(fd_binary | fd_signed, digits - places, places), 'N')));
+    return std::string(
+        trimmed(fmt_val(value, make_desc(fd_binary | fd_signed, digits - places, places), 'N')));
 }
 
 static std::string key_of_record(const object_info& object) {
@@ -125,7 +134,8 @@ static void build_key(object_info& object, quick_links_level level) {
         put_part(object, object_part, object.layout.name);
     }
     put_part(object, key_part_text,
-             level == links_of_record ? key_of_record(object) : std::string(level == links_of_file ? "" : any_record));
+             level == links_of_record ? key_of_record(object)
+                                      : std::string(level == links_of_file ? "" : any_record));
 }
 
 // --- looking up ---
@@ -139,7 +149,8 @@ static bool tell_window(bool has_links) {
 // The key of the object's first entry from the key that was built on; none when it has no more.
 static std::optional<std::string> first_entry(const object_info& object) {
     std::vector<std::uint8_t> record = object.quick_links_key;
-    if (call_table(io_op::position, 0, record.data()) < 0 || call_table(io_op::read, mode_next, record.data()) < 0 ||
+    if (call_table(io_op::position, 0, record.data()) < 0 ||
+        call_table(io_op::read, mode_next, record.data()) < 0 ||
         !std::equal(record.begin(), record.begin() + key_part_text.at, object.quick_links_key.begin()))
         return std::nullopt;
     return std::string(text_of(record.data(), key_part_text));
@@ -166,7 +177,8 @@ bool quick_links_lookup(sel_state* selection, quick_links_level level, bool buil
     if (table.disabled || !object || !scr->window) return false;
     const scoped_value<int> program_error(iserrno, 0), system_error(errno, 0);
     if (!(scr->window->style & di_win_quick_links)) update_window(scr->window, 0, di_win_quick_links);
-    if (level == links_of_record && object->quick_links_key.empty()) quick_links_lookup(selection, links_of_file);
+    if (level == links_of_record && object->quick_links_key.empty())
+        quick_links_lookup(selection, links_of_file);
     if (level == links_of_file) {
         object->quick_links = none_known;
         if (object->layout.file_type != 'I' || (object->o_flags & ob_temporary)) return tell_window(false);
@@ -188,7 +200,8 @@ int run_talven_quick_links(int maintain) {
     object_info* const object = scr ? main_object(scr->selection) : nullptr;
     if (!object) return maintain;
     if (maintain) table.disabled = false;
-    if (maintain || object->quick_links == for_all_records) quick_links_lookup(scr->selection, links_of_record, true);
+    if (maintain || object->quick_links == for_all_records)
+        quick_links_lookup(scr->selection, links_of_record, true);
     if (maintain && object->quick_links == none_known) object->quick_links = some_exist;
     if (object->quick_links_key.empty() || object->quick_links == none_known) return maintain;
 

@@ -38,7 +38,8 @@ static added_value text_value(std::string_view text, const picture_form& form) {
 
 static added_value number_value(double number, field_desc desc, char type, const picture_form& form) {
     if (form.size == 0 || !is_numeric(form.desc)) return {fmt_val(number, desc, type), desc, type};
-    return {form.edit_mask.empty() ? fmt_val(number, form.desc, type) : fmt_numed_ex(number, form.desc, form.edit_mask, type),
+    return {form.edit_mask.empty() ? fmt_val(number, form.desc, type)
+                                   : fmt_numed_ex(number, form.desc, form.edit_mask, type),
             form.desc, type, form.size};
 }
 
@@ -76,7 +77,8 @@ static std::optional<added_value> value_of(scr_cust* screen, const cust_entry& e
     return value_of_trigger(screen, entry, part == (is_prompt ? added_prompts : added_data));
 }
 
-static void draw_in_grid(const cust_entry& entry, const added_value& value, const column_form& form, added_part part) {
+static void draw_in_grid(const cust_entry& entry, const added_value& value, const column_form& form,
+                         added_part part) {
     if (part == added_review_marks) return;
     if (exporting()) {
         const bool right = (form.flags & di_fld_right) != 0;
@@ -100,12 +102,15 @@ static void show_added_field(scr_cust* screen, const cust_entry& entry, added_pa
     const int width = value->used_width();
     if (part == added_blanks) value->text.clear();
     const window_place place = in_window(row, entry.col + scr->column);
-    std::uint32_t flags = field_flags(entry.attributes | (is_data ? display_item_rec::in_section : 0), false, row);
+    std::uint32_t flags =
+        field_flags(entry.attributes | (is_data ? display_item_rec::in_section : 0), false, row);
     if (is_numeric(value->desc))
-        flags = (flags & ~di_fld_right) | number_alignment(value->type) | (value->type == 'D' ? di_fld_date_column : 0);
+        flags =
+            (flags & ~di_fld_right) | number_alignment(value->type) | (value->type == 'D' ? di_fld_date : 0);
 
     if (in_grid(row)) {
-        const column_form form{.column = place.column, .type = value->type, .flags = flags, .desc = value->desc, .width = width};
+        const column_form form{
+            .column = place.column, .type = value->type, .flags = flags, .desc = value->desc, .width = width};
         draw_in_grid(entry, *value, form, part);
     } else if (exporting()) {
         return;
@@ -114,13 +119,15 @@ static void show_added_field(scr_cust* screen, const cust_entry& entry, added_pa
     } else if (value->text.empty()) {
         update_field(data_field_at(place, di_text_field), 0, 0, -1, -1, "");
     } else if (fits_window(scr->window, place)) {
-        disp_text_fp(scr->window, flags, place.row, place.column, value->text, width, entry.scale, entry.foreground,
-                     entry.background);
+        disp_text_fp(scr->window, flags, place.row, place.column, value->text, width, entry.scale,
+                     entry.foreground, entry.background);
     }
 }
 
 static void draw_added_box(const cust_entry& entry) {
-    if (entry.orig_row <= 0 || entry.orig_col <= 0 || entry.row <= 0 || entry.col <= 0 || is_suppressed(&entry)) return;
+    if (entry.orig_row <= 0 || entry.orig_col <= 0 || entry.row <= 0 || entry.col <= 0 ||
+        is_suppressed(&entry))
+        return;
     const auto at = [](int position, int origin) { return static_cast<double>(position + origin); };
     do_draw_box(scr->window, {.title = entry.title.value_or(""),
                               .top = at(entry.orig_row, scr->row),
@@ -133,7 +140,8 @@ static void draw_added_box(const cust_entry& entry) {
 
 static bool belongs_to(const cust_entry& entry, added_part part) {
     if (entry.type != cust_accept && entry.type != cust_display) return false;
-    if (!(entry.flags & cust_added) || is_suppressed(&entry) || entry.row <= 0 || entry.col <= 0) return false;
+    if (!(entry.flags & cust_added) || is_suppressed(&entry) || entry.row <= 0 || entry.col <= 0)
+        return false;
     const bool is_prompt = (entry.attributes & display_item_rec::prompt) != 0;
     return part == added_prompts ? is_prompt || entry.title : !is_prompt;
 }

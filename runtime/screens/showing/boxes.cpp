@@ -10,8 +10,8 @@
 
 void do_draw_box(di_window* window, const box_form& box) {
     if (_batched) return;
-    const std::uint32_t style =
-        (box.flags & box_rec::is_double ? di_fld_double_line : 0) | (box.flags & box_rec::absolute ? di_fld_absolute : 0);
+    const std::uint32_t style = (box.flags & box_rec::is_double ? di_fld_double_line : 0) |
+                                (box.flags & box_rec::absolute ? di_fld_absolute : 0);
     if (box.top == 0) return disp_box_ex(window, box.title, style, 0, 0, 0, 0);
     const auto corner = [&](double row, double column) {
         return window_place{std::max(row - window->row - 1, 0.0), std::max(column - window->col - 1, 0.0)};
@@ -35,9 +35,11 @@ static box_form box_of_record(const std::uint8_t* record, int flags) {
                  .flags = flags};
     if (get(record, box_rec::top) == 0) box.top = 0;
     box.look.foreground = colour_operand(get(record, box_rec::foreground));
-    if (flags & box_rec::has_background) box.look.background = colour_operand(get(record, box_rec::background));
+    if (flags & box_rec::has_background)
+        box.look.background = colour_operand(get(record, box_rec::background));
     if (const op_link title = get(record, box_rec::title))
-        box.title = show_value({.chain = title, .picture = 0, .desc = 0, .type = 'N', .longest = longest_title}).text;
+        box.title =
+            show_value({.chain = title, .picture = 0, .desc = 0, .type = 'N', .longest = longest_title}).text;
     return box;
 }
 
@@ -46,13 +48,14 @@ void box_statement(const std::uint8_t* op, bool refresh) {
     const int flags = get(op, op_box_operands::flags);
     const op_link record = get(op, op_box_operands::box);
     const set_aside ends(box_no_cross, (flags & box_rec::no_cross) != 0);
-    do_draw_box(scr->window,
-                record ? box_of_record(table_at(record), flags) : box_form{.flags = flags & box_rec::is_double});
+    do_draw_box(scr->window, record ? box_of_record(table_at(record), flags)
+                                    : box_form{.flags = flags & box_rec::is_double});
     if (refresh) disp_refresh(scr->window);
 }
 
 static window_place corner_of(op_link corner) {
-    return in_window(screen_row(table_get(corner, coord_rec::row)), screen_column(table_get(corner, coord_rec::column)));
+    return in_window(screen_row(table_get(corner, coord_rec::row)),
+                     screen_column(table_get(corner, coord_rec::column)));
 }
 
 void disp_bitmap(op_link from, op_link to, op_link file, int options) {
@@ -68,8 +71,8 @@ void disp_bitmap(op_link from, op_link to, op_link file, int options) {
     destroy_field(find_field_fp(scr->window, di_bitmap_field, 0, area.row, area.column, 0, 0, 0));
     const std::uint32_t flags = (options & statement::behind ? di_fld_background_bitmap : 0) |
                                 (options & statement::no_aspect_ratio ? di_fld_stretched : 0);
-    di_field* const field =
-        define_field_fp(di_bitmap_field, scr->window, 0, flags, area.height, area.width, area.row, area.column);
+    di_field* const field = define_field_fp(di_bitmap_field, scr->window, 0, flags, area.height, area.width,
+                                            area.row, area.column);
     if (!field) return;
     field->images = {di_load_bitmap(name, name, 0)};
     activate_field(field, {});

@@ -60,7 +60,8 @@ static double first_column(const display_item& item, int width) {
 
 static void clear_display(op_link link, bool only_marks) {
     const display_item item = get_disp_print(link);
-    if (is_suppressed(item.custom) || ((item.get(display_item_rec::flags) | item.attributes()) & display_item_rec::dim))
+    if (is_suppressed(item.custom) ||
+        ((item.get(display_item_rec::flags) | item.attributes()) & display_item_rec::dim))
         return;
     int width = item.get(display_item_rec::width);
     if (width == 0) {
@@ -74,20 +75,22 @@ static void clear_display(op_link link, bool only_marks) {
 
 void clear_area_statement(const std::uint8_t* op, int refresh) {
     const int flags = get(op, op_area_operands::flags);
-    clr_box(get(op, op_area_operands::first), get(op, op_area_operands::second), flags & op_area_operands::what,
-            (flags & op_area_operands::absolute) != 0, refresh);
+    clr_box(get(op, op_area_operands::first), get(op, op_area_operands::second),
+            flags & op_area_operands::what, (flags & op_area_operands::absolute) != 0, refresh);
 }
 
 void clr_data(op_link routine, int refresh) {
     if (exporting()) return;
     const bool only_marks = refresh < 0;
     const on_review_line current(true);
-    for (const auto link : table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
+    for (const auto link :
+         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
         const std::uint8_t* const op = table_at(link);
         const int code = get(op, op_record::code);
         if (is_input_operation(code)) clear_input(link, only_marks);
         if (code == op_display) clear_display(get(op, op_display_operands::item), only_marks);
-        if (code == op_clear && only_marks && get(op, op_area_operands::first) != 0) clear_area_statement(op, refresh);
+        if (code == op_clear && only_marks && get(op, op_area_operands::first) != 0)
+            clear_area_statement(op, refresh);
     }
     show_added_fields(scr->customisation, only_marks ? added_review_marks : added_blanks);
     if (refresh != 0) disp_refresh(scr->window);
@@ -116,8 +119,8 @@ static void clear_rectangle(op_link from, op_link to, int what, bool end_exclusi
             set_rev_mark(static_cast<int>(area.column), static_cast<int>(area.width));
         return;
     }
-    const bool only_data =
-        area.height <= 1 && (what == op_area_operands::data || (what == 0 && (scr->flags & frame_review_line)));
+    const bool only_data = area.height <= 1 && (what == op_area_operands::data ||
+                                                (what == 0 && (scr->flags & frame_review_line)));
     disp_clear_area_fp(scr->window, area.row, area.column, area.height, area.width,
                        only_data ? di_clear_all : di_clear_overlapping, 0, 0);
 }
@@ -132,7 +135,8 @@ static void clear_rows(std::uint32_t from, std::uint32_t to, bool end_exclusive)
     const double top = std::max(std::min(one, other), 0.0);
     double bottom = std::max(one, other);
     if (end_exclusive && bottom >= 1) bottom -= 1;
-    if (bottom >= top) disp_clear_area_fp(scr->window, top, 0, bottom - top + 1, scr->window->width, di_clear_all, 0, 0);
+    if (bottom >= top)
+        disp_clear_area_fp(scr->window, top, 0, bottom - top + 1, scr->window->width, di_clear_all, 0, 0);
 }
 
 void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh) {
@@ -172,7 +176,8 @@ static void refresh_data(op_link routine) {
 
 static void refresh_review(op_link routine) {
     object_info* object = primary_object(routine);
-    if (!object && scr->selection && scr->selection->has(sel_rowid_mode)) object = scr->selection->objects.front()->info;
+    if (!object && scr->selection && scr->selection->has(sel_rowid_mode))
+        object = scr->selection->objects.front()->info;
     if (object) object->o_flags |= ob_moved;
     ref_rev = 1;
 }

@@ -6,29 +6,16 @@
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/triggers.h"
-#include "runtime/screens/entry/field_checks.h"
+#include "runtime/screens/entry/control_input.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/showing/drawing.h"
 
-static checked_value popped_value() {
-    if (sp < 0) operror();
-    sp = -1;
-    if (is_numeric(st_desc[0])) return {.numeric = true, .number = stack[0].number};
-    return {.text = std::string(stack_text(0))};
-}
-
 static checked_value stored_value(const accept_desc& input) {
-    const std::uint8_t* const storage = input_storage(input);
-    pushfld(storage, descriptor(input.field()), type_letter(input.field()));
-    return popped_value();
-}
-
-// That of the chain; without one what a field of this kind holds for "on" or for "off".
-static checked_value value_or_plain(const accept_desc& input, op_link chain, bool on) {
-    if (chain == 0 && is_numeric(descriptor(input.field()))) return {.numeric = true, .number = on ? 1.0 : 0.0};
-    if (chain == 0) return {.text = on ? "Y" : "N"};
-    proc(chain);
-    return popped_value();
+    const field_desc desc = descriptor(input.field());
+    if (!is_numeric(desc)) return {.text = std::string(text_view(input_storage(input), desc))};
+    checked_value value{.numeric = true};
+    get_val(input_storage(input), desc, value.number);
+    return value;
 }
 
 static double as_number(const checked_value& value) {
@@ -52,7 +39,7 @@ static checked_value default_of_box(const accept_desc& input, bool with_trigger)
         value.text = put_co_default(*input.custom, length + 1, input.field());
     } else {
         const op_link chain = table_get(input.check_box, check_box_rec::default_value);
-        value = value_or_plain(input, chain ? chain : table_get(input.check_box, check_box_rec::unchecked), false);
+        value = chain ? chain_value(chain) : check_box_value(input, false);
     }
     if (!with_trigger || !scr->customisation) return value;
     if (value.numeric) value = {.text = fmt_val(value.number, desc, 'N')};
@@ -87,20 +74,19 @@ static void draw_control(const accept_desc& input, bool chosen, di_text label, b
 
 void show_check_box(const accept_desc& input, bool refresh, field_value value, di_text label) {
     if (exporting()) return;
-    const op_link checked = table_get(input.check_box, check_box_rec::checked);
     const bool chosen =
-        value != value_blank && same_value(input, value_of_box(input, value), value_or_plain(input, checked, true));
+        value != value_blank && same_value(input, value_of_box(input, value), check_box_value(input, true));
     if (input.has(accept_rec::suppress) || in_grid(input.row)) return;
     draw_control(input, chosen, label, value == value_blank && !label.given());
     if (refresh) refresh_window();
 }
 
 void show_radio_button(const accept_desc& input, bool refresh, field_value value, di_text label) {
-    if (exporting() || value == value_default || value == value_triggered_default || input.has(accept_rec::suppress))
+    if (exporting() || value == value_default || value == value_triggered_default ||
+        input.has(accept_rec::suppress))
         return;
     const op_link own = table_get(input.radio_button, radio_button_rec::value);
-    const bool chosen =
-        value != value_blank && same_value(input, stored_value(input), value_or_plain(input, own, true));
+    const bool chosen = value != value_blank && same_value(input, stored_value(input), chain_value(own));
     draw_control(input, chosen, label, value == value_blank && !label.given());
     if (refresh) refresh_window();
 }

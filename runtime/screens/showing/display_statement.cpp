@@ -43,8 +43,11 @@ int display_item::scale() const {
 }
 
 shown_value display_item::value() const {
-    return show_value(
-        {.chain = get(rec::value), .picture = get(rec::mask), .desc = get(rec::desc), .type = type(), .custom = custom});
+    return show_value({.chain = get(rec::value),
+                       .picture = get(rec::mask),
+                       .desc = get(rec::desc),
+                       .type = type(),
+                       .custom = custom});
 }
 
 int display_item::width(const shown_value& value) const {
@@ -81,7 +84,8 @@ struct laid_out {
 // Nothing is drawn beyond the window's right edge, unless the text is placed by its end or scaled.
 static void cut_to_window(laid_out& shown, field_desc desc) {
     const double space = scr->window->width - shown.place.column;
-    if (shown.place.column < 0 || shown.used_width() < space || (shown.flags & di_fld_aligned) || shown.scale != 0)
+    if (shown.place.column < 0 || shown.used_width() < space || (shown.flags & di_fld_aligned) ||
+        shown.scale != 0)
         return;
     if (space > 0) shown.width = space;
     if (!is_numeric(desc) && desc != 0 && desc < shown.width) shown.width = desc;
@@ -102,7 +106,8 @@ static void align_text(laid_out& shown, const display_item& item) {
         if (!(item.attributes() & rec::right)) shown.flags &= ~di_fld_right;
         return;
     }
-    if (const std::uint8_t* const op = plain_value(item, op_push_text); op && prg->language && shown.width == 0)
+    if (const std::uint8_t* const op = plain_value(item, op_push_text);
+        op && prg->language && shown.width == 0)
         if (const std::size_t length = get(op, op_text_operands::desc); length != shown.text.size())
             shown.width = static_cast<double>(length);
     if (shown.text.size() < whole && shown.width == 0 && !(shown.flags & di_fld_aligned) && !exporting())
@@ -141,8 +146,8 @@ static void draw_in_grid(const display_item& item, const laid_out& shown) {
 static void draw(const display_item& item, const laid_out& shown) {
     if (exporting() || !fits_window(scr->window, shown.place) || shown.used_width() <= 0) return;
     const colours look = colours_of(item, shown.flags, false);
-    disp_text_fp(scr->window, shown.flags, shown.place.row, shown.place.column, shown.text, shown.used_width(),
-                 shown.scale, look.foreground, look.background);
+    disp_text_fp(scr->window, shown.flags, shown.place.row, shown.place.column, shown.text,
+                 shown.used_width(), shown.scale, look.foreground, look.background);
     next_column = scr->window->col + shown.place.column + shown.used_width() + 1;
 }
 

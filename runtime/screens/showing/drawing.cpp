@@ -31,8 +31,8 @@ bool fits_window(const di_window* window, window_place place) {
 }
 
 window_area between_corners(window_place one, window_place other) {
-    return {std::min(one.row, other.row), std::min(one.column, other.column), std::fabs(one.row - other.row) + 1,
-            std::fabs(one.column - other.column) + 1};
+    return {std::min(one.row, other.row), std::min(one.column, other.column),
+            std::fabs(one.row - other.row) + 1, std::fabs(one.column - other.column) + 1};
 }
 
 di_field* data_field_at(window_place place, di_field_type type) {
@@ -83,8 +83,8 @@ std::uint32_t number_alignment(char type) {
 }
 
 bool is_label(std::uint32_t flags, std::uint32_t alignment) {
-    constexpr std::uint32_t telling =
-        di_fld_left | di_fld_right | di_fld_centred | di_fld_blink | di_fld_reverse | di_fld_dim | di_fld_flat_frame;
+    constexpr std::uint32_t telling = di_fld_left | di_fld_right | di_fld_centred | di_fld_blink |
+                                      di_fld_reverse | di_fld_dim | di_fld_flat_frame;
     return (flags & telling) == (di_fld_dim | alignment);
 }
 
@@ -93,7 +93,8 @@ static std::uint32_t alignment_flags(int attributes) {
     const int side = attributes & look::left;
     if (side == 0) return 0;
     if (side == look::left) return di_fld_left;
-    return (side == look::right ? di_fld_right : di_fld_centred) | (attributes & at_the_column ? di_fld_aligned : 0);
+    return (side == look::right ? di_fld_right : di_fld_centred) |
+           (attributes & at_the_column ? di_fld_aligned : 0);
 }
 
 // Data stands in a frame, except in the lines of a review area.
@@ -108,9 +109,9 @@ std::uint32_t conv_disp_attr(int attributes, int review_flags, bool for_accept, 
         int attribute;
         std::uint32_t flag;
         bool of_inputs;
-    } styles[] = {{look::bold, di_fld_bold, true},          {look::dim, di_fld_dim, true},
-                  {look::inverse, di_fld_reverse, true},    {look::fixed_width, di_fld_fixed_pitch, true},
-                  {look::italic, di_fld_italic, true},      {look::blink, di_fld_blink, false},
+    } styles[] = {{look::bold, di_fld_bold, true},           {look::dim, di_fld_dim, true},
+                  {look::inverse, di_fld_reverse, true},     {look::fixed_width, di_fld_fixed_pitch, true},
+                  {look::italic, di_fld_italic, true},       {look::blink, di_fld_blink, false},
                   {look::underline, di_fld_underline, false}};
     const bool on_review_line =
         (review_flags & screen_rec::has_review) && (attributes & look::in_section) && in_review_area;
@@ -123,5 +124,6 @@ std::uint32_t conv_disp_attr(int attributes, int review_flags, bool for_accept, 
 }
 
 std::uint32_t field_flags(int attributes, bool for_accept, double screen_row) {
-    return conv_disp_attr(attributes, get(scr->record(), screen_rec::s_review), for_accept, in_rev_area(screen_row));
+    return conv_disp_attr(attributes, get(scr->record(), screen_rec::s_review), for_accept,
+                          in_rev_area(screen_row));
 }

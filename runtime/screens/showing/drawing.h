@@ -29,7 +29,9 @@ class on_review_line {
     on_review_line& operator=(const on_review_line&) = delete;
 
   private:
-    void set(bool on) { frame.flags = on ? frame.flags | frame_review_line : frame.flags & ~frame_review_line; }
+    void set(bool on) {
+        frame.flags = on ? frame.flags | frame_review_line : frame.flags & ~frame_review_line;
+    }
     scr_frame& frame = *scr;
     const bool before = (frame.flags & frame_review_line) != 0;
 };
@@ -58,7 +60,8 @@ struct colours {
 std::uint16_t colour_operand(std::uint32_t operand);
 colours first_colours(std::uint32_t field_flags);  // those of the review area for a field of its lines
 void set_colours(di_field* field, colours wanted);
-void set_field_flags(di_field* field, std::uint32_t which, std::uint32_t wanted);  // only what changes is sent
+void set_field_flags(di_field* field, std::uint32_t which,
+                     std::uint32_t wanted);  // only what changes is sent
 // Whether the workstation client has the field, and must be told changes instead of being given it anew.
 inline bool is_on_client(const di_field* field) {
     return field->client_id != 0;

@@ -22,7 +22,8 @@ static std::string number_text(const accept_desc& input, double value) {
     const char type = type_letter(input.field());
     if (type == 'D') def_date = static_cast<std::uint16_t>(double2long(value));
     const field_desc desc = is_numeric(input.desc) ? input.desc : descriptor(input.field());
-    return input.edit_mask.empty() ? fmt_val(value, desc, type) : fmt_numed_ex(value, desc, input.edit_mask, type);
+    return input.edit_mask.empty() ? fmt_val(value, desc, type)
+                                   : fmt_numed_ex(value, desc, input.edit_mask, type);
 }
 
 std::string put_field(const accept_desc& input, std::size_t limit) {
@@ -109,7 +110,8 @@ static std::uint32_t flags_of(const accept_desc& input, int other_attributes) {
 
 static colours colours_of(const accept_desc& input, std::uint32_t flags) {
     const colours line = first_colours(flags);
-    return {input.foreground ? input.foreground : line.foreground, input.background ? input.background : line.background};
+    return {input.foreground ? input.foreground : line.foreground,
+            input.background ? input.background : line.background};
 }
 
 static void draw_in_grid(const accept_desc& input, const shown_field& shown) {
@@ -123,15 +125,17 @@ static void draw_in_grid(const accept_desc& input, const shown_field& shown) {
 
 static di_field* existing_field(const accept_desc& input, window_place place) {
     if (input.has(accept_rec::read_only)) return data_field_at(place, di_text_field);
-    return find_field_fp(scr->window, di_input_field, static_cast<di_key>(input.key), place.row, place.column, 0, 0, 0);
+    return find_field_fp(scr->window, di_input_field, static_cast<di_key>(input.key), place.row, place.column,
+                         0, 0, 0);
 }
 
 static di_field* new_field(const accept_desc& input, const shown_field& shown, colours look) {
     const bool only_shown = input.has(accept_rec::read_only);
     const std::uint32_t frame = only_shown && !(shown.flags & di_fld_permanent) ? data_frame() : 0;
     return define_field_fp(only_shown ? di_text_field : di_input_field, scr->window,
-                           only_shown ? 0 : static_cast<di_key>(input.key), shown.flags | frame, 1, shown.width,
-                           shown.place.row, shown.place.column, input.size_percent, look.foreground, look.background);
+                           only_shown ? 0 : static_cast<di_key>(input.key), shown.flags | frame, 1,
+                           shown.width, shown.place.row, shown.place.column, input.size_percent,
+                           look.foreground, look.background);
 }
 
 static void draw(const accept_desc& input, shown_field& shown, bool resend) {
@@ -156,11 +160,12 @@ void show_field_ex(const accept_desc& input, bool refresh, int attributes, field
     def_date = 0;
     const bool applies = when(input.get(accept_rec::when));
     if (!applies && input.has(accept_rec::no_clear)) return;
-        shown_field shown{.text = text_to_show(input, input.has(accept_rec::blank) ? value_blank : value, text_length(input)),
-                      .place = in_window(input.row, input.column),
-                      .width = static_cast<double>(std::min<int>(input.width, longest_input)),
-                      .flags = flags_of(input, attributes),
-                      .applies = applies};
+    shown_field shown{
+        .text = text_to_show(input, input.has(accept_rec::blank) ? value_blank : value, text_length(input)),
+        .place = in_window(input.row, input.column),
+        .width = static_cast<double>(std::min<int>(input.width, longest_input)),
+        .flags = flags_of(input, attributes),
+        .applies = applies};
     if (input.has(accept_rec::suppress)) return;
     const double space = scr->window->width - shown.place.column;
     if (space > 0 && shown.width > space) shown.width = std::max(space, 1.0);
@@ -202,14 +207,15 @@ static int show_statements(op_link routine, op_link first, bool refresh_each) {
 }
 
 int show(op_link routine, op_link statements) {
-    constexpr int moving_modes =
-        mode_rec::find | mode_rec::next_record | mode_rec::previous_record | mode_rec::next_scr | mode_rec::prev_scr;
+    constexpr int moving_modes = mode_rec::find | mode_rec::next_record | mode_rec::previous_record |
+                                 mode_rec::next_scr | mode_rec::prev_scr;
     const set_aside list(scr->modes, {});
     const set_aside mode(scr->mode, scr->mode_flags() & moving_modes ? scr->mode : nullptr);
     if (scr->review_line < 0 || scr->review_line >= review_occurs(routine)) scr->review_line = 0;
     const bool grid_row = is_data_grid(routine) && (scr->flags & frame_review_line);
     if (grid_row && (scr->flags & frame_filter_highlight) && !exporting())
-        disp_rev_hilite_row(scr->window, nullptr, scr->review_line + 1, (scr->flags & frame_row_highlighted) != 0);
+        disp_rev_hilite_row(scr->window, nullptr, scr->review_line + 1,
+                            (scr->flags & frame_row_highlighted) != 0);
 
     const int code = show_statements(routine, statements, !grid_row);
     show_added_fields(scr->customisation, added_data);

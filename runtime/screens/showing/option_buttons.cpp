@@ -27,7 +27,9 @@ struct compiled_option {
         if (const int percent = operand(option_rec::has_layout, option_rec::scale)) return percent;
         return has(option_rec::has_literal_scale) ? table_get(option, option_rec::literal_scale) : 0;
     }
-    std::uint16_t colour(int flag, be24_at place) const { return static_cast<std::uint16_t>(operand(flag, place)); }
+    std::uint16_t colour(int flag, be24_at place) const {
+        return static_cast<std::uint16_t>(operand(flag, place));
+    }
 };
 
 }  // namespace
@@ -40,14 +42,16 @@ static std::uint32_t flags_of(const button_form& button) {
                           : button.state > 0                 ? di_fld_highlighted
                                                              : 0;
     if (button.style != option_as_button)
-        flags |= di_fld_centred | (button.style == option_second_style ? di_fld_second_style : di_fld_ok_button);
+        flags |=
+            di_fld_centred | (button.style == option_second_style ? di_fld_second_style : di_fld_ok_button);
     if (is_kind(scr->routine, screen_rec::screen)) flags |= di_fld_screen_button;
     return flags | button.flags;
 }
 
 // Where the '&' before the hot letter stands, from `start` on; "&&" is a plain '&'.
 static std::size_t hot_letter_mark(std::string_view text, std::size_t start = 0) {
-    for (std::size_t at = text.find('&', start); at != text.npos && at + 1 < text.size(); at = text.find('&', at + 2))
+    for (std::size_t at = text.find('&', start); at != text.npos && at + 1 < text.size();
+         at = text.find('&', at + 2))
         if (text[at + 1] != '&' && static_cast<unsigned char>(text[at + 1]) > ' ') return at;
     return text.npos;
 }
@@ -61,7 +65,9 @@ static void settle_hot_letter(std::string& text, int style) {
         return;
     }
     const std::size_t first = text.find_first_not_of(' ');
-    if (first == text.npos || text.size() >= longest || hot_letter_mark(text) != text.npos || text[first] == '&') return;
+    if (first == text.npos || text.size() >= longest || hot_letter_mark(text) != text.npos ||
+        text[first] == '&')
+        return;
     text[first] = static_cast<char>(std::toupper(static_cast<unsigned char>(text[first])));
     text.insert(first, "&");
 }
@@ -72,7 +78,9 @@ static di_field* find_button(di_key key) {
 
 static di_field* define_button(const button_form& button) {
     const window_place place = in_window(button.row, button.column);
-    di_field* const field = define_field_fp(di_button_field, scr->window, button.key, flags_of(button), button.height, button.width, place.row, place.column, button.scale, button.foreground, button.background);
+    di_field* const field = define_field_fp(di_button_field, scr->window, button.key, flags_of(button),
+                                            button.height, button.width, place.row, place.column,
+                                            button.scale, button.foreground, button.background);
     if (!field) return nullptr;
     field->extra_value = button.text_position;
     field->extra_byte = static_cast<std::uint8_t>(button.icon);
@@ -116,13 +124,15 @@ void disp_option(button_form button) {
 // A button that a customisation moves keeps its size.
 static void place_button(button_form& button, compiled_option record, const cust_entry* custom) {
     const auto corner = [&](be24_at row, be24_at column) {
-        return window_place{screen_row(table_get(record.option, row)), screen_column(table_get(record.option, column))};
+        return window_place{screen_row(table_get(record.option, row)),
+                            screen_column(table_get(record.option, column))};
     };
     const window_place own = corner(option_rec::row, option_rec::column);
     window_area area{own.row, own.column, 1, 0};
     if (record.has(option_rec::has_end)) {
         window_place end = corner(option_rec::to_row, option_rec::to_column);
-        if (record.has_more(option_rec::absolute)) end = {std::max(end.row - 1, 1.0), std::max(end.column - 1, 1.0)};
+        if (record.has_more(option_rec::absolute))
+            end = {std::max(end.row - 1, 1.0), std::max(end.column - 1, 1.0)};
         area = between_corners(own, end);
     }
     button.row = custom && custom->row != 0 ? custom->row + scr->row : area.row;
@@ -132,7 +142,9 @@ static void place_button(button_form& button, compiled_option record, const cust
 }
 
 static std::uint32_t font_of(compiled_option record) {
-    return (record.has_more(option_rec::underline) ? di_fld_underline : 0) | (record.has_more(option_rec::bold) ? di_fld_bold : 0) | (record.has_more(option_rec::italic) ? di_fld_italic : 0);
+    return (record.has_more(option_rec::underline) ? di_fld_underline : 0) |
+           (record.has_more(option_rec::bold) ? di_fld_bold : 0) |
+           (record.has_more(option_rec::italic) ? di_fld_italic : 0);
 }
 
 static std::string bitmap_file_name(op_link chain) {
@@ -144,9 +156,10 @@ static std::string bitmap_file_name(op_link chain) {
 // The file's name, its picture, and the pictures of the button pushed, focused, greyed and under the mouse.
 static std::vector<std::string> images_of(compiled_option record, const std::string& file) {
     std::vector<std::string> images{file, di_load_bitmap(file, file, 0)};
-    for (const be24_at state :
-         {option_rec::bitmap_pushed, option_rec::bitmap_focus, option_rec::bitmap_grayed, option_rec::bitmap_hover}) {
-        const bool present = state.at != option_rec::bitmap_hover.at || record.has_more(option_rec::has_hover);
+    for (const be24_at state : {option_rec::bitmap_pushed, option_rec::bitmap_focus,
+                                option_rec::bitmap_grayed, option_rec::bitmap_hover}) {
+        const bool present =
+            state.at != option_rec::bitmap_hover.at || record.has_more(option_rec::has_hover);
         const op_link chain = present ? table_get(record.option, state) : 0;
         const std::string name = chain ? bitmap_file_name(chain) : std::string();
         images.push_back(chain ? di_load_bitmap(name, name, 0) : std::string());
@@ -176,7 +189,8 @@ void disp_button(op_link option, int state, int style, di_text help) {
     const compiled_option record{option};
     const cust_entry* const custom = find_menu_override(scr->customisation, option);
     const bool with_bitmap = record.has(option_rec::has_bitmap);
-    const bool text_is_placed = record.has(option_rec::has_layout) && table_get(option, option_rec::text_position) != 0;
+    const bool text_is_placed =
+        record.has(option_rec::has_layout) && table_get(option, option_rec::text_position) != 0;
     button_form button{.key = static_cast<di_key>(option),
                        .text = option_text(option, custom, with_bitmap || text_is_placed),
                        .state = state,
@@ -199,7 +213,8 @@ void disp_button(op_link option, int state, int style, di_text help) {
 static std::vector<op_link> options_of(op_link routine) {
     std::vector<op_link> options;
     for (const auto op : table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next))
-        if (table_get(op, op_record::code) == op_option) options.push_back(table_get(op, op_stored_operands::record));
+        if (table_get(op, op_record::code) == op_option)
+            options.push_back(table_get(op, op_stored_operands::record));
     return options;
 }
 

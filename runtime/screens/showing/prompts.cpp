@@ -27,7 +27,8 @@ static std::optional<std::string> compiled_text(op_link operand) {
     return operand ? std::optional(eval_text(operand)) : std::nullopt;
 }
 
-static std::optional<window_place> own_place(std::uint32_t row, std::uint32_t column, const cust_entry* custom) {
+static std::optional<window_place> own_place(std::uint32_t row, std::uint32_t column,
+                                             const cust_entry* custom) {
     if (custom && custom->title_row > 0 && custom->title_col > 0) {
         row = static_cast<std::uint32_t>(custom->title_row);
         column = static_cast<std::uint32_t>(custom->title_col);
@@ -57,9 +58,11 @@ static void draw(const prompt& label) {
         disp_text_fp(scr->window, flags, place.row, place.column, *label.text, length, label.scale);
 }
 
-static void make_heading(const prompt& label, const column_form& form, bool right_justified, std::string_view name) {
+static void make_heading(const prompt& label, const column_form& form, bool right_justified,
+                         std::string_view name) {
     if (exporting())
-        export_column(static_cast<int>(form.column), label.text.value_or(""), form.type, right_justified, name);
+        export_column(static_cast<int>(form.column), label.text.value_or(""), form.type, right_justified,
+                      name);
     else
         grid_column(label.text ? di_text(*label.text) : di_text(), form);
 }
@@ -68,18 +71,20 @@ static void make_heading(const prompt& label, const column_form& form, bool righ
 
 static void heading_of_input(const prompt& label, const accept_desc& input, op_link routine) {
     using look = display_item_rec;
-    int attributes = static_cast<int>(input.attributes) & (look::italic | look::fixed_width | look::dim | look::left);
+    int attributes =
+        static_cast<int>(input.attributes) & (look::italic | look::fixed_width | look::dim | look::left);
     if (input.has(accept_rec::in_detail)) attributes |= look::in_section;
     const op_link select = table_get(routine, screen_rec::s_select);
-    const bool sortable =
-        !input.is_control() && input.get(accept_rec::subscript) == 0 && select && in_select(select, input.field());
-    const bool right_justified =
-        (attributes & look::left) == look::right || (input.has(accept_rec::fill_left) && input.get(accept_rec::fill) == ' ');
+    const bool sortable = !input.is_control() && input.get(accept_rec::subscript) == 0 && select &&
+                          in_select(select, input.field());
+    const bool right_justified = (attributes & look::left) == look::right ||
+                                 (input.has(accept_rec::fill_left) && input.get(accept_rec::fill) == ' ');
     make_heading(label,
                  {.key = static_cast<di_key>(input.key),
                   .column = label.field.column,
                   .type = type_letter(input.field()),
-                  .flags = field_flags(attributes, true, input.row) | accept_attr(input) | (sortable ? di_fld_sortable : 0),
+                  .flags = field_flags(attributes, true, input.row) | accept_attr(input) |
+                           (sortable ? di_fld_sortable : 0),
                   .desc = descriptor(input.field()),
                   .width = input.width,
                   .help = input.help ? di_text(*input.help) : di_text()},
@@ -102,14 +107,14 @@ static void prompt_of_input(op_link operation, op_link routine, bool in_detail) 
     const accept_desc input = get_acc(operation, is_data_grid(routine));
     if (input.has(accept_rec::suppress)) return;
     const cust_entry& custom = *input.custom;
-    const prompt label{
-        .text = custom.title  ? custom.title
-                : custom.text ? custom.text
-                              : compiled_text(input.get(accept_rec::title)),
-        .field = in_window(input.row, input.column),
-        .own_place = own_place(input.get(accept_rec::title_row), input.get(accept_rec::title_column), &custom),
-        .in_review_area = in_detail && in_rev_area(input.row),
-        .scale = input.size_percent};
+    const prompt label{.text = custom.title  ? custom.title
+                               : custom.text ? custom.text
+                                             : compiled_text(input.get(accept_rec::title)),
+                       .field = in_window(input.row, input.column),
+                       .own_place = own_place(input.get(accept_rec::title_row),
+                                              input.get(accept_rec::title_column), &custom),
+                       .in_review_area = in_detail && in_rev_area(input.row),
+                       .scale = input.size_percent};
     if (label.in_review_area && is_data_grid(routine))
         heading_of_input(label, input, routine);
     else if (!input.is_control())
@@ -133,7 +138,8 @@ static void heading_of_display(const prompt& label, const display_item& item, op
         form.width = std::max(item.width(value), 1);
         form.desc = value.desc;
     }
-    make_heading(label, form, (item.get(display_item_rec::flags) & display_item_rec::left) == display_item_rec::right, {});
+    make_heading(label, form,
+                 (item.get(display_item_rec::flags) & display_item_rec::left) == display_item_rec::right, {});
 }
 
 static void prompt_of_display(op_link link, op_link routine, bool in_detail) {
@@ -141,13 +147,15 @@ static void prompt_of_display(op_link link, op_link routine, bool in_detail) {
     const display_item item = get_disp_print(link);
     const bool renamed = item.custom && item.custom->title;
     // The place of a display without a prompt may depend on values that aren't there yet.
-    if (is_suppressed(item.custom) || (!renamed && item.get(rec::title) == 0 && !is_data_grid(routine))) return;
+    if (is_suppressed(item.custom) || (!renamed && item.get(rec::title) == 0 && !is_data_grid(routine)))
+        return;
     const double row = screen_row(item.get(rec::row));
-    const prompt label{.text = renamed ? item.custom->title : compiled_text(item.get(rec::title)),
-                       .field = in_window(row, screen_column(item.get(rec::column))),
-                       .own_place = own_place(item.get(rec::title_row), item.get(rec::title_column), item.custom),
-                       .in_review_area = in_detail && in_rev_area(row),
-                       .scale = item.scale()};
+    const prompt label{
+        .text = renamed ? item.custom->title : compiled_text(item.get(rec::title)),
+        .field = in_window(row, screen_column(item.get(rec::column))),
+        .own_place = own_place(item.get(rec::title_row), item.get(rec::title_column), item.custom),
+        .in_review_area = in_detail && in_rev_area(row),
+        .scale = item.scale()};
     if (label.in_review_area && is_data_grid(routine))
         heading_of_display(label, item, link, row);
     else
@@ -168,7 +176,8 @@ void show_prompts_ex(op_link routine, op_link statements) {
     for (const auto operation : table_list(prg->table, statements, op_record::next)) {
         const int code = table_get(operation, op_record::code);
         if (is_input_operation(code)) prompt_of_input(operation, routine, in_detail);
-        if (code == op_display) prompt_of_display(table_get(operation, op_display_operands::item), routine, in_detail);
+        if (code == op_display)
+            prompt_of_display(table_get(operation, op_display_operands::item), routine, in_detail);
     }
     if (is_data_grid(routine)) reveal_grid(routine);
 }

@@ -30,7 +30,8 @@ double get_rev_row(op_link routine, std::uint32_t row_operand) {
     const int row = row_col_int(row_operand);
     if (!has_review(routine)) return row + scr->row;
     const review_rows area(routine);
-    if (!area.holds(row)) return scr->mode_flags() & (mode_rec::next_scr | mode_rec::prev_scr) ? -1 : row + scr->row;
+    if (!area.holds(row))
+        return scr->mode_flags() & (mode_rec::next_scr | mode_rec::prev_scr) ? -1 : row + scr->row;
     const bool of_first_line = row < area.first + area.per_line;
     return (of_first_line ? row : area.first) + scr->review_line * area.per_line + scr->row;
 }
@@ -47,11 +48,11 @@ void draw_review_area() {
     const review_rows area(routine);
     const bool grid = is_data_grid(routine);
     // A grid stays hidden until it has its headings.
-    const std::uint32_t flags =
-        (grid ? di_fld_hidden : di_fld_3d_frame) | (options & screen_rec::no_row_separators ? di_fld_no_row_lines : 0);
-    di_field* const field = define_field(grid ? di_data_grid : di_review_area, scr->window, grid_key(routine), flags,
-                                         grid ? area.lines + 1 : area.count(), scr->window->width,
-                                         area.top_in_window(), 0);
+    const std::uint32_t flags = (grid ? di_fld_hidden : di_fld_3d_frame) |
+                                (options & screen_rec::no_row_separators ? di_fld_no_row_lines : 0);
+    di_field* const field =
+        define_field(grid ? di_data_grid : di_review_area, scr->window, grid_key(routine), flags,
+                     grid ? area.lines + 1 : area.count(), scr->window->width, area.top_in_window(), 0);
     if (!field) return;
     set_colours(field, first_colours(di_fld_permanent));
     if (!grid && !(options & screen_rec::no_column_separators)) {
@@ -74,7 +75,8 @@ static void scroll_rows(op_link routine, int first_line, bool up) {
 void scroll_up(op_link routine, bool from_current_line) {
     const int first_line = from_current_line ? scr->review_line : 0;
     if (exporting()) return;
-    if (is_data_grid(routine)) return disp_rev_scroll(scr->window, nullptr, first_line + 1, review_occurs(routine), 1);
+    if (is_data_grid(routine))
+        return disp_rev_scroll(scr->window, nullptr, first_line + 1, review_occurs(routine), 1);
     scroll_rows(routine, first_line, true);
 }
 
@@ -90,7 +92,8 @@ void scroll_dn(op_link routine) {
 void get_filter_hilite(op_link field, std::uint16_t& foreground, std::uint16_t& background) {
     if (exporting() || !scr->grid) return;
     for (user_filter& filter : scr->grid->filters) {
-        if (filter.field != field || !filter.highlights || filter.operation == 0 || !user_filter_in_range(filter))
+        if (filter.field != field || !filter.highlights || filter.operation == 0 ||
+            !user_filter_in_range(filter))
             continue;
         foreground = filter.foreground;
         background = filter.background;
@@ -103,15 +106,17 @@ di_field* find_grid_column(double column) {
 
 void show_grid_cell(double column, std::string_view text, colours look, op_link field) {
     if (field != 0) get_filter_hilite(field, look.foreground, look.background);
-    update_field_ex(find_grid_column(column), 0, 0, scr->review_line + 1, -1, look.foreground, look.background, text);
+    update_field_ex(find_grid_column(column), 0, 0, scr->review_line + 1, -1, look.foreground,
+                    look.background, text);
 }
 
 di_field* grid_column(di_text heading, const column_form& form) {
     if (di_field* const known = find_grid_column(form.column))
         return heading.given() ? update_field(known, 0, 0, -1, -1, heading) : known;
     std::uint32_t flags = form.flags;
-    if (is_numeric(form.desc)) flags |= number_alignment(form.type) | (form.type == 'D' ? di_fld_date_column : 0);
-    di_field* const column = define_field_fp(di_grid_column, scr->window, form.key, flags, 1, form.width, 0, form.column);
+    if (is_numeric(form.desc)) flags |= number_alignment(form.type) | (form.type == 'D' ? di_fld_date : 0);
+    di_field* const column =
+        define_field_fp(di_grid_column, scr->window, form.key, flags, 1, form.width, 0, form.column);
     if (!column) return nullptr;
     column->grid_key = grid_key(scr->routine);
     activate_field(column, heading.given() ? heading : di_text(""));
