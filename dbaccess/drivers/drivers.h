@@ -61,6 +61,8 @@ inline constexpr io_mode mode_keep = 0x2000;       // with mode_create: fail wit
 inline constexpr io_mode mode_tolerant =
     0x4000;                                   // the record may be shorter than the file's, keys may differ
 inline constexpr io_mode mode_lock = 0x8000;  // lock the record read; at open: the whole file
+// For writes to a new in-memory file: the keys are made at once, when something else is done with the file.
+inline constexpr io_mode mode_fill = 0x10000;
 inline constexpr io_mode mode_server = 0x70000000;  // server slot + 1; 0: the default server, if any
 inline constexpr int mode_server_shift = 28;
 

@@ -13,6 +13,7 @@
 #include <list>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/memory_index.h"
@@ -41,6 +42,7 @@ struct memfile {
     mem_records records;
     std::vector<mem_index> indexes;
     int open_count = 0;
+    bool filling = false;  // no record is in the indexes yet
 
     memfile(std::string_view file, mem_shape&& of, int length)
         : name(file), shape(std::move(of)), records(length) {
@@ -120,6 +122,7 @@ void empty_file(mem_store& store, memfile& file) {
         if (handle.file == &file) handle = {.file = &file, .key = handle.key};
     for (auto& index : file.indexes) index.clear();
     file.records.clear();
+    file.filling = false;
 }
 
 int erase_file(mem_store& store, std::string_view name) {
@@ -337,7 +340,15 @@ int mem_info(const mem_handle& handle, const io_call& call) {
     return 0;
 }
 
+// A positioning without a key: right before or behind the current record.
+int step_aside(mem_handle& handle, const io_call& call) {
+    if (handle.current == 0 || !(call.mode & mode_current)) return io_refuse();
+    handle.place(call.mode & mode_after ? side::behind : side::before, std::exchange(handle.current, 0));
+    return 0;
+}
+
 int record_operation(mem_store& store, mem_handle& handle, const io_call& call) {
+    if (call.op == io_op::position && !call.record) return step_aside(handle, call);
     if (call.op != io_op::remove && !call.record) return io_refuse();
     switch (call.op) {
         case io_op::position: return mem_start(handle, call);
@@ -348,9 +359,21 @@ int record_operation(mem_store& store, mem_handle& handle, const io_call& call) 
     }
 }
 
+// Whether the call is a write that may leave the indexes for later. Any other brings them up to date.
+bool goes_on_filling(memfile& file, const io_call& call) {
+    if (call.op == io_op::write && (call.mode & mode_fill) && call.record) {
+        if (file.records.highest() == 0) file.filling = std::ranges::none_of(file.shape.keys, &mem_key::unique);
+        return file.filling;
+    }
+    if (call.op != io_op::close && std::exchange(file.filling, false))
+        for (auto& index : file.indexes) index.insert_all();
+    return false;
+}
+
 int handle_operation(mem_store& store, const io_call& call) {
     mem_handle* handle = find_handle(store, call.handle);
     if (!handle) return io_fail(ISERR_NOT_OPEN);
+    if (goes_on_filling(*handle->file, call)) return handle->file->records.add(call.record) != 0 ? 0 : -1;
     const bool reads = call.op == io_op::position || call.op == io_op::read || call.op == io_op::read_rowid ||
                        call.op == io_op::set_rowid;
     if (reads && call.key > 0) {

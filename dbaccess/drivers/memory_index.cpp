@@ -18,16 +18,16 @@ static std::uint64_t ordered_number(const mem_key_part& part, const std::uint8_t
     return bits >> 63 ? ~bits : bits | std::uint64_t{1} << 63;
 }
 
-// The start of a text; what follows its end counts as blanks.
-static std::uint64_t ordered_text(const mem_key_part& part, const std::uint8_t* record) {
+// Eight bytes of a text; what follows its end counts as blanks.
+static std::uint64_t ordered_text(const mem_key_part& part, const std::uint8_t* record, int start = 0) {
     std::array<std::uint8_t, 8> text;
     text.fill(' ');
     const std::uint8_t* from = record + part.offset;
-    const auto length = static_cast<int>(std::min<std::size_t>(part.size, text.size()));
+    const auto length = static_cast<int>(std::min<std::size_t>(part.size, start + text.size()));
     int end = static_cast<int>(std::find(from, from + length, 0) - from);
     if (end < length)
         while (end > 0 && from[end - 1] <= ' ') --end;
-    std::copy_n(from, end, text.begin());
+    if (end > start) std::copy(from + start, from + end, text.begin());
     return get_be64(text.data());
 }
 
@@ -102,6 +102,8 @@ mem_index::place mem_index::place_of(int number) const {
 int mem_index::next(int number) const {
     auto [in, at] = place_of(number);
     recent = at + 1 < in->count ? at + 1 : 0;
+    constexpr int ahead = 8;  // the records that follow lie anywhere
+    if (at + ahead < in->count) records.prefetch(in->entries[at + ahead].number);
     return number_at({in, at + 1});
 }
 
@@ -174,6 +176,57 @@ void mem_index::insert(int number) {
     if (number >= static_cast<int>(leaf_of.size())) leaf_of.resize(number + 1);
     leaf_of[number] = in;
 }
+
+// --- all records at once
+
+// The sort takes the key eight bytes at a time, and looks at a record again only where those before were equal.
+// `part` and `from` say where the next eight begin.
+void mem_index::sort_equal_runs(std::span<entry> entries, std::size_t part, int from) const {
+    const auto is_before = [](const entry& a, const entry& b) {
+        return a.prefix != b.prefix ? a.prefix < b.prefix : a.number < b.number;
+    };
+    if (!std::ranges::is_sorted(entries, is_before)) std::sort(entries.begin(), entries.end(), is_before);
+    if (part < key.parts.size() && from >= (is_numeric(key.parts[part].desc) ? 8 : key.parts[part].size))
+        ++part, from = 0;
+    if (part == key.parts.size()) return;
+    for (auto first = entries.begin(); first != entries.end();) {
+        const std::uint64_t common = first->prefix;
+        const auto end =
+            std::find_if(first, entries.end(), [&](const entry& each) { return each.prefix != common; });
+        if (end - first > 1) sort_entries({first, end}, part, from);
+        for (; first != end; ++first) first->prefix = common;
+    }
+}
+
+void mem_index::sort_entries(std::span<entry> entries, std::size_t part, int from) const {
+    const mem_key_part& by = key.parts[part];
+    constexpr std::size_t ahead = 8;
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        if (i + ahead < entries.size()) __builtin_prefetch(records.at(entries[i + ahead].number) + by.offset);
+        const std::uint8_t* const record = records.at(entries[i].number);
+        const std::uint64_t bytes =
+            is_numeric(by.desc) ? ordered_number(by, record) : ordered_text(by, record, from);
+        entries[i].prefix = by.descending ? ~bytes : bytes;
+    }
+    sort_equal_runs(entries, part, from + 8);
+}
+
+void mem_index::insert_all() {
+    std::vector<entry> entries(records.highest());
+    for (int number = 1; number <= records.highest(); ++number)
+        entries[number - 1] = {prefix(records.at(number)), number};
+    sort_equal_runs(entries, 0, 8);
+    leaf_of.resize(entries.size() + 1);
+    for (const entry& next : entries) {
+        if (leaves.empty() || leaves.back()->count == leaf::size)
+            add_leaf_behind(leaves.empty() ? nullptr : leaves.back().get());
+        leaf* const last = leaves.back().get();
+        last->entries[last->count++] = next;
+        leaf_of[next.number] = last;
+    }
+}
+
+// --- removing
 
 void mem_index::drop_leaf(leaf* empty) {
     if (empty->previous) empty->previous->next = empty->next;

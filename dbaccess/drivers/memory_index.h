@@ -43,6 +43,7 @@ class mem_index {
     bool is_taken(const std::uint8_t* record) const;
 
     void insert(int number);  // behind all with an equal key
+    void insert_all();        // into an empty index, the records of a file that has never lost one
     void remove(int number);
     void clear();
 
@@ -65,6 +66,8 @@ class mem_index {
     };
     std::uint64_t prefix(const std::uint8_t* record) const;
     int compare(const std::uint8_t* a, const std::uint8_t* b) const;
+    void sort_entries(std::span<entry> entries, std::size_t part, int from) const;
+    void sort_equal_runs(std::span<entry> entries, std::size_t part, int from) const;
     place find(const std::uint8_t* record, bool behind_equal) const;
     place place_of(int number) const;
     static int number_at(place where);

@@ -3,6 +3,7 @@
 // open for them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -16,6 +17,12 @@ class mem_records {
     std::uint8_t* at(int number) const {   // numbers begin with 1
         const unsigned index = static_cast<unsigned>(number) - 1;
         return segments[index >> shift].bytes.data() + (index & ((1u << shift) - 1)) * record_length;
+    }
+    void prefetch(int number) const {
+        constexpr int line = 64;
+        for (int from = 0; from < std::min(record_length, 4 * line); from += line)
+            __builtin_prefetch(at(number) + from);
+        __builtin_prefetch(at(number) + record_length - 1);
     }
 
     int add(const std::uint8_t* record);  // its number, or 0 with `iserrno`: no room

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "dbaccess/object_info.h"
+#include "lib/bytes.h"
 
 // A number or a text, whose bytes belong to somebody else.
 struct plain_value {
@@ -26,6 +27,11 @@ struct value_bound {
 using value_range = std::vector<value_bound>;  // all of them hold
 bool in_any_range(const plain_value& value, std::span<const value_range> alternatives);
 
+// Whether equal values have equal bytes in both fields.
+inline bool same_form(const object_field& a, const object_field& b) {
+    return a.desc == b.desc && (is_numeric(a.desc) || a.type == b.type);
+}
+
 // Indexed files order long signed binaries and signed digits by their bytes.
 bool keeps_value_order(const object_field& field, char driver);
 
@@ -36,7 +42,13 @@ class key_part {
     object_field field;
     bool descending;
 
-    int compare(const std::uint8_t* a, const std::uint8_t* b) const;  // as an ascending index does
+    // As an ascending index does.
+    int compare(const std::uint8_t* a, const std::uint8_t* b) const {
+        if (order == by_number || order == by_text) return compare_otherwise(a, b);
+        if (order == by_signed_bytes && ((a[0] ^ b[0]) & 0x80)) return b[0] - a[0];
+        if (field.size != 4) return std::memcmp(a, b, field.size);
+        return get_be32(a) < get_be32(b) ? -1 : get_be32(a) > get_be32(b);
+    }
     void put_extreme(std::uint8_t* to, bool highest) const;
 
     void limit(std::span<const value_range> alternatives);
@@ -51,6 +63,7 @@ class key_part {
     int interval_from(const std::uint8_t* value, bool rising) const;
 
   private:
+    int compare_otherwise(const std::uint8_t* a, const std::uint8_t* b) const;
     std::uint8_t* add_interval();
     void add_range(std::span<const value_bound> bounds);
     void add_numbers(std::span<const value_bound> bounds);

@@ -24,16 +24,20 @@ class object_cursor {
     void pin(int part, const std::uint8_t* value, const object_field& form);
 
     // The next read starts at an end of the index.
-    void start() { state = unpositioned, start_values.clear(); }
+    void start() { start_at({}, false); }
     // The same at values of the leading parts, in their own form; a null one is that part's first.
     void start_at(std::span<const std::uint8_t* const> values, bool exclusive);
     // The next read passes the records that share so many key parts with the current one.
     void skip_equal(int leading_parts) { skipped_parts = leading_parts; }
 
+    // Reading goes on from the object's current record, which must be in `record`.
+    void go_on() { state = on_record; }
+
     // Whether the limits allow one record only, and it has been read.
     bool is_spent() const { return state == on_record && is_single(); }
     // 0, or -1 with `iserrno`: ISERR_END behind the last record. `lock`: get_lock or 0.
     int read(bool forwards, std::uint32_t lock = 0);
+    int read_again(std::uint32_t lock);  // the object's current record
     std::uint8_t* record() { return image.data(); }
 
   private:
@@ -53,8 +57,9 @@ class object_cursor {
     object_info* object = nullptr;
     int index = 0;
     char driver = 0;
-    bool unique = false, local = true;
-    std::uint32_t field_list = 0;
+    bool unique = false;
+    const field_choice* choice = nullptr;
+    std::uint32_t sent_list = 0;  // only servers are told the fields: here a whole record is moved faster
     void (*before_read)() = nullptr;
     std::vector<key_part> parts;
     std::size_t limited = 0;
@@ -66,6 +71,9 @@ class object_cursor {
     std::vector<std::uint8_t> image, target, last_target;  // records; of the targets only the key counts
     bool target_exclusive = false;
 };
+
+// The keys that the object can be read by.
+std::span<const object_key> usable_keys(const object_layout& object);
 
 // Whether a read failed because there is no such record, or not any more. Other errors must not look like the
 // end of a file: the program would go on as if it had seen all records.

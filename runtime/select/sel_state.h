@@ -7,8 +7,6 @@
 
 #include <cstdint>
 #include <deque>
-#include <memory>
-#include <string>
 #include <vector>
 
 #include "dbaccess/object_info.h"
@@ -53,9 +51,12 @@ struct sel_item {
     sel_item* source = nullptr;    // the one among them that is known before this one's object is read
     int place = 0;                 // in the row
 
-    // The conditions with their values, and the bytes that the program's fields among these had then.
+    // The conditions with their values; the program's fields among these, and what they held then.
     std::vector<value_range> ranges;
-    std::string host_values;
+    std::vector<const_bytes> hosts;
+    std::vector<std::uint8_t> host_values;
+    bool subscripted_host = false;
+    int limited_part = -1;  // of its object's index
 
     sel_item() = default;
     sel_item(const sel_item&) = delete;
@@ -114,7 +115,6 @@ struct sel_state {
     std::uint32_t flags = 0;
     std::uint32_t where = 0, having = 0;
     std::int32_t owner = 0;      // what `object_info::selection` holds while this select has moved the object
-    sel_state* outer = nullptr;  // was current before this one started
 
     std::deque<sel_object> from_list;
     std::vector<sel_object*> objects;  // in the order of reading

@@ -10,8 +10,8 @@
 
 #include "runtime/select/sel_state.h"
 
-// What the engine needs of the program that runs it. The first group must be filled in; the defaults of the
-// others suit a program without screens.
+// What the engine needs of the program that runs it. Those without a default must be filled in where its
+// statements can need them; the defaults suit a program without screens.
 struct select_hooks {
     void (*evaluate)(std::uint32_t chain) = nullptr;  // leaves the chain's value on the value stack
     bool (*holds)(std::uint32_t condition) = nullptr;
@@ -24,6 +24,8 @@ struct select_hooks {
                          std::vector<std::uint8_t*>& places) = nullptr;
     void (*copyout)(object_info& object) = nullptr;  // a whole record was put into the object's buffer
     void (*serve_signals)() = [] {};                 // called for every record; may end the run
+    // A text of the program in the user's language; `length` comes as compiled.
+    const std::uint8_t* (*text_item)(int number, std::uint16_t& length) = nullptr;
 
     // The running screen.
     sel_state* (*screen_select)() = []() -> sel_state* { return nullptr; };
@@ -100,6 +102,9 @@ sel_place sel_status(const sel_state* select);
 // Reads the object's current record again. With a select, whose first object it must be, the record must
 // still qualify, and `move` puts the row into the fields. 0, or -1 with `iserrno`.
 int sel_reread(std::uint32_t object, sel_state* select, bool lock, bool move);
+// Whether the record in the first object's cursor qualifies; it goes into the row. With `claim` it counts as
+// fetched.
+bool sel_re_validate(sel_state* select, bool claim);
 // The next fetch starts at the values that the fields of the select's order have now.
 int sel_position(sel_state* select);
 // Fetches the first row that has these values and moves it into the fields. Without one: -1, and the next

@@ -33,13 +33,13 @@ class sort_file {
     int remove_row() { return call(io_op::remove, 0, nullptr); }
 
     int position(io_mode mode, std::uint8_t* key) { return call(io_op::position, mode, key); }
-    int go_to(const row_id& rowid);
     int read(bool forwards, std::uint8_t* row) {  // leaves its identifier in `isrowid`
         return call(io_op::read, forwards ? mode_next : mode_previous, row);
     }
 
   private:
     int io_sort(io_op op, io_mode mode, std::uint8_t* row, io_answer* answer = nullptr);
+    void save_place();
     int call(io_op op, io_mode mode, std::uint8_t* row);
     int open(io_mode mode);
     void reopen();
@@ -51,7 +51,7 @@ class sort_file {
     int handle = -1;
     spare_file spare{spare_file::sort, 0, false, {}};
 
-    // While the file is closed: the row that it stood on or before; none behind the last.
+    // While the file is closed: the row that it stood on or beside.
     row_id saved_row{};
-    bool saved_is_current = false;
+    io_mode saved_side = 0;  // mode_current, mode_before or mode_after
 };

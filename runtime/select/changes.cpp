@@ -1,0 +1,92 @@
+// INSERT, UPDATE and DELETE under a screen's select. An unsorted select reads the file as it is; a sort file and
+// a scroll log must be told. When that fails, the change of the record stands all the same.
+#include "dbaccess/record_layer.h"
+#include "dbaccess/scroll_log.h"
+#include "display/display.h"
+#include "runtime/select/engine.h"
+
+// The running screen's select, if it reads the object.
+static sel_state* select_over(const object_info& object) {
+    sel_state* const select = sel_hooks.screen_select();
+    return select && std::ranges::count(select->objects, &object, &sel_object::info) > 0 ? select : nullptr;
+}
+
+static bool sorts_records(const sel_state* select) {
+    return select && select->has(sel_rowid_mode) && select->has(sel_sort_built);
+}
+
+// Whether the sort file's current row is that of the object's current record.
+static bool stands_on_record(const sel_state* select, const object_info& object) {
+    return sorts_records(select) && object.selection == select->owner && sel_rowid(select) == object.rowid;
+}
+
+int sel_insert(std::uint32_t link) {
+    object_info& object = db_current->object(link);
+    if (const int result = insert(object, 0); result < 0) return result;
+    sel_state* const select = select_over(object);
+    if (!select) return 0;
+    if (select->has(sel_before_first | sel_past_end) && select->objects.size() > 1) select->flags |= sel_no_row_yet;
+    select->flags &= ~(sel_before_first | sel_past_end);
+    if (!sorts_records(select)) return 0;
+    copy_fl_fields(object, 0, first_object(*select).cursor.record(), object.record());
+    if (!sel_re_validate(select, true)) {
+        object.selection = 0;
+    } else if (select->sorted.write(select->row) != 0) {
+        message("WARNING: Error %d inserting record into sort file", iserrno);
+        sel_hooks.request_re_sort(true);
+    }
+    iserrno = 0;
+    return 0;
+}
+
+// Where records are known by their first key, the logged ones are lost when that changes.
+static void note_new_key(object_info& object) {
+    constexpr std::uint32_t logged_by_key = ob_in_select | ob_all_keys;
+    if ((object.o_flags & (logged_by_key | ob_scroll_stale)) != logged_by_key) return;
+    const field_choice* const selected = object.selected;
+    if (get_rec_buf(object, altrec.data()) == 0 && !same_key(object, 1, altrec.data(), object.record()))
+        object.o_flags |= ob_scroll_stale;
+    object.selected = selected;
+}
+
+static void remove_sorted_row(sel_state& select) {
+    select.flags |= sel_position_lost;
+    if (select.sorted.remove_row() != 0 && !(iserrno == ISERR_NO_CURRENT && sel_hooks.re_sort_requested()))
+        message("WARNING: Error %d deleting record from sort file", iserrno);
+    std::fill_n(select.row, rowid_length, 0);
+}
+
+int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) {
+    object_info& object = db_current->object(link);
+    note_new_key(object);
+    if (const int result = update(object, options, nullptr, fields); result < 0) return result;
+    sel_state* const select = select_over(object);
+    if (!stands_on_record(select, object)) return 0;
+    copy_fl_fields(object, fields, first_object(*select).cursor.record(), object.record());
+    if (!sel_re_validate(select, false))
+        remove_sorted_row(*select);
+    else if (select->sorted.rewrite(select->row) != 0)
+        message("WARNING: Error %d updating record in sort file", iserrno);
+    object.o_flags &= ~ob_scroll_stale;
+    iserrno = 0;
+    return 0;
+}
+
+int sel_delete(std::uint32_t link) {
+    object_info& object = db_current->object(link);
+    sel_state* const select = select_over(object);
+    const bool is_sorted_row = stands_on_record(select, object);
+    if (const int result = delete_rec(object); result < 0) return result;
+    if (!select) return 0;
+    select->flags |= sel_position_lost;
+    if (select->scroll && select->has(sel_rowid_mode)) log_row_as_gone(*select);
+    if (is_sorted_row) remove_sorted_row(*select);
+    iserrno = 0;
+    return 0;
+}
+
+int sel_ask_re_sort() {
+    sel_hooks.request_re_sort(false);
+    sel_hooks.pos_at_start();
+    return 1;
+}

@@ -1,0 +1,84 @@
+// What the files of the SELECT engine share among each other.
+#pragma once
+
+#include <algorithm>
+
+#include "dbaccess/dbaccess.h"
+#include "lib/table/table_view.h"
+#include "runtime/select/select.h"
+
+inline constexpr int most_select_objects = 20;
+inline constexpr int rowid_length = sizeof(row_id);
+
+inline const table_view& table_of(const sel_state& select) {
+    return *select.program->table;
+}
+inline sel_object& first_object(const sel_state& select) {
+    return *select.objects.front();
+}
+inline bool is_descending(const sel_item& item) {
+    return item.has(sel_item_rec::descending);
+}
+inline bool same_ring(const sel_item& a, const sel_item& b) {
+    const sel_item* member = &a;
+    while (member != &b && member->ring != &a) member = member->ring;
+    return member == &b;
+}
+inline sel_item* obj_item_for_field(const sel_object& object, std::uint32_t field) {
+    const auto found = std::ranges::find(object.items, field, [](auto* item) { return item->field.field; });
+    return found == object.items.end() ? nullptr : *found;
+}
+inline bool is_result_column(const sel_item& item) {
+    return item.has(sel_item_rec::selected) && !item.has(sel_item_rec::ring_duplicate | sel_item_rec::host_field);
+}
+// The object_rec through which the item's field is addressed in the program.
+inline std::uint32_t object_link(const sel_item& item) {
+    return item.object ? item.object->info->layout.link : item.host_object;
+}
+inline std::uint8_t* program_value(const sel_item& item) {
+    return sel_hooks.field_addr(nullptr, item.field.field, 0, object_link(item));
+}
+
+// building.cpp
+void sel_build(sel_state& select, std::span<const sel_sort_field> sort_fields);
+void sel_alloc_rows(sel_state& select);
+sel_item* item_of_record(const sel_state& select, std::uint32_t record);  // null for another select's
+
+// lifecycle.cpp
+sel_aggr* find_aggregate(std::uint32_t record);  // among the active selects
+
+// planner.cpp
+void sel_plan(sel_state& select, select_hooks::plan_detail detail);
+
+// conditions.cpp: gives ranges and cursors the values that the program's fields have now.
+void evaluate_conditions(sel_state& select, bool only_changed);
+void evaluate_ranges(const sel_state& select, sel_item& item);
+
+// The sources of rows. Each returns as `sel_fetch` does.
+int join_fetch(sel_state& select, bool forwards);   // join.cpp
+int union_fetch(sel_state& select, bool forwards);  // unions.cpp
+int sort_fetch(sel_state& select, bool forwards);   // sorting.cpp
+using row_source = int (*)(sel_state& select, bool forwards);
+int group_fetch(sel_state& select, bool forwards, row_source source);  // groups.cpp
+int unsorted_fetch(sel_state& select, bool forwards);                  // fetch.cpp
+void begin_reading(sel_state& select);                                 // fetch.cpp
+
+// join.cpp: makes a record of the only object current, reads it and tests it. ISERR_NOT_FOUND when it is gone
+// or no longer qualifies.
+int read_row_record(sel_state& select, const row_id& rowid, bool lock);
+void continue_from_record(sel_state& select);  // the next fetch reads on from the first object's current one
+
+// rows.cpp
+void compute_columns(sel_state& select, bool of_group);
+bool condition_is_met(std::uint32_t condition);  // 0 is none
+void put_empty_value(std::uint8_t* to, const object_field& field);
+void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to, const object_field& field);
+void find_field_places(sel_state& select);
+
+// sorting.cpp
+int sel_build_sort(sel_state& select, bool quiet);
+int position_sort_file(sel_state& select);  // at the values in the program's fields
+
+// positioning.cpp
+int get_scroll_sel(sel_state& select, bool forwards);
+void log_row(sel_state& select);

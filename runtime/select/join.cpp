@@ -1,0 +1,245 @@
+// The nested loop over a select's objects, forwards or backwards. Each object is entered anew for every
+// combination of the records before it; an outer group that has led to no row for one stands in with empty
+// values.
+#include <cstring>
+#include <optional>
+
+#include "dbaccess/record_layer.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/select/engine.h"
+
+using item_flag = sel_item_rec;
+
+// --- one record
+
+static bool joins_hold(const sel_state& select, const sel_object& object) {
+    return std::ranges::all_of(object.joins, [&](const sel_join& join) {
+        const object_field &own = join.item->field, &other = join.source->field;
+        const std::uint8_t *const a = select.row + join.item->place, *const b = select.row + join.source->place;
+        if (same_form(own, other)) return std::memcmp(a, b, std::min(own.width(), other.width())) == 0;
+        return cmp_values(value_in(a, own.desc), value_in(b, other.desc)) == 0;
+    });
+}
+
+// Copies the cursor's record into the row; false when it can't be part of one.
+static bool take_record(sel_state& select, sel_object& object) {
+    const std::uint8_t* const record = object.cursor.record();
+    for (const sel_item* const item : object.filters)
+        if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges)) return false;
+    for (const sel_copy& copy : object.copies) std::memcpy(select.row + copy.to, record + copy.from, copy.length);
+    return joins_hold(select, object);
+}
+
+static int next_record(sel_state& select, sel_object& object, bool forwards) {
+    constexpr int moved_by_another = 10002;
+    object_info& info = *object.info;
+    // Modes move a screen's object as they like, and its select goes on from there.
+    const bool may_move = select.has(sel_of_screen);
+    do {
+        if (object.is_null) return io_fail(ISERR_END);
+        if (object.cursor.is_spent() && !(may_move && &object == select.objects.front())) {
+            release_previous_lock(info);
+            return io_fail(ISERR_END);
+        }
+        if (!may_move && info.selection != select.owner) {
+            select.flags |= sel_before_first | sel_past_end;
+            select.failed = &info;
+            iserrno = moved_by_another;
+            sel_report_failure(&select);
+        }
+        const int result = object.cursor.read(forwards != object.backwards);
+        info.selection = select.owner;
+        if (result != 0) return -1;
+    } while (!take_record(select, object));
+    return 0;
+}
+
+// --- outer groups
+
+// The value that an item's conditions leave it, if it is one only.
+static std::optional<plain_value> pinned_value(const sel_state& select, sel_item& item) {
+    if (!item.has(item_flag::one_equality)) return std::nullopt;
+    evaluate_ranges(select, item);
+    if (item.ranges.size() != 1 || item.ranges.front().empty()) return std::nullopt;
+    const plain_value value = item.ranges.front().front().value;
+    return value.numeric == is_numeric(item.field.desc) ? std::optional(value) : std::nullopt;
+}
+
+static void put_null_record(sel_state& select, sel_object& object) {
+    object.is_null = true;
+    if (object.whole_record)
+        for (const object_field& field : object.info->layout.fields)
+            put_empty_value(select.row + object.record_place + field.offset, field);
+    for (sel_item* const item : object.items) {
+        std::uint8_t* const to = select.row + item->place;
+        put_empty_value(to, item->field);
+        if (item->source) {
+            convert_value(select.row + item->source->place, item->source->field, to, item->field);
+        } else if (const auto value = pinned_value(select, *item)) {
+            sp = -1;
+            if (value->numeric)
+                push_number(value->number);
+            else
+                pushlit(value->text.data(), static_cast<field_desc>(value->text.size()));
+            store(to, item->field.desc, item->field.type);
+        }
+    }
+}
+
+// --- where an object starts
+
+// The values in the program's fields for the leading key parts, as far as they belong to the select's order.
+static std::vector<const std::uint8_t*> start_key(const sel_state& select, const sel_object& object) {
+    std::vector<const std::uint8_t*> values;
+    for (const sel_item* const item : object.key_items) {
+        const auto entry = std::ranges::find_if(select.order, [&](const sel_item* each) {
+            return same_ring(*item, *each) && same_form(item->field, each->field);
+        });
+        const bool is_fixed = item->limited_part >= 0 && (item->source || item->has(item_flag::one_equality));
+        if (!is_fixed && entry == select.order.end()) break;
+        values.push_back(is_fixed ? nullptr : program_value(**entry));
+    }
+    while (!values.empty() && !values.back()) values.pop_back();
+    return values;
+}
+
+static bool stands_at_start_key(const sel_state& select, const sel_object& object) {
+    const auto values = start_key(select, object);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        const sel_item& item = *object.key_items[i];
+        if (values[i] && std::memcmp(values[i], select.row + item.place, item.field.size) != 0) return false;
+    }
+    return true;
+}
+
+// An exclusive start passes only the rows that have all the values, so it is the last object's with any.
+static void start_at_key(sel_state& select, std::size_t level) {
+    const auto has_values = [&](const sel_object* object) { return !start_key(select, *object).empty(); };
+    const bool is_last = std::ranges::none_of(std::span(select.objects).subspan(level + 1), has_values);
+    sel_object& object = *select.objects[level];
+    const auto values = start_key(select, object);
+    object.cursor.start_at(values, select.has(sel_inexact) && is_last && !values.empty());
+}
+
+// An outer group that started at a key may have passed over its rows.
+static bool needs_null_row(const sel_state& select, const sel_object& object, bool at_key) {
+    if (object.group_size == 0 || object.is_null || object.rows_at_entry != select.rows_accepted) return false;
+    return !at_key || start_key(select, object).empty();
+}
+
+static void enter(sel_state& select, std::size_t level, bool at_key) {
+    sel_object& object = *select.objects[level];
+    object.is_null = false;
+    object.rows_at_entry = select.rows_accepted;
+    for (const sel_item* const item : std::span(object.key_items).first(object.limited_parts))
+        if (item->source) object.cursor.pin(item->limited_part, select.row + item->source->place, item->source->field);
+    at_key ? start_at_key(select, level) : object.cursor.start();
+}
+
+static void begin_join(sel_state& select) {
+    for (sel_object* const object : select.objects) object->info->selection = select.owner;
+    if (select.has(sel_outer_references))
+        for (const sel_item& item : select.items)
+            if (item.has(item_flag::outer_reference) && !item.object && !item.has(item_flag::host_field))
+                std::memcpy(select.row + item.place, program_value(item), item.field.width());
+    enter(select, 0, select.has(sel_key_start));
+    select.join_begun = true;
+}
+
+// --- whole rows
+
+static bool row_qualifies(sel_state& select) {
+    compute_columns(select, false);
+    if (!condition_is_met(select.where)) return false;
+    if (!select.has(sel_rowid_mode)) return true;
+    object_info& object = *first_object(select).info;
+    if (rowid_is_null(object.rowid)) get_rowid(object);
+    std::ranges::copy(object.rowid, select.row);
+    return true;
+}
+
+bool sel_re_validate(sel_state* select, bool claim) {
+    curr_sh = select;
+    sel_object& object = first_object(*select);
+    if (claim) {
+        object.info->selection = select->owner;
+        select->flags &= ~(sel_before_first | sel_past_end);
+    }
+    evaluate_conditions(*select, true);
+    const auto is_joined = [&](const sel_object* other) { return other->is_null || joins_hold(*select, *other); };
+    if (!take_record(*select, object) || !std::ranges::all_of(select->objects, is_joined)) return false;
+    if (!row_qualifies(*select)) return false;
+    select->flags &= ~(sel_key_start | sel_no_row_yet);
+    if (claim) log_row(*select);
+    return true;
+}
+
+static int read_current_record(sel_state& select, bool lock) {
+    sel_object& object = first_object(select);
+    const int result = object.cursor.read_again(lock ? std::uint32_t{get_lock} : 0);
+    object.info->selection = select.owner;
+    if (result != 0) return is_absent_record() ? io_fail(ISERR_NOT_FOUND) : -1;
+    return sel_re_validate(&select, false) ? 0 : io_fail(ISERR_NOT_FOUND);
+}
+
+int read_row_record(sel_state& select, const row_id& rowid, bool lock) {
+    sel_object& object = first_object(select);
+    select.failed = object.info;
+    release_previous_lock(*object.info);
+    isrowid = rowid;
+    iserrno = 0;
+    if (set_rowid(*object.info, object.field_list, false) != 0)
+        return is_absent_record() ? io_fail(ISERR_NOT_FOUND) : -1;
+    object.info->o_flags &= ~ob_extracted;
+    return read_current_record(select, lock);
+}
+
+void continue_from_record(sel_state& select) {
+    if (select.objects.size() > 1 || select.has(sel_union | sel_grouped)) return;
+    first_object(select).cursor.go_on();
+    first_object(select).cursor.skip_equal(select.distinct_parts);
+    select.join_begun = true;
+}
+
+// A row that is to be changed is locked, and what the record holds then must qualify, too.
+static int accept_row(sel_state& select) {
+    if (!row_qualifies(select)) return io_fail(ISERR_NOT_FOUND);
+    const bool locks = select.has(sel_rowid_mode) && !select.has(sel_of_screen);
+    if (locks && read_current_record(select, true) != 0) return -1;
+    ++select.rows_accepted;
+    if (select.has(sel_index_distinct)) first_object(select).cursor.skip_equal(select.distinct_parts);
+    return 0;
+}
+
+int join_fetch(sel_state& select, bool forwards) {
+    select.row = select.joined_row.data();
+    evaluate_conditions(select, true);
+    const std::size_t count = select.objects.size();
+    std::size_t level = select.join_begun ? count - 1 : 0;
+    bool at_key = !select.join_begun && select.has(sel_key_start);
+    if (!select.join_begun) begin_join(select);
+    for (;;) {
+        sel_object& object = *select.objects[level];
+        select.failed = object.info;
+        if (next_record(select, object, forwards) == 0) {
+            at_key = at_key && stands_at_start_key(select, object);
+            ++level;
+        } else if (iserrno != ISERR_END) {
+            return -1;
+        } else if (needs_null_row(select, object, at_key)) {
+            for (int i = 0; i < object.group_size; ++i) put_null_record(select, *select.objects[level++]);
+        } else {
+            at_key = false;
+            if (level-- == 0) return -1;
+            continue;
+        }
+        if (level < count) {
+            enter(select, level, at_key);
+            continue;
+        }
+        --level;
+        if (accept_row(select) == 0) return 0;
+        if (iserrno != ISERR_NOT_FOUND) return -1;
+    }
+}

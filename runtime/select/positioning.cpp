@@ -1,0 +1,235 @@
+// How a screen moves in its select: back and forth in the rows that it has logged, to the row that has the
+// values in the fields, and back to its record when a mode has ended.
+#include <cstring>
+#include <optional>
+
+#include "dbaccess/record_layer.h"
+#include "dbaccess/scroll_log.h"
+#include "lib/program_hooks.h"
+#include "runtime/select/engine.h"
+
+// --- the scroll log
+
+// What the log keeps of a row that stands for a record. The first identifier is null once that is deleted.
+using logged_rowids = std::array<std::uint8_t, 2 * rowid_length>;
+
+static row_id rowid_at(const std::uint8_t* bytes) {
+    row_id rowid;
+    std::copy_n(bytes, rowid_length, rowid.begin());
+    return rowid;
+}
+
+static void log_rowids(scroll_log& log, const row_id& record, const row_id& sorted, scroll_change change) {
+    logged_rowids entry;
+    std::ranges::copy(sorted, std::ranges::copy(record, entry.begin()).out);
+    add_scroll_rec(log, entry.data(), change);
+}
+
+// The record of the log's next (1), previous (-1) or current (0) entry; none beyond its ends.
+static std::optional<row_id> logged_record(scroll_log& log, int step) {
+    logged_rowids entry;
+    return get_scroll_rec(log, entry.data(), step) == 0 ? std::optional(rowid_at(entry.data())) : std::nullopt;
+}
+
+row_id sel_rowid(const sel_state* select) {
+    return select->has(sel_rowid_mode) ? rowid_at(select->row) : row_id{};
+}
+
+void log_row(sel_state& select) {
+    if (!select.scroll) return;
+    if (select.has(sel_rowid_mode))
+        log_rowids(*select.scroll, sel_rowid(&select), select.sort_rowid, scroll_append);
+    else
+        add_scroll_rec(*select.scroll, select.row, scroll_append);
+}
+
+void log_row_as_gone(sel_state& select) {
+    log_rowids(*select.scroll, {}, {}, scroll_rewrite);
+}
+
+// The next logged record that still qualifies. When all ahead are gone, the nearest one behind takes their
+// place.
+static int get_logged_record(sel_state& select, int step) {
+    object_info& object = *first_object(select).info;
+    const row_id before = object.rowid;
+    bool found_gone = false;
+    for (const int direction : {step, -step}) {
+        while (const auto rowid = logged_record(*select.scroll, direction)) {
+            if (!rowid_is_null(*rowid) && read_row_record(select, *rowid, false) == 0) return 0;
+            if (!rowid_is_null(*rowid) && iserrno != ISERR_NOT_FOUND) return -1;
+            log_row_as_gone(select);
+            found_gone = true;
+        }
+        if (!found_gone) break;
+    }
+    isrowid = before;
+    if (found_gone) set_rowid(object, first_object(select).field_list, false);
+    return select.scroll->position < 0 ? io_fail(ISERR_END) : 1;
+}
+
+int get_scroll_sel(sel_state& select, bool forwards) {
+    const int step = forwards != select.has(sel_reverse) ? 1 : -1;
+    if (select.has(sel_rowid_mode)) return get_logged_record(select, step);
+    if (select.has(sel_grouped)) select.row = select.group_row.data();
+    const int result = get_scroll_rec(*select.scroll, select.row, step);
+    return result < 0 && select.scroll->position < 0 ? io_fail(ISERR_END) : result;
+}
+
+sel_place sel_status(const sel_state* select) {
+    if (scroll_log* const log = select->scroll) {
+        if (log->position < 0) return sel_before_rows;
+        if (log->position < log->count) {
+            const bool gone = select->has(sel_rowid_mode) && rowid_is_null(logged_record(*log, 0).value_or(row_id{}));
+            return gone ? sel_no_row : sel_on_row;
+        }
+    }
+    if (select->has(sel_before_first)) return sel_before_rows;
+    if (select->has(sel_past_end)) return sel_behind_rows;
+    return select->has(sel_position_lost | sel_no_row_yet) ? sel_no_row : sel_on_row;
+}
+
+// --- the current record
+
+int sel_reread(std::uint32_t link, sel_state* select, bool lock, bool move) {
+    object_info& object = db_current->object(link);
+    const std::uint32_t options = lock ? std::uint32_t{get_lock} : 0;
+    if (!select) {
+        if (object.o_flags & ob_no_current) return io_fail(ISERR_NOT_FOUND);
+        if (reread(object, options) < 0) return -1;
+        sel_hooks.copyout(object);
+        return 0;
+    }
+    if (first_object(*select).info != &object) miscerror("Internal error - lost object in sel_reread");
+    if (first_object(*select).cursor.read_again(options) != 0) return -1;
+    if (!sel_re_validate(select, false)) {
+        if (lock) release_previous_lock(object);
+        select->flags |= sel_position_lost;
+        return io_fail(ISERR_NOT_FOUND);
+    }
+    continue_from_record(*select);
+    if (move) sel_mv_fields(select);
+    return 0;
+}
+
+void sel_restart_si(std::uint32_t link, sel_state* select) {
+    object_info& object = db_current->object(link);
+    object.o_flags &= ~ob_scroll_stale;
+    scroll_log* const log = select->scroll;
+    if (!log || !select->has(sel_rowid_mode) || select->has(sel_before_first | sel_past_end)) return;
+    const int position = log->position;
+    row_id last{};
+    for (auto rowid = logged_record(*log, 0); rowid; rowid = logged_record(*log, 1))
+        if (!rowid_is_null(*rowid)) last = *rowid;
+    log->position = position;
+    isrowid = last;
+    set_rowid(object, first_object(*select).field_list, false);
+}
+
+void sel_reset_log(std::uint32_t link, sel_state* select) {
+    object_info& object = db_current->object(link);
+    object.o_flags &= ~ob_scroll_stale;
+    if (select)
+        select->flags |= sel_log_reset;
+    else
+        object.o_flags |= ob_scroll_reset;
+    scroll_log* const log = select ? select->scroll : object.scroll;
+    if (!log || (select && !select->has(sel_rowid_mode))) return;  // other rows can't be made from one record
+    reset_scroll_log(log, false);
+    if (has_no_record(object)) return;
+    isrowid = object.rowid;
+    set_rowid(object, select ? first_object(*select).field_list : 0, false);
+    log_rowids(*log, object.rowid, {}, scroll_append);
+    if (!select) return;
+    continue_from_record(*select);
+    select->flags &= ~(sel_before_first | sel_past_end);
+}
+
+// --- finding a row by its values
+
+int sel_position(sel_state* select) {
+    select->flags = (select->flags & ~(sel_before_first | sel_past_end)) | sel_position_lost;
+    if (select->scroll) {
+        reset_scroll_log(select->scroll, false);
+        select->flags |= sel_log_reset;
+    }
+    if (select->has(sel_sort_built)) return position_sort_file(*select);
+    select->flags |= sel_key_start;
+    return 0;
+}
+
+static bool row_has_key(const sel_state& select) {
+    return std::ranges::all_of(select.order, [&](const sel_item* item) {
+        return std::memcmp(select.row + item->place, program_value(*item), item->field.size) == 0;
+    });
+}
+
+static bool record_has_key(const sel_state& select, const std::uint8_t* record) {
+    return std::ranges::all_of(select.order, [&](const sel_item* item) {
+        return !item->object || std::memcmp(record + item->field.offset, program_value(*item), item->field.size) == 0;
+    });
+}
+
+static int fetch_on(sel_state& select) {
+    return sel_fetch(&select, select.has(sel_reverse) ? sel_previous : sel_next);
+}
+
+static int fetch_at_key(sel_state& select) {
+    sel_position(&select);
+    return fetch_on(select);
+}
+
+static bool can_return_to_record(const sel_state& select) {
+    if (!select.has(sel_rowid_mode) || select.objects.size() != 1) return false;
+    const char type = first_object(select).info->layout.file_type;
+    return !select.order.empty() || (type != 'I' && type != 'M');
+}
+
+// Among rows of equal values, the one of this record.
+static bool fetch_record(sel_state& select, const row_id& wanted) {
+    for (int result = fetch_at_key(select); result == 0 && row_has_key(select); result = fetch_on(select))
+        if (sel_rowid(&select) == wanted) return true;
+    return false;
+}
+
+static int show_found_row(sel_state& select, bool user_filter) {
+    sel_mv_fields(&select);
+    while (user_filter && !sel_hooks.user_filter()) {
+        if (fetch_on(select) != 0) return -1;
+        if (!row_has_key(select)) return io_fail(ISERR_NOT_FOUND);
+        sel_mv_fields(&select);
+    }
+    return 0;
+}
+
+static int find_nearest(sel_state& select, bool user_filter) {
+    select.flags ^= sel_reverse;
+    if (select.scroll && select.scroll->count > 0) select.flags |= sel_inexact;
+    return fetch_at_key(select) == 0 ? show_found_row(select, user_filter) : -1;
+}
+
+static int find_key(sel_state& select, bool user_filter) {
+    if (fetch_at_key(select) != 0) return -1;
+    if (row_has_key(select)) return show_found_row(select, user_filter);
+    select.flags |= sel_inexact;
+    sel_position(&select);
+    return io_fail(ISERR_NOT_FOUND);
+}
+
+int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) {
+    if (toggle) return find_nearest(*select, user_filter);
+    select->flags &= ~(sel_reverse | sel_inexact);
+    if (!to_current || !can_return_to_record(*select)) return find_key(*select, user_filter);
+
+    // An object without a current record stands before the one that takes its place, as after a DELETE.
+    sel_object& first = first_object(*select);
+    object_info& object = *first.info;
+    if (has_no_record(object)) {
+        object.selected = nullptr;
+        const std::uint32_t onwards = first.backwards ? get_previous : get_next;
+        if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(*select, user_filter);
+        if (!record_has_key(*select, first.cursor.record())) return find_key(*select, user_filter);
+    }
+    if (rowid_is_null(object.rowid)) get_rowid(object);
+    const row_id current = object.rowid;
+    return fetch_record(*select, current) ? show_found_row(*select, user_filter) : find_key(*select, user_filter);
+}

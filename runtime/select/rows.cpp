@@ -1,0 +1,103 @@
+// The row of a select and the program: expressions that read it or compute columns of it, and its way into the
+// program's fields.
+#include <cstring>
+#include <utility>
+
+#include "lib/program_hooks.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+#include "runtime/select/engine.h"
+
+using item_flag = sel_item_rec;
+
+void put_empty_value(std::uint8_t* to, const object_field& field) {
+    for (int at = 0; at < field.width(); at += field.size)
+        if (is_numeric(field.desc))
+            store_val(0, field.desc, to + at);
+        else
+            set_null_val(to + at, field.desc, field.type, 1);
+}
+
+void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,
+                   const object_field& field) {
+    const int elements = std::min(form.occurs, field.occurs);
+    if (same_form(form, field)) return void(std::memcpy(to, from, elements * field.size));
+    for (int i = 0; i < elements; ++i)
+        moveval(from + i * form.size, form.desc, form.type, to + i * field.size, field.desc, field.type);
+}
+
+// --- expressions
+
+void compute_columns(sel_state& select, bool of_group) {
+    for (const sel_item* const item : select.computed) {
+        if (item->has(item_flag::uses_aggregate) != of_group) continue;
+        sp = -1;
+        sel_hooks.evaluate(item->expression);
+        store(select.row + item->place, item->field.desc, item->field.type);
+    }
+}
+
+bool condition_is_met(std::uint32_t condition) {
+    if (condition == 0) return true;
+    const std::uint32_t before = std::exchange(def_cmp_collate, cmp_collating);
+    const bool is_met = sel_hooks.holds(condition);
+    def_cmp_collate = before;
+    return is_met;
+}
+
+static const sel_item& current_item(std::uint32_t record) {
+    if (!curr_sh) miscerror("Internal error 1 in push_sel_field");
+    if (const sel_item* const item = item_of_record(*curr_sh, record)) return *item;
+    const std::uint32_t from = table_of(*curr_sh).get(record, sel_item_rec::from);
+    const bool object_known = from == 0 || std::ranges::count(curr_sh->objects, from, &sel_object::from) > 0;
+    miscerror("Internal error %d in push_sel_field", object_known ? 3 : 2);
+}
+
+const std::uint8_t* sel_item_value(std::uint32_t record) {
+    const sel_item& item = current_item(record);
+    return item.has(item_flag::host_field) ? program_value(item) : curr_sh->row + item.place;
+}
+
+void push_sel_field(std::uint32_t record, std::uint32_t subscript) {
+    const sel_item& item = current_item(record);
+    std::uint8_t* value = item.has(item_flag::host_field) ? nullptr : curr_sh->row + item.place;
+    if (!value || subscript != 0) value = sel_hooks.field_addr(value, item.field.field, subscript, item.host_object);
+    pushfld(value, item.field.desc, item.field.type);
+}
+
+bool sel_cmp_field(sel_state* select, std::uint32_t record, const std::uint8_t* value) {
+    curr_sh = select;
+    return std::memcmp(sel_item_value(record), value, current_item(record).field.size) != 0;
+}
+
+// --- into the fields
+
+// Found anew at each start: a routine's own fields lie elsewhere at each call.
+void find_field_places(sel_state& select) {
+    static std::vector<std::uint8_t*> places;
+    select.moves.clear();
+    if (!sel_hooks.field_places) return;
+    for (const sel_item& item : select.items) {
+        if (!is_result_column(item) || (item.object && item.object->whole_record)) continue;
+        places.clear();
+        sel_hooks.field_places(item.field.field, object_link(item), places);
+        const int length = item.has(item_flag::computed) ? item.field.size : item.field.width();
+        for (std::uint8_t* const to : places) {
+            sel_move* const last = select.moves.empty() ? nullptr : &select.moves.back();
+            if (last && last->place + last->length == item.place && last->to + last->length == to)
+                last->length += length;
+            else
+                select.moves.push_back({item.place, length, to});
+        }
+    }
+}
+
+void sel_mv_fields(sel_state* select) {
+    curr_sh = select;
+    for (const sel_object* const object : select->objects) {
+        if (!object->whole_record) continue;
+        std::memcpy(object->info->record(), select->row + object->record_place, object->info->layout.record_size);
+        sel_hooks.copyout(*object->info);
+    }
+    for (const sel_move& move : select->moves) std::memcpy(move.to, select->row + move.place, move.length);
+}
