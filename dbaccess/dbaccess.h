@@ -66,6 +66,9 @@ std::string vername(const object_info& object);  // the file's name, environment
 
 int pos_index(object_info& object, int index);
 int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key = nullptr, std::uint32_t list = 0);
+// Whether a read failed because there is no such record, or not any more. Other errors must not look like the
+// end of a file: the program would go on as if it had seen all records.
+bool is_absent_record();
 int readkey(object_info& object, std::uint32_t options, std::uint8_t* record = nullptr,
             std::uint32_t list = 0);
 int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record = nullptr,

@@ -27,6 +27,12 @@ bool rowid_is_null(const row_id& rowid) {
     return rowid == row_id{};
 }
 
+bool is_absent_record() {
+    constexpr int before_first = 10004;
+    return iserrno == 0 || iserrno == ISERR_END || iserrno == ISERR_NOT_FOUND ||
+           iserrno == ISERR_NO_CURRENT || iserrno == before_first;
+}
+
 bool same_key(const object_info& object, int number, const std::uint8_t* a, const std::uint8_t* b) {
     if (number < 1 || number > static_cast<int>(object.keys.size())) return true;
     const is_key_desc& key = object.keys[number - 1];

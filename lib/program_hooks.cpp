@@ -75,7 +75,6 @@ program_hooks hooks = {
     .set_prg_ptrs = [](prg_rec*) {},
     .audit_get = [](object_info*, const std::uint8_t*) {},
     .audit_log = [](object_info*, const std::uint8_t*, int) {},
-    .sel_close_sorts = [] {},
 };
 
 std::uint8_t _batched = 0;

@@ -58,7 +58,6 @@ struct program_hooks {
     void (*audit_get)(object_info* object, const std::uint8_t* record);
     void (*audit_log)(object_info* object, const std::uint8_t* record,
                       int kind);  // 7 insert, 8 update, 9 delete
-    void (*sel_close_sorts)();
 };
 
 extern program_hooks hooks;

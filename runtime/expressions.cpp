@@ -9,6 +9,7 @@
 #include "runtime/functions/functions.h"
 #include "runtime/program/table_access.h"
 #include "runtime/program/text_items.h"
+#include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
 
 // --- numbers ---
@@ -54,8 +55,8 @@ static inline const std::uint8_t* conclude(const std::uint8_t* op, int flags, in
     return next_of(skip_cond_chain(op, truth), op_kinds[op_compare].length);
 }
 
-// Joins two numbers as the operations of lib/values/value_stack.h do. Returns where the walk goes on, and `op`
-// itself for what is left to them.
+// Joins two numbers as the operations of lib/values/value_stack.h do. Returns where the walk goes on, and
+// `op` itself for what is left to them.
 [[gnu::always_inline]] static inline const std::uint8_t* combine(const std::uint8_t* op, double& left,
                                                                  double right) {
     switch (get(op, op_record::code)) {

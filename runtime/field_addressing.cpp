@@ -93,6 +93,17 @@ void join_field(op_link field, op_link object) {
     }
 }
 
+void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places) {
+    std::uint8_t* const own = storage(field, object);
+    places.push_back(own);
+    if (kept_apart(object)) return;
+    for (const auto join : table_list(prg->table, table_get(field, field_rec::f_join), fldobj_rec::fo_join)) {
+        const op_link holder = table_get(join, fldobj_rec::fo_object);
+        std::uint8_t* const slot = object_at(holder).record() + table_get(join, fldobj_rec::fo_offs);
+        if (slot != own && !kept_apart(holder)) places.push_back(slot);
+    }
+}
+
 static void add_copy(std::vector<data_copy>& copies, std::uint32_t from, std::uint32_t to,
                      std::uint32_t length) {
     if (from == to) return;

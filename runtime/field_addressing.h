@@ -31,6 +31,8 @@ std::uint8_t* local_storage(scr_frame& frame, op_link field);
 
 // The element `curr_sub` was assigned: brings the other records that hold the field up to date.
 void join_field(op_link field, op_link object);
+// Appends where a value of the field goes: its storage, and its copies in other records.
+void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);
 // A record was read into the object's buffer: brings the other records that share fields with it up to date.
 void copyout(object_info& object);
 void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout

@@ -5,7 +5,7 @@
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/working_directory.h"
-#include "runtime/statements/selection_engine.h"
+#include "runtime/select/select.h"
 #include "runtime/statements/statement_operations.h"
 
 // In a SELECT, a function is given an item of the selection instead of a field.
@@ -14,8 +14,8 @@ static field_argument get_fld_info(std::uint32_t reference, bool of_row) {
     const op_link item = reference & is_item ? reference & ~is_item : 0;
     const op_link field = item ? table_get(item, sel_item_rec::field) : reference;
     const bool in_row = item && of_row && !(table_get(item, sel_item_rec::flags) & sel_item_rec::host_field);
-    if (in_row && !sel_engine) miscerror("Internal error 1 in get_fld_info");
-    return {.address = in_row ? sel_engine->item_value(item) : field_addr(nullptr, field, 0, 0),
+    if (in_row && !curr_sh) miscerror("Internal error 1 in get_fld_info");
+    return {.address = in_row ? sel_item_value(item) : field_addr(nullptr, field, 0, 0),
             .occurs = static_cast<std::uint16_t>(element_count(field)),
             .size = static_cast<std::uint16_t>(element_size(field)),
             .desc = descriptor(field),

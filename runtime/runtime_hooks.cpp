@@ -11,6 +11,7 @@
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/help/quick_links.h"
+#include "runtime/select_hooks.h"
 #include "runtime/statements/statements.h"
 
 void install_runtime_hooks() {
@@ -18,6 +19,7 @@ void install_runtime_hooks() {
     db_install_hooks();
     install_error_reports();
     install_function_hooks();
+    install_select_hooks();
     hooks.texts = runtime_texts;
     hooks.tidy_up = end_run;
     hooks.proc = [](std::uint32_t operation) { proc(operation); };

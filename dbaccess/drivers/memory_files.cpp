@@ -362,7 +362,8 @@ int record_operation(mem_store& store, mem_handle& handle, const io_call& call) 
 // Whether the call is a write that may leave the indexes for later. Any other brings them up to date.
 bool goes_on_filling(memfile& file, const io_call& call) {
     if (call.op == io_op::write && (call.mode & mode_fill) && call.record) {
-        if (file.records.highest() == 0) file.filling = std::ranges::none_of(file.shape.keys, &mem_key::unique);
+        if (file.records.highest() == 0)
+            file.filling = std::ranges::none_of(file.shape.keys, &mem_key::unique);
         return file.filling;
     }
     if (call.op != io_op::close && std::exchange(file.filling, false))

@@ -179,8 +179,8 @@ void mem_index::insert(int number) {
 
 // --- all records at once
 
-// The sort takes the key eight bytes at a time, and looks at a record again only where those before were equal.
-// `part` and `from` say where the next eight begin.
+// The sort takes the key eight bytes at a time, and looks at a record again only where those before were
+// equal. `part` and `from` say where the next eight begin.
 void mem_index::sort_equal_runs(std::span<entry> entries, std::size_t part, int from) const {
     const auto is_before = [](const entry& a, const entry& b) {
         return a.prefix != b.prefix ? a.prefix < b.prefix : a.number < b.number;

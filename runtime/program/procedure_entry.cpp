@@ -9,6 +9,7 @@
 #include "runtime/program/procedures.h"
 #include "runtime/screens/routine_windows.h"
 #include "runtime/screens/screens.h"
+#include "runtime/select/select.h"
 #include "runtime/statements/statement_operations.h"
 #include "runtime/statements/statements.h"
 

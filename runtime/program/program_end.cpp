@@ -18,6 +18,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/run_statistics.h"
+#include "runtime/select/select.h"
 #include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
 #include "spool/mail/mail.h"

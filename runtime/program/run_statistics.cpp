@@ -14,6 +14,7 @@
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
+#include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
 
 std::string cpu_stats_file;

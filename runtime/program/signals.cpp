@@ -8,6 +8,7 @@
 #include <string>
 
 #include "curses/curses.h"
+#include "display/client/client_info.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -15,6 +16,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/program_end.h"
+#include "runtime/select/select.h"
 
 volatile std::sig_atomic_t run_signal = 0;
 
@@ -78,6 +80,10 @@ void end_on_signal() {
     // The request stays: when a child in this process ends, the program that called it must end, too.
     if (signal_number != SIGINT) tidy_up(signal_number == SIGHUP ? 1 : signal_number);
     run_signal = 0;
+    if (are_sorting > 0) {  // the interrupt is meant for a sort that the user asked for
+        di_cancel_sort = 1;
+        return;
+    }
     if (_batched) must_backout = 0;
     if (user_wants_to_abort()) report_signal(signal_number, "(keyboard interrupt)");
 }

@@ -17,5 +17,3 @@ PENDING(bool user_filter_in_range(user_filter&))
 PENDING(std::string option_text(op_link, const cust_entry*, bool))
 
 // select
-PENDING(bool in_select(std::uint32_t, std::uint32_t))
-PENDING(int sel_find(sel_state*, bool, bool, bool))

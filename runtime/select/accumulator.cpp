@@ -9,11 +9,11 @@
 
 aggregate_function aggregate_of_word(std::uint32_t word) {
     switch (word & word_number) {
-        case kw_count & word_number: return aggregate_function::count;
-        case kw_sum & word_number: return aggregate_function::sum;
-        case kw_average & word_number: return aggregate_function::average;
-        case kw_minimum & word_number: return aggregate_function::minimum;
-        case kw_maximum & word_number: return aggregate_function::maximum;
+        case kw_count& word_number: return aggregate_function::count;
+        case kw_sum& word_number: return aggregate_function::sum;
+        case kw_average& word_number: return aggregate_function::average;
+        case kw_minimum& word_number: return aggregate_function::minimum;
+        case kw_maximum& word_number: return aggregate_function::maximum;
         default: return aggregate_function::unknown;
     }
 }
@@ -82,6 +82,7 @@ void accumulator::push() const {
             return push_number(count > 0 ? (number + lost) / static_cast<double>(count) : 0);
         default:
             if (numeric) return push_number(number, type);
-            push_text(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()));
+            push_text(reinterpret_cast<const std::uint8_t*>(text.data()),
+                      static_cast<field_desc>(text.size()));
     }
 }

@@ -1,5 +1,5 @@
-// Makes the state of a select from its compiled records: items, objects and lists before the planning, and the
-// places in the row after it.
+// Makes the state of a select from its compiled records: items, objects and lists before the planning, and
+// the places in the row after it.
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "runtime/select/engine.h"
@@ -31,7 +31,8 @@ sel_item* sel_item_for_field(sel_state* select, std::uint32_t field) {
         if (item.field.field == field && !item.has(item_flag::host_field | item_flag::ring_duplicate))
             return &item;
     for (sel_object* const object : select->objects)
-        if (object->whole_record && object->info->layout.find(field)) return sel_add_fs(select, field, object);
+        if (object->whole_record && object->info->layout.find(field))
+            return sel_add_fs(select, field, object);
     return nullptr;
 }
 
@@ -61,7 +62,8 @@ bool in_select(std::uint32_t select, std::uint32_t field) {
 
 static void build_objects(sel_state& select) {
     const table_view& table = table_of(select);
-    for (const auto from : table_list(table, table.get(select.select, select_rec::from), sel_from_rec::next)) {
+    for (const auto from :
+         table_list(table, table.get(select.select, select_rec::from), sel_from_rec::next)) {
         sel_object& object = select.from_list.emplace_back();
         object.info = &select.program->object(table.get(from, sel_from_rec::object));
         object.from = from;
@@ -79,8 +81,10 @@ static void build_objects(sel_state& select) {
 static void build_item(sel_state& select, std::uint32_t record) {
     const table_view& table = table_of(select);
     const std::uint32_t flags = table.get(record, sel_item_rec::flags);
-    const auto from = std::ranges::find(select.objects, table.get(record, sel_item_rec::from), &sel_object::from);
-    const bool is_read = from != select.objects.end() && !(flags & (item_flag::host_field | item_flag::computed));
+    const auto from =
+        std::ranges::find(select.objects, table.get(record, sel_item_rec::from), &sel_object::from);
+    const bool is_read =
+        from != select.objects.end() && !(flags & (item_flag::host_field | item_flag::computed));
     sel_item& item = *sel_add_fs(&select, table.get(record, sel_item_rec::field), is_read ? *from : nullptr);
     item.record = record;
     item.flags = flags;
@@ -101,9 +105,11 @@ static sel_item* needed_item(const sel_state& select, std::uint32_t record) {
 
 static void build_items(sel_state& select) {
     const table_view& table = table_of(select);
-    for (const auto record : table_list(table, table.get(select.select, select_rec::items), sel_item_rec::next))
+    for (const auto record :
+         table_list(table, table.get(select.select, select_rec::items), sel_item_rec::next))
         build_item(select, record);
-    std::ranges::sort(select.by_number, {}, [&](auto* item) { return table.get(item->record, sel_item_rec::number); });
+    std::ranges::sort(select.by_number, {},
+                      [&](auto* item) { return table.get(item->record, sel_item_rec::number); });
     // Joining two rings exchanges the links of two members, which leaves rings whatever the table says.
     for (sel_item& item : select.items) {
         const std::uint32_t partner = table.get(item.record, sel_item_rec::ring);
@@ -162,7 +168,8 @@ static void take_sort_fields(sel_state& select, std::span<const sel_sort_field> 
 static std::vector<sel_item*> order_for_grouping(const sel_state& select) {
     std::vector<sel_item*> order;
     const auto take = [&](sel_item* item) {
-        if (std::ranges::count(order, item) == 0 && !item->has(item_flag::uses_aggregate)) order.push_back(item);
+        if (std::ranges::count(order, item) == 0 && !item->has(item_flag::uses_aggregate))
+            order.push_back(item);
     };
     for (sel_item* const item : select.order)
         if (std::ranges::count(select.group, item) > 0) take(item);

@@ -1,5 +1,5 @@
-// INSERT, UPDATE and DELETE under a screen's select. An unsorted select reads the file as it is; a sort file and
-// a scroll log must be told. When that fails, the change of the record stands all the same.
+// INSERT, UPDATE and DELETE under a screen's select. An unsorted select reads the file as it is; a sort file
+// and a scroll log must be told. When that fails, the change of the record stands all the same.
 #include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
 #include "display/display.h"
@@ -25,7 +25,8 @@ int sel_insert(std::uint32_t link) {
     if (const int result = insert(object, 0); result < 0) return result;
     sel_state* const select = select_over(object);
     if (!select) return 0;
-    if (select->has(sel_before_first | sel_past_end) && select->objects.size() > 1) select->flags |= sel_no_row_yet;
+    if (select->has(sel_before_first | sel_past_end) && select->objects.size() > 1)
+        select->flags |= sel_no_row_yet;
     select->flags &= ~(sel_before_first | sel_past_end);
     if (!sorts_records(select)) return 0;
     copy_fl_fields(object, 0, first_object(*select).cursor.record(), object.record());

@@ -5,7 +5,8 @@
 
 #include "runtime/select/engine.h"
 
-static std::optional<plain_value> host_value(const sel_state& select, sel_item& ranged, std::uint32_t operation) {
+static std::optional<plain_value> host_value(const sel_state& select, sel_item& ranged,
+                                             std::uint32_t operation) {
     const table_view& table = table_of(select);
     const sel_item* const host = item_of_record(select, table.get(operation, op_column_operands::item));
     if (!host || !host->has(sel_item_rec::host_field)) return std::nullopt;
@@ -33,7 +34,8 @@ static std::optional<plain_value> operand_value(const sel_state& select, sel_ite
         }
         case op_push_text: {
             std::uint16_t length = table.get(operation, op_text_operands::desc);
-            const std::uint8_t* const text = sel_hooks.text_item(table.get(operation, op_text_operands::number), length);
+            const std::uint8_t* const text =
+                sel_hooks.text_item(table.get(operation, op_text_operands::number), length);
             return value_in(text, length);
         }
         case op_push_column: return host_value(select, ranged, operation);
@@ -50,7 +52,8 @@ void evaluate_ranges(const sel_state& select, sel_item& item) {
         if (count == item.ranges.size()) item.ranges.emplace_back();
         value_range& range = item.ranges[count++];
         range.clear();
-        for (const auto bound : table_list(table, table.get(alternative, key_range_rec::bounds), key_bound_rec::next))
+        for (const auto bound :
+             table_list(table, table.get(alternative, key_range_rec::bounds), key_bound_rec::next))
             if (const auto value = operand_value(select, item, table.get(bound, key_bound_rec::value)))
                 range.push_back({*value, table.get(bound, key_bound_rec::flags)});
     }

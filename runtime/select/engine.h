@@ -29,7 +29,8 @@ inline sel_item* obj_item_for_field(const sel_object& object, std::uint32_t fiel
     return found == object.items.end() ? nullptr : *found;
 }
 inline bool is_result_column(const sel_item& item) {
-    return item.has(sel_item_rec::selected) && !item.has(sel_item_rec::ring_duplicate | sel_item_rec::host_field);
+    return item.has(sel_item_rec::selected) &&
+           !item.has(sel_item_rec::ring_duplicate | sel_item_rec::host_field);
 }
 // The object_rec through which the item's field is addressed in the program.
 inline std::uint32_t object_link(const sel_item& item) {
@@ -71,8 +72,8 @@ void continue_from_record(sel_state& select);  // the next fetch reads on from t
 // rows.cpp
 void compute_columns(sel_state& select, bool of_group);
 bool condition_is_met(std::uint32_t condition);  // 0 is none
-void put_empty_value(std::uint8_t* to, const object_field& field);
-void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to, const object_field& field);
+void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,
+                   const object_field& field);
 void find_field_places(sel_state& select);
 
 // sorting.cpp
@@ -82,3 +83,4 @@ int position_sort_file(sel_state& select);  // at the values in the program's fi
 // positioning.cpp
 int get_scroll_sel(sel_state& select, bool forwards);
 void log_row(sel_state& select);
+void log_row_as_gone(sel_state& select);  // the current one

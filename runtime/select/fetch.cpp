@@ -35,7 +35,8 @@ static bool can_go_on(sel_state& select, bool forwards) {
 static int read_row(sel_state& select, bool forwards) {
     if (!can_go_on(select, forwards)) return io_fail(ISERR_END);
     if (select.has(sel_no_row_yet | sel_key_start)) begin_reading(select);
-    const int result = select.has(sel_sort_built) ? sort_fetch(select, forwards) : unsorted_fetch(select, forwards);
+    const int result =
+        select.has(sel_sort_built) ? sort_fetch(select, forwards) : unsorted_fetch(select, forwards);
     select.flags &= ~(sel_key_start | sel_inexact);
     if (result == 0) {
         select.flags &= ~sel_no_row_yet;

@@ -27,7 +27,8 @@ void sel_proc_aggr(sel_state* select, std::uint32_t aggregates) {
 }
 
 void sel_reset_aggr(sel_state* select, std::uint32_t aggregates, bool group_only) {
-    if (!group_only) return for_chain(*select, aggregates, [](sel_aggr& aggregate) { aggregate.value.clear(); });
+    if (!group_only)
+        return for_chain(*select, aggregates, [](sel_aggr& aggregate) { aggregate.value.clear(); });
     for (sel_aggr& aggregate : select->aggregates)
         if (aggregate.of_group) aggregate.value.clear();
 }
@@ -40,7 +41,8 @@ void push_aggr(std::uint32_t record) {
 
 static bool is_same_group(const sel_state& select) {
     return std::ranges::all_of(select.group, [&](const sel_item* item) {
-        return std::memcmp(&select.joined_row[item->place], &select.group_row[item->place], item->field.width()) == 0;
+        return std::memcmp(&select.joined_row[item->place], &select.group_row[item->place],
+                           item->field.width()) == 0;
     });
 }
 

@@ -16,7 +16,8 @@ using item_flag = sel_item_rec;
 static bool joins_hold(const sel_state& select, const sel_object& object) {
     return std::ranges::all_of(object.joins, [&](const sel_join& join) {
         const object_field &own = join.item->field, &other = join.source->field;
-        const std::uint8_t *const a = select.row + join.item->place, *const b = select.row + join.source->place;
+        const std::uint8_t *const a = select.row + join.item->place, *const b =
+                                                                         select.row + join.source->place;
         if (same_form(own, other)) return std::memcmp(a, b, std::min(own.width(), other.width())) == 0;
         return cmp_values(value_in(a, own.desc), value_in(b, other.desc)) == 0;
     });
@@ -26,8 +27,10 @@ static bool joins_hold(const sel_state& select, const sel_object& object) {
 static bool take_record(sel_state& select, sel_object& object) {
     const std::uint8_t* const record = object.cursor.record();
     for (const sel_item* const item : object.filters)
-        if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges)) return false;
-    for (const sel_copy& copy : object.copies) std::memcpy(select.row + copy.to, record + copy.from, copy.length);
+        if (!in_any_range(value_in(record + item->field.offset, item->field.desc), item->ranges))
+            return false;
+    for (const sel_copy& copy : object.copies)
+        std::memcpy(select.row + copy.to, record + copy.from, copy.length);
     return joins_hold(select, object);
 }
 
@@ -64,6 +67,10 @@ static std::optional<plain_value> pinned_value(const sel_state& select, sel_item
     if (item.ranges.size() != 1 || item.ranges.front().empty()) return std::nullopt;
     const plain_value value = item.ranges.front().front().value;
     return value.numeric == is_numeric(item.field.desc) ? std::optional(value) : std::nullopt;
+}
+
+static void put_empty_value(std::uint8_t* to, const object_field& field) {
+    set_null_val(to, field.desc, field.type, field.occurs);
 }
 
 static void put_null_record(sel_state& select, sel_object& object) {
@@ -124,7 +131,8 @@ static void start_at_key(sel_state& select, std::size_t level) {
 
 // An outer group that started at a key may have passed over its rows.
 static bool needs_null_row(const sel_state& select, const sel_object& object, bool at_key) {
-    if (object.group_size == 0 || object.is_null || object.rows_at_entry != select.rows_accepted) return false;
+    if (object.group_size == 0 || object.is_null || object.rows_at_entry != select.rows_accepted)
+        return false;
     return !at_key || start_key(select, object).empty();
 }
 
@@ -133,7 +141,8 @@ static void enter(sel_state& select, std::size_t level, bool at_key) {
     object.is_null = false;
     object.rows_at_entry = select.rows_accepted;
     for (const sel_item* const item : std::span(object.key_items).first(object.limited_parts))
-        if (item->source) object.cursor.pin(item->limited_part, select.row + item->source->place, item->source->field);
+        if (item->source)
+            object.cursor.pin(item->limited_part, select.row + item->source->place, item->source->field);
     at_key ? start_at_key(select, level) : object.cursor.start();
 }
 
@@ -167,12 +176,20 @@ bool sel_re_validate(sel_state* select, bool claim) {
         select->flags &= ~(sel_before_first | sel_past_end);
     }
     evaluate_conditions(*select, true);
-    const auto is_joined = [&](const sel_object* other) { return other->is_null || joins_hold(*select, *other); };
+    const auto is_joined = [&](const sel_object* other) {
+        return other->is_null || joins_hold(*select, *other);
+    };
     if (!take_record(*select, object) || !std::ranges::all_of(select->objects, is_joined)) return false;
     if (!row_qualifies(*select)) return false;
     select->flags &= ~(sel_key_start | sel_no_row_yet);
     if (claim) log_row(*select);
     return true;
+}
+
+bool sel_qualifies(sel_state* select, const std::uint8_t* record) {
+    sel_object& object = first_object(*select);
+    std::memmove(object.cursor.record(), record, object.info->layout.record_size);
+    return sel_re_validate(select, false);
 }
 
 static int read_current_record(sel_state& select, bool lock) {

@@ -77,7 +77,8 @@ key_part::key_part(const object_field& of, bool is_descending, char driver)
         return;
     }
     if (desc & fd_binary) {
-        if (in_value_order && ((desc & fd_signed) || (driver == 'M' && field.size == 8))) order = by_signed_bytes;
+        if (in_value_order && ((desc & fd_signed) || (driver == 'M' && field.size == 8)))
+            order = by_signed_bytes;
     } else if ((desc & fd_float) || (in_value_order && (desc & fd_digits) && (desc & fd_signed))) {
         order = by_number;
     }

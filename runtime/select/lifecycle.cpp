@@ -1,5 +1,5 @@
-// Selects from their start to their finish. A statement that runs again and again, as a look-up in a loop does,
-// is built and planned once.
+// Selects from their start to their finish. A statement that runs again and again, as a look-up in a loop
+// does, is built and planned once.
 #include <memory>
 #include <utility>
 
@@ -13,8 +13,9 @@ using select_list = std::vector<std::unique_ptr<sel_state>>;
 static select_list active;   // the newest last
 static select_list planned;  // finished, and waiting for their statement's next start
 
-static constexpr std::uint32_t reading_flags = sel_reverse | sel_restart_wanted | sel_log_reset | sel_key_start |
-                                               sel_inexact | sel_past_end | sel_before_first | sel_position_lost;
+static constexpr std::uint32_t reading_flags = sel_reverse | sel_restart_wanted | sel_log_reset |
+                                               sel_key_start | sel_inexact | sel_past_end | sel_before_first |
+                                               sel_position_lost;
 
 static bool claims_object(const sel_state& select) {
     return select.has(sel_of_screen) && select.has(sel_rowid_mode);
@@ -84,7 +85,8 @@ static void prepare(sel_state& select, std::span<const sel_sort_field> sort_fiel
     const bool in_order = std::ranges::mismatch(select.order, select.read_order).in1 == select.order.end();
     const bool repeats = select.has(sel_distinct) && !select.has(sel_index_distinct);
     if (!select.read_order_delivered || !in_order || repeats) select.flags |= sel_sort_required;
-    if (detail != select_hooks::no_plan && select.has(sel_sort_required)) sel_hooks.plan_line("Sort required");
+    if (detail != select_hooks::no_plan && select.has(sel_sort_required))
+        sel_hooks.plan_line("Sort required");
     sel_alloc_rows(select);
 }
 
@@ -94,7 +96,8 @@ static int sel_open_objects(sel_state& select, bool quiet) {
         object_info& info = *object->info;
         const std::uint32_t flags =
             info.o_flags & (open_exclusive | open_read_only | open_local | open_temporary | open_in_trans);
-        if (info.o_fd < 0 && open_file_ex(info, std::nullopt, flags, object->field_list, quiet) < 0) return -1;
+        if (info.o_fd < 0 && open_file_ex(info, std::nullopt, flags, object->field_list, quiet) < 0)
+            return -1;
         info.o_flags &= ~ob_scroll_stale;
     }
     select.owner = static_cast<std::int32_t>(++starts | 1u << 31);
@@ -107,8 +110,9 @@ static int sel_open_objects(sel_state& select, bool quiet) {
 }
 
 static sel_state* take_planned(std::uint32_t record) {
-    const auto entry = std::ranges::find_if(
-        planned, [&](const auto& select) { return select->select == record && select->program == db_current; });
+    const auto entry = std::ranges::find_if(planned, [&](const auto& select) {
+        return select->select == record && select->program == db_current;
+    });
     if (entry == planned.end()) return nullptr;
     sel_state* const select = active.emplace_back(take_out(planned, entry)).get();
     select->flags &= ~sel_second_claim;
@@ -121,7 +125,8 @@ sel_state* sel_start(std::uint32_t record, std::span<const sel_sort_field> sort_
     const std::uint32_t flags = db_current->table->get(record, select_rec::flags);
     const auto detail = flags & sel_union ? select_hooks::no_plan : sel_hooks.plan_begin();
     const bool as_before = detail == select_hooks::no_plan && sort_fields.empty();
-    std::unique_ptr<sel_state, decltype(&sel_finish)> select(as_before ? take_planned(record) : nullptr, sel_finish);
+    std::unique_ptr<sel_state, decltype(&sel_finish)> select(as_before ? take_planned(record) : nullptr,
+                                                             sel_finish);
     if (!select) {
         select.reset(active.emplace_back(std::make_unique<sel_state>()).get());
         select->program = db_current;
@@ -138,7 +143,8 @@ sel_state* sel_start(std::uint32_t record, std::span<const sel_sort_field> sort_
 }
 
 int sel_restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
-    select->flags = (select->flags & ~reading_flags) | sel_no_row_yet | (reverse ? std::uint32_t{sel_reverse} : 0);
+    select->flags =
+        (select->flags & ~reading_flags) | sel_no_row_yet | (reverse ? std::uint32_t{sel_reverse} : 0);
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
     if (!select->has(sel_union)) {
         for (sel_object* const object : select->objects)
@@ -150,8 +156,10 @@ int sel_restart(sel_state* select, bool rebuild, bool reverse, bool quiet) {
         if (sel_build_sort(*select, quiet) != 0) return -1;
     if (select->has(sel_sort_built))
         select->sorted.position(reverse ? mode_last : mode_first, select->row);
-    else if (select->has(sel_of_screen) && (select->has(sel_union | sel_grouped) || !select->aggregates.empty()))
-        select->scroll = open_scroll_log(select->has(sel_rowid_mode) ? 2 * rowid_length : select->sort_length);
+    else if (select->has(sel_of_screen) &&
+             (select->has(sel_union | sel_grouped) || !select->aggregates.empty()))
+        select->scroll =
+            open_scroll_log(select->has(sel_rowid_mode) ? 2 * rowid_length : select->sort_length);
     return 0;
 }
 

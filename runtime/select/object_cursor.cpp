@@ -15,12 +15,6 @@ std::span<const object_key> usable_keys(const object_layout& object) {
     return {object.keys.begin(), end};
 }
 
-bool is_absent_record() {
-    constexpr int before_first = 10004;
-    return iserrno == 0 || iserrno == ISERR_END || iserrno == ISERR_NOT_FOUND ||
-           iserrno == ISERR_NO_CURRENT || iserrno == before_first;
-}
-
 void object_cursor::open(object_info& of, int index_number, std::uint32_t list, void (*poll)()) {
     choice = list != 0 ? &chosen_fields(of, list) : nullptr;
     sent_list = is_local(of) ? 0 : list;
@@ -137,13 +131,15 @@ object_cursor::verdict object_cursor::judge(bool forwards) {
 // --- the file
 
 // Positioning fails where nothing follows, and leaves the file at its end.
-static int position(object_info& object, int index, std::uint32_t where, std::uint8_t* key, std::uint32_t list) {
+static int position(object_info& object, int index, std::uint32_t where, std::uint8_t* key,
+                    std::uint32_t list) {
     if (index > 0) object.o_index = static_cast<std::int16_t>(index);
     return pos_file(object, where, key, list) == 0 || is_absent_record() ? 0 : -1;
 }
 
 int object_cursor::seek(bool forwards) {
-    const std::uint32_t at = forwards ? 0 : std::uint32_t{get_previous}, past = forwards ? get_after : get_before;
+    const std::uint32_t at = forwards ? 0 : std::uint32_t{get_previous},
+                        past = forwards ? get_after : get_before;
     return position(*object, index, target_exclusive ? past : at, target.data(), sent_list);
 }
 
@@ -152,7 +148,8 @@ int object_cursor::seek_start(bool forwards) {
         return position(*object, index, forwards ? get_first : get_last, target.data(), sent_list);
     fill_start(0, forwards);
     for (std::size_t i = 0; i < start_values.size(); ++i)
-        if (start_values[i]) std::memcpy(&target[parts[i].field.offset], start_values[i], parts[i].field.size);
+        if (start_values[i])
+            std::memcpy(&target[parts[i].field.offset], start_values[i], parts[i].field.size);
     if (start_exclusive) fill_end(start_values.size(), forwards);
     return seek(forwards);
 }
@@ -162,7 +159,8 @@ int object_cursor::step(bool forwards, std::uint32_t lock) {
     if (object->scroll) close_scroll_log(std::exchange(object->scroll, nullptr));
     if (index > 0 && object->o_index != index) pos_index(*object, index);
     object->selected = nullptr;
-    const int result = nextprev(*object, (forwards ? get_next : get_previous) | lock, image.data(), sent_list);
+    const int result =
+        nextprev(*object, (forwards ? get_next : get_previous) | lock, image.data(), sent_list);
     object->selected = choice;  // an UPDATE must not write fields that the program hasn't got
     ++object->count.gets;
     if (result >= 0) return 0;

@@ -74,7 +74,3 @@ class object_cursor {
 
 // The keys that the object can be read by.
 std::span<const object_key> usable_keys(const object_layout& object);
-
-// Whether a read failed because there is no such record, or not any more. Other errors must not look like the
-// end of a file: the program would go on as if it had seen all records.
-bool is_absent_record();

@@ -33,8 +33,8 @@ struct partial_plan {
     object_set placed = 0;
     order_state order;
     int joined = 0;
-    double cost = 0;         // products outgrow every integer
-    bool narrowed = false;   // the last object has conditions that its index doesn't serve
+    double cost = 0;        // products outgrow every integer
+    bool narrowed = false;  // the last object has conditions that its index doesn't serve
     bool reordered = false;
 };
 
@@ -110,7 +110,8 @@ object_set plan_search::must_precede(const sel_object& object) const {
 }
 
 bool plan_search::is_admissible(const sel_object& object, const partial_plan& plan) const {
-    if ((plan.placed & set_of(object)) || (predecessors[object.written_position] & ~plan.placed)) return false;
+    if ((plan.placed & set_of(object)) || (predecessors[object.written_position] & ~plan.placed))
+        return false;
     const int group = steps.empty() ? 0 : steps.back().object->group;
     if (group <= 1 || group == object.group) return true;
     return std::ranges::all_of(select.objects, [&](const sel_object* other) {  // a group stays in one piece
@@ -138,7 +139,8 @@ part_use plan_search::use_of(const sel_item* item, object_set placed) const {
 // The first entry of the wanted order that has the item's value, from 0; -1 without one.
 int plan_search::order_entry(const sel_item& item) const {
     const auto& order = select.read_order;
-    const auto found = std::ranges::find_if(order, [&](const sel_item* entry) { return same_ring(item, *entry); });
+    const auto found =
+        std::ranges::find_if(order, [&](const sel_item* entry) { return same_ring(item, *entry); });
     return found == order.end() ? -1 : static_cast<int>(found - order.begin());
 }
 
@@ -212,8 +214,9 @@ int plan_search::object_cost(const sel_object& object, const key_choice& choice)
 bool plan_search::is_narrowed(const sel_object& object, const object_key* key, object_set placed) const {
     const auto is_named = [&](const object_key_part& part) { return obj_item_for_field(object, part.field); };
     if (key && std::ranges::any_of(key->parts, is_named)) return false;
-    return std::ranges::any_of(
-        object.items, [&](const sel_item* item) { return item->conditions != 0 || is_joined(*item, placed); });
+    return std::ranges::any_of(object.items, [&](const sel_item* item) {
+        return item->conditions != 0 || is_joined(*item, placed);
+    });
 }
 
 // Adds a step, which the caller takes away again.

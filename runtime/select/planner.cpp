@@ -14,7 +14,8 @@ static std::vector<int> plan_row_counts(sel_state& select) {
     for (sel_object* const object : select.objects) {
         io_answer status;
         const bool asked = object->info->layout.file_type == 'S';
-        const bool known = asked && get_file_status(*object->info, status, 0) == 0 && status.file.records >= 0;
+        const bool known =
+            asked && get_file_status(*object->info, status, 0) == 0 && status.file.records >= 0;
         counts.push_back(known ? status.file.records : assumed);
         if (asked) select.plan_can_be_kept = false;
     }
@@ -90,8 +91,12 @@ static void plan_distinct(sel_state& select) {
     const sel_object& object = first_object(select);
     if (select.objects.size() > 1 || object.whole_record || !select.computed.empty()) return;
     if (select.has(sel_grouped) || !select.read_order_delivered) return;
-    const auto is_kept = [](const sel_item* item) { return item->has(item_flag::selected | item_flag::order_key); };
-    const auto is_leading = [](const sel_item* item) { return is_result_column(*item) && item->field.occurs == 1; };
+    const auto is_kept = [](const sel_item* item) {
+        return item->has(item_flag::selected | item_flag::order_key);
+    };
+    const auto is_leading = [](const sel_item* item) {
+        return is_result_column(*item) && item->field.occurs == 1;
+    };
     const auto leading = std::ranges::find_if_not(object.key_items, is_leading) - object.key_items.begin();
     if (leading == 0 || leading != std::ranges::count_if(object.items, is_kept)) return;
     select.distinct_parts = static_cast<int>(leading);
@@ -106,8 +111,9 @@ static void show_plan(const sel_state& select) {
     for (const sel_object* const object : select.objects) {
         sel_hooks.plan_line("  " + object->info->layout.name + " - index " + std::to_string(object->index));
         for (const sel_item* const item : std::span(object->key_items).first(object->limited_parts))
-            sel_hooks.plan_line(item->source ? "    " + full_name(*item) + " joined to " + full_name(*item->source)
-                                             : "    " + std::string(item->field.name) + " - range");
+            sel_hooks.plan_line(item->source
+                                    ? "    " + full_name(*item) + " joined to " + full_name(*item->source)
+                                    : "    " + std::string(item->field.name) + " - range");
     }
 }
 

@@ -28,7 +28,8 @@ static void log_rowids(scroll_log& log, const row_id& record, const row_id& sort
 // The record of the log's next (1), previous (-1) or current (0) entry; none beyond its ends.
 static std::optional<row_id> logged_record(scroll_log& log, int step) {
     logged_rowids entry;
-    return get_scroll_rec(log, entry.data(), step) == 0 ? std::optional(rowid_at(entry.data())) : std::nullopt;
+    return get_scroll_rec(log, entry.data(), step) == 0 ? std::optional(rowid_at(entry.data()))
+                                                        : std::nullopt;
 }
 
 row_id sel_rowid(const sel_state* select) {
@@ -79,7 +80,8 @@ sel_place sel_status(const sel_state* select) {
     if (scroll_log* const log = select->scroll) {
         if (log->position < 0) return sel_before_rows;
         if (log->position < log->count) {
-            const bool gone = select->has(sel_rowid_mode) && rowid_is_null(logged_record(*log, 0).value_or(row_id{}));
+            const bool gone =
+                select->has(sel_rowid_mode) && rowid_is_null(logged_record(*log, 0).value_or(row_id{}));
             return gone ? sel_no_row : sel_on_row;
         }
     }
@@ -163,10 +165,16 @@ static bool row_has_key(const sel_state& select) {
     });
 }
 
-static bool record_has_key(const sel_state& select, const std::uint8_t* record) {
-    return std::ranges::all_of(select.order, [&](const sel_item* item) {
-        return !item->object || std::memcmp(record + item->field.offset, program_value(*item), item->field.size) == 0;
-    });
+// Where a record stands in the select's order: before (below 0), at or behind the values in the fields.
+static int side_of_key(const sel_state& select, const std::uint8_t* record) {
+    for (const sel_item* const item : select.order) {
+        if (!item->object) continue;
+        const field_desc desc = item->field.desc;
+        const int side =
+            cmp_values(value_in(record + item->field.offset, desc), value_in(program_value(*item), desc));
+        if (side != 0) return is_descending(*item) ? -side : side;
+    }
+    return 0;
 }
 
 static int fetch_on(sel_state& select) {
@@ -227,9 +235,12 @@ int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) 
         object.selected = nullptr;
         const std::uint32_t onwards = first.backwards ? get_previous : get_next;
         if (nextprev(object, onwards, first.cursor.record()) < 0) return find_nearest(*select, user_filter);
-        if (!record_has_key(*select, first.cursor.record())) return find_key(*select, user_filter);
+        const int side = side_of_key(*select, first.cursor.record());
+        if (side > 0 && !select->has(sel_sort_built)) select->flags |= sel_inexact;
+        if (side != 0) return find_key(*select, user_filter);
     }
     if (rowid_is_null(object.rowid)) get_rowid(object);
     const row_id current = object.rowid;
-    return fetch_record(*select, current) ? show_found_row(*select, user_filter) : find_key(*select, user_filter);
+    return fetch_record(*select, current) ? show_found_row(*select, user_filter)
+                                          : find_key(*select, user_filter);
 }

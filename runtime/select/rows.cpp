@@ -1,22 +1,14 @@
-// The row of a select and the program: expressions that read it or compute columns of it, and its way into the
-// program's fields.
+// The row of a select and the program: expressions that read it or compute columns of it, and its way into
+// the program's fields.
 #include <cstring>
-#include <utility>
 
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/select/engine.h"
 
 using item_flag = sel_item_rec;
-
-void put_empty_value(std::uint8_t* to, const object_field& field) {
-    for (int at = 0; at < field.width(); at += field.size)
-        if (is_numeric(field.desc))
-            store_val(0, field.desc, to + at);
-        else
-            set_null_val(to + at, field.desc, field.type, 1);
-}
 
 void convert_value(const std::uint8_t* from, const object_field& form, std::uint8_t* to,
                    const object_field& field) {
@@ -39,10 +31,8 @@ void compute_columns(sel_state& select, bool of_group) {
 
 bool condition_is_met(std::uint32_t condition) {
     if (condition == 0) return true;
-    const std::uint32_t before = std::exchange(def_cmp_collate, cmp_collating);
-    const bool is_met = sel_hooks.holds(condition);
-    def_cmp_collate = before;
-    return is_met;
+    const scoped_value order(def_cmp_collate, std::uint32_t{cmp_collating});
+    return sel_hooks.holds(condition);
 }
 
 static const sel_item& current_item(std::uint32_t record) {
@@ -61,7 +51,8 @@ const std::uint8_t* sel_item_value(std::uint32_t record) {
 void push_sel_field(std::uint32_t record, std::uint32_t subscript) {
     const sel_item& item = current_item(record);
     std::uint8_t* value = item.has(item_flag::host_field) ? nullptr : curr_sh->row + item.place;
-    if (!value || subscript != 0) value = sel_hooks.field_addr(value, item.field.field, subscript, item.host_object);
+    if (!value || subscript != 0)
+        value = sel_hooks.field_addr(value, item.field.field, subscript, item.host_object);
     pushfld(value, item.field.desc, item.field.type);
 }
 
@@ -96,7 +87,8 @@ void sel_mv_fields(sel_state* select) {
     curr_sh = select;
     for (const sel_object* const object : select->objects) {
         if (!object->whole_record) continue;
-        std::memcpy(object->info->record(), select->row + object->record_place, object->info->layout.record_size);
+        std::memcpy(object->info->record(), select->row + object->record_place,
+                    object->info->layout.record_size);
         sel_hooks.copyout(*object->info);
     }
     for (const sel_move& move : select->moves) std::memcpy(move.to, select->row + move.place, move.length);

@@ -114,7 +114,7 @@ struct sel_state {
     std::uint32_t select = 0;  // select_rec
     std::uint32_t flags = 0;
     std::uint32_t where = 0, having = 0;
-    std::int32_t owner = 0;      // what `object_info::selection` holds while this select has moved the object
+    std::int32_t owner = 0;  // what `object_info::selection` holds while this select has moved the object
 
     std::deque<sel_object> from_list;
     std::vector<sel_object*> objects;  // in the order of reading

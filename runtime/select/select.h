@@ -105,6 +105,7 @@ int sel_reread(std::uint32_t object, sel_state* select, bool lock, bool move);
 // Whether the record in the first object's cursor qualifies; it goes into the row. With `claim` it counts as
 // fetched.
 bool sel_re_validate(sel_state* select, bool claim);
+bool sel_qualifies(sel_state* select, const std::uint8_t* record);  // the same for any record of that object
 // The next fetch starts at the values that the fields of the select's order have now.
 int sel_position(sel_state* select);
 // Fetches the first row that has these values and moves it into the fields. Without one: -1, and the next

@@ -6,22 +6,21 @@
 
 #include "dbaccess/dbaccess.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/table/table_format.h"
 
 // In-memory files belong to a program, which need not be the running one.
 int sort_file::io_sort(io_op op, io_mode mode, std::uint8_t* row, io_answer* answer) {
-    db_program* const running = std::exchange(db_current, program);
-    const int result = io_memfile({.op = op,
-                                   .mode = mode_local | mode,
-                                   .handle = handle,
-                                   .path = path,
-                                   .record = row,
-                                   .length = layout.record_size,
-                                   .key = 1,
-                                   .object = &layout,
-                                   .answer = answer});
-    db_current = running;
-    return result;
+    const scoped_value owner(db_current, program);
+    return io_memfile({.op = op,
+                       .mode = mode_local | mode,
+                       .handle = handle,
+                       .path = path,
+                       .record = row,
+                       .length = layout.record_size,
+                       .key = 1,
+                       .object = &layout,
+                       .answer = answer});
 }
 
 int sort_file::make_name(db_program& of) {
@@ -64,7 +63,8 @@ int sort_file::open(io_mode mode) {
 
 int sort_file::create(int row_length, std::span<const sort_key_part> key, bool unique) {
     remove();
-    if (row_length > std::numeric_limits<decltype(object_field::offset)>::max()) return io_fail(ISERR_ARGUMENT);
+    if (row_length > std::numeric_limits<decltype(object_field::offset)>::max())
+        return io_fail(ISERR_ARGUMENT);
     layout = gen_sort_ob(row_length, key, unique);
     is_unique = unique;
     exists = open(mode_create | mode_temporary) == 0;

@@ -1,5 +1,5 @@
-// Selects whose indexes don't deliver the order, or bring rows twice, read all their rows once into a sort file.
-// When groups are to be formed, their rows are sorted into a file of their own first.
+// Selects whose indexes don't deliver the order, or bring rows twice, read all their rows once into a sort
+// file. When groups are to be formed, their rows are sorted into a file of their own first.
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -67,7 +67,8 @@ std::vector<const sel_item*> other_columns(const sel_state& select) {
     return columns;
 }
 
-int create_file(sel_state& select, sort_file& file, std::span<sel_item* const> order, bool distinct, bool quiet) {
+int create_file(sel_state& select, sort_file& file, std::span<sel_item* const> order, bool distinct,
+                bool quiet) {
     std::vector<sort_key_part> key;
     for (const sel_item* const item : order) key.push_back(in_row(*item, is_descending(*item)));
     if (distinct)

@@ -9,7 +9,8 @@ static std::uint32_t next_branch(const sel_state& select, std::uint32_t branch, 
     const table_view& table = table_of(select);
     if (forwards) return table.get(branch != 0 ? branch : select.select, select_rec::branch);
     std::uint32_t before = 0;
-    for (const auto each : table_list(table, table.get(select.select, select_rec::branch), select_rec::branch)) {
+    for (const auto each :
+         table_list(table, table.get(select.select, select_rec::branch), select_rec::branch)) {
         if (each == branch) break;
         before = each;
     }
@@ -33,7 +34,8 @@ static void take_columns(sel_state& select, const sel_state& branch) {
 }
 
 int union_fetch(sel_state& select, bool forwards) {
-    int result = select.branch ? sel_fetch(select.branch, forwards ? sel_next : sel_previous) : io_fail(ISERR_END);
+    int result =
+        select.branch ? sel_fetch(select.branch, forwards ? sel_next : sel_previous) : io_fail(ISERR_END);
     while (result != 0 && iserrno == ISERR_END) {
         const std::uint32_t next = next_branch(select, select.branch ? select.branch->select : 0, forwards);
         sel_finish(std::exchange(select.branch, nullptr));

@@ -74,14 +74,6 @@ struct no_current_record {
     object_info& object;
 };
 
-// There is no such record, or not any more. Other errors must not look like the end of the file: the program
-// would go on as if it had seen all records.
-bool is_absent() {
-    constexpr int before_first = 10004;
-    return iserrno == 0 || iserrno == ISERR_END || iserrno == ISERR_NOT_FOUND ||
-           iserrno == ISERR_NO_CURRENT || iserrno == before_first;
-}
-
 // --- reading
 
 // False when there is nothing to read.
@@ -124,13 +116,13 @@ bool next_record(extraction& run) {
         }
         if (!run.spec.has(index_spec::lock)) return true;
         if (!read_record(run, run.locked_record)) {
-            if (!is_absent()) break;
+            if (!is_absent_record()) break;
             continue;  // gone in the meantime
         }
         if (passes(run)) return true;
         if (run.finished) return false;
     }
-    run.read_failed = !is_absent();
+    run.read_failed = !is_absent_record();
     return false;
 }
 

@@ -29,29 +29,6 @@ int proc_screen(op_link, int, op_link) {
     not_available("SCREEN");
 }
 
-// --- selections ---
-
-int sel_insert(op_link object) {
-    return insert(object_at(object), 0);
-}
-int sel_update(op_link object, op_link fields, std::uint32_t options) {
-    return update(object_at(object), options, nullptr, fields);
-}
-int sel_delete(op_link object) {
-    return delete_rec(object_at(object));
-}
-void push_aggr(op_link) {
-    not_available("SELECT");
-}
-void push_sel_field(op_link, op_link) {
-    not_available("SELECT");
-}
-void sel_restart(sel_state*) {
-    not_available("SELECT");
-}
-void sel_finish(sel_state*) {}
-void sel_finish_all() {}
-
 // --- reports ---
 
 int report(op_link, bool, op_link, bool) {

@@ -4,13 +4,9 @@
 #include <utility>
 
 #include "runtime/field_addressing.h"
-#include "runtime/program/errors.h"
-#include "runtime/program/signals.h"
+#include "runtime/select/select.h"
 #include "runtime/statements/loop_result.h"
-#include "runtime/statements/selection_engine.h"
 #include "runtime/statements/statements.h"
-
-const selection_engine* sel_engine = nullptr;
 
 namespace {
 
@@ -25,15 +21,16 @@ struct row_loop {
     sel_state* selection;
     std::vector<watched_item> items;
 
-    explicit row_loop(op_link select) : selection(sel_engine->sel_start(select)) {}
-    ~row_loop() { sel_engine->sel_finish(selection); }
+    explicit row_loop(op_link select) : selection(sel_start(select)) {}
+    ~row_loop() { sel_finish_keeping_plan(selection); }
     row_loop(const row_loop&) = delete;
     row_loop& operator=(const row_loop&) = delete;
 
+    // A failed read is not the end of the rows: the sections would take a part of them for all.
     bool fetch() {
-        serve_run_signals();
-        constexpr int next = 1;
-        return sel_engine->sel_fetch(selection, next) == 0;
+        if (sel_fetch(selection, sel_next) == 0) return true;
+        if (iserrno != ISERR_END) sel_report_failure(selection);
+        return false;
     }
     watched_item* find(op_link item) {
         for (watched_item& watched : items)
@@ -58,7 +55,7 @@ struct row_loop {
     }
     void compare_with_row() {
         for (watched_item& watched : items)
-            watched.changed = sel_engine->sel_cmp_field(selection, watched.item, watched.value.data());
+            watched.changed = sel_cmp_field(selection, watched.item, watched.value.data());
     }
     void keep_values() {
         for (watched_item& watched : items) {
@@ -76,22 +73,22 @@ struct row_loop {
             if (!all && !is_changed(group)) continue;
             const int result = proc_group(scr->routine, table_get(group, sel_group_rec::statements), 0);
             if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
-                sel_engine->sel_reset_aggr(selection, aggregates);
+                sel_reset_aggr(selection, aggregates);
             if (result != walk_ended) return result;
         }
         return walk_ended;
     }
     // The sections behind a group, while the file has moved on already.
     int end_groups(op_link after, bool all) {
-        sel_engine->sel_flag_nocurr(selection);
+        sel_flag_nocurr(selection);
         const int result = run_groups(after, all);
-        sel_engine->sel_flag_curr(selection);
+        sel_flag_curr(selection);
         return result;
     }
     void add_up(op_link after) {
         for (; after != 0; after = table_get(after, sel_group_rec::next))
             if (const op_link aggregates = table_get(after, sel_group_rec::aggregates))
-                sel_engine->sel_proc_aggr(selection, aggregates);
+                sel_proc_aggr(selection, aggregates);
     }
 };
 
@@ -99,13 +96,13 @@ struct row_loop {
 
 // One row: the groups that end before it, those that begin with it, and the body.
 static int process_row(row_loop& loop, op_link detail, op_link before, op_link after, bool first) {
-    if (!first) {
+    if (!first && (before | after) != 0) {
         loop.compare_with_row();
         const int result = loop.end_groups(after, false);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
     }
-    sel_engine->sel_mv_fields(loop.selection);
+    sel_mv_fields(loop.selection);
     loop.add_up(after);
     const int result = loop.run_groups(before, first);
     loop.keep_values();
@@ -113,9 +110,9 @@ static int process_row(row_loop& loop, op_link detail, op_link before, op_link a
 }
 
 int select_loop(op_link select, op_link detail, op_link before, op_link after) {
-    if (!sel_engine) not_available("SELECT");
     io_op_description = "SELECT";
     row_loop loop(select);
+    if (!loop.selection) return backed_out;  // of its sort
     loop.watch(before);
     loop.watch(after);
     bool any_row = false;

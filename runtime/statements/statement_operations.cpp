@@ -13,6 +13,7 @@
 #include "runtime/program/errors.h"
 #include "runtime/program/procedures.h"
 #include "runtime/screens/screens.h"
+#include "runtime/select/select.h"
 #include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
 
@@ -328,7 +329,7 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             break;
         case op_re_enter: return re_enter_statement(op);
         case op_re_select:
-            if (scr->selection) sel_restart(scr->selection);
+            if (scr->selection) sel_restart(scr->selection, true);
             break;
 
         case op_report: return report_statement(op);

@@ -43,15 +43,3 @@ void ref(op_link routine, bool with_review);
 // COMMAND and ENQUIRE, and calls of other 4GL programs: 1 when the run succeeded.
 int run_external(op_code operation, op_link record, op_link error_end);
 int run_child_program(op_link record, op_link error_end);
-
-// --- selections ---
-
-// Until a screen has a selection of its own, records are changed directly.
-int sel_insert(op_link object);
-int sel_update(op_link object, op_link fields, std::uint32_t options);
-int sel_delete(op_link object);
-void push_aggr(op_link aggregate);
-void push_sel_field(op_link item, op_link subscript);
-void sel_restart(sel_state* selection);  // RE-SELECT
-void sel_finish(sel_state* selection);
-void sel_finish_all();  // of the current program

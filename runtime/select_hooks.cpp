@@ -1,0 +1,27 @@
+#include "runtime/select_hooks.h"
+
+#include "runtime/dispatch.h"
+#include "runtime/expressions.h"
+#include "runtime/program/signals.h"
+#include "runtime/program/text_items.h"
+#include "runtime/select/select.h"
+
+// Without the dispatch loop, for as long as the chain is an expression.
+static void evaluate_onto_stack(op_link chain) {
+    if (const std::uint8_t* const rest = evaluate(table_at(chain))) proc(static_cast<op_link>(rest - head));
+}
+
+void install_select_hooks() {
+    sel_hooks.evaluate = evaluate_onto_stack;
+    sel_hooks.holds = condition_holds;
+    sel_hooks.field_addr = field_addr;
+    sel_hooks.field_places = field_places;
+    sel_hooks.copyout = copyout;
+    sel_hooks.serve_signals = serve_run_signals;
+    sel_hooks.text_item = ti_p;
+    sel_hooks.screen_select = [] { return scr ? scr->selection : nullptr; };
+    sel_hooks.re_sort_requested = [] { return (scr->flags & frame_resort) != 0; };
+    sel_hooks.request_re_sort = [](bool wanted) {
+        scr->flags = wanted ? scr->flags | frame_resort : scr->flags & ~frame_resort;
+    };
+}
