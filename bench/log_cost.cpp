@@ -1,6 +1,9 @@
 // log_cost [INSERTS]: how many records the driver of indexed files inserts with a permanent transaction log
-// in the time in which the files alone take ten. The best of some turns counts, since other programs
-// disturb.
+// in the time in which the files alone take ten, and what eight writers of eight files make together where
+// one makes a hundred. The best of some turns counts, since other programs disturb.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -43,20 +46,34 @@ static double files_alone(int inserts) {
     return seconds;
 }
 
-static double driver_with_log(int inserts) {
-    std::ofstream{"log"};
+static io_call file_call(io_op op, io_mode mode, std::string_view path) {
+    return {.op = op, .mode = mode, .path = path, .length = record_length, .keys = {&key, 1}};
+}
+
+static void insert_with_log(const std::string& path, int inserts) {
     _trans_def = new_trans_def("log");
-    const int handle = io_cisam({.op = io_op::open,
-                                 .mode = mode_create,
-                                 .path = "logged",
-                                 .length = record_length,
-                                 .keys = {&key, 1}});
-    const double seconds = measure(inserts, [&](std::uint8_t* record) {
+    const int handle = io_cisam(file_call(io_op::open, 0, path));
+    measure(inserts, [&](std::uint8_t* record) {
         return io_cisam({.op = io_op::write, .handle = handle, .record = record, .length = record_length});
     });
-    io_cisam({.op = io_op::close, .handle = handle});
-    free_trans_def();
-    return seconds;
+}
+
+// Seconds for one insert of all writers together; each has a process and a file of his own.
+static double drivers_with_log(int writers, int inserts) {
+    std::filesystem::remove("log");
+    std::ofstream{"log"};
+    const auto path = [](int writer) { return "logged" + std::to_string(writer); };
+    for (int writer = 0; writer < writers; ++writer)
+        io_cisam({.op = io_op::close, .handle = io_cisam(file_call(io_op::open, mode_create, path(writer)))});
+    const auto start = clock_type::now();
+    for (int writer = 0; writer < writers; ++writer)
+        if (fork() == 0) {
+            insert_with_log(path(writer), inserts);
+            _exit(0);
+        }
+    for (int status = 0; wait(&status) > 0;)
+        if (status != 0) std::exit(1);
+    return std::chrono::duration<double>(clock_type::now() - start).count() / inserts / writers;
 }
 
 int main(int count, char** arguments) {
@@ -65,12 +82,15 @@ int main(int count, char** arguments) {
     const auto directory = std::filesystem::temp_directory_path() / "log_cost";
     std::filesystem::create_directory(directory);
     std::filesystem::current_path(directory);
-    double alone = 1, logged = 1;
+    double alone = 1, logged = 1, together = 1;
     for (int turn = 0; turn < 7; ++turn) {
         alone = std::min(alone, files_alone(inserts));
-        logged = std::min(logged, driver_with_log(inserts));
+        logged = std::min(logged, drivers_with_log(1, inserts));
+        together = std::min(together, drivers_with_log(8, inserts));
     }
     std::printf("files alone %.2f us, driver with log %.2f us an insert: %.1f where the files make ten\n",
                 alone * 1e6, logged * 1e6, 10 * alone / logged);
+    std::printf("eight writers %.2f us an insert: %.0f where one makes a hundred\n", together * 1e6,
+                100 * logged / together);
     std::filesystem::remove_all(directory);
 }

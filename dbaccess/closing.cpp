@@ -104,8 +104,9 @@ void close_all(bool end_of_run) {
         trans_flag = 0;
         if (_rollback_allowed) {
             close_all(end_of_run);
-            miscerror("%s", end_of_run ? "TRANSACTION active upon termination (transaction rolled back)"
-                                       : "CLOSE ALL during TRANSACTION (transaction rolled back)");
+            miscerror("%s (transaction %s)",
+                      end_of_run ? "TRANSACTION active upon termination" : "CLOSE ALL during TRANSACTION",
+                      tr_half_undone ? "half undone" : "rolled back");
         }
     }
     if (hooks.close_quick_links) hooks.close_quick_links();

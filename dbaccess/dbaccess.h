@@ -102,6 +102,8 @@ struct trans_objects {
 int begin_trans(const trans_objects& which = {}, bool release_locks = false);
 int commit_trans();
 int rollback_trans();
+// The last rollback has failed in a step. Its transaction stays open in the log, for recovery to undo.
+extern bool tr_half_undone;
 bool in_a_trans();
 int unlock(object_info& object);
 void unlockall_prg(db_program& program);

@@ -335,6 +335,8 @@ int open_file(object_info& object, std::optional<std::string_view> name, std::ui
 }
 
 int remove_file(object_info& object) {
+    const bool is_own = (object.o_flags & ob_temporary) || object.state == 'M';
+    if (_db_locked && !is_own) return refuse_locked();
     const std::string name = vername(object);
     for (auto& other : object.program->objects) {
         const bool open = other.o_fd >= 0 || other.lookup_fd >= 0;

@@ -20,6 +20,7 @@ void rdbms_state(object_info& object);
 void need_keys(object_info& object);
 
 bool is_local(const object_info& object);
+int refuse_locked();  // the end of a change while the database is locked or read-only
 
 // Opens the file when it is closed.
 inline int need_open(object_info& object, std::uint32_t list = 0) {

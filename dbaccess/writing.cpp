@@ -13,7 +13,6 @@
 #include "lib/program_hooks.h"
 #include "lib/table/table_format.h"
 
-static constexpr int database_locked = 101;
 static constexpr int changed_by_another = 10011;
 
 // The log comes to know the file before its first change.
@@ -46,7 +45,8 @@ static int prepare_change_of_record(object_info& object) {
     return is_gone() ? io_fail(ISERR_NO_CURRENT) : 0;
 }
 
-static int refuse_locked() {
+int refuse_locked() {
+    constexpr int database_locked = 101;
     errno = database_locked;
     return io_fail(database_locked);
 }

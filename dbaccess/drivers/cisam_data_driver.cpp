@@ -1,6 +1,5 @@
 // Reads the data part of an indexed file in the order of its slots, without the index. A slot is a record
 // and a last byte, which is a newline while the record exists.
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,6 +7,7 @@
 #include <string>
 
 #include "dbaccess/drivers/file_rowid.h"
+#include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
 #include "lib/text.h"
@@ -68,7 +68,8 @@ static int dat_position(const io_call& call) {
 
 static int data_local(const io_call& call) {
     switch (call.op) {
-        case io_op::open: return open(data_name(call.path).c_str(), O_RDONLY | O_CLOEXEC);
+        case io_op::open:
+            return plain_file_open({.op = call.op, .mode = mode_read_only, .path = data_name(call.path)});
         case io_op::close: close(call.handle); return 0;
         case io_op::position: return dat_position(call);
         case io_op::read: return dat_read(call);

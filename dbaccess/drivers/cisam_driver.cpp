@@ -1,23 +1,21 @@
 // The driver of indexed files. Beside what the kit does it keeps, for every open file, the current record
 // as this process last read it, and appends every change to the transaction log.
 //
-// 1. The log record of a change is written by the change's witness, while nobody else can change the file.
+// 1. The log record of a change is written by its witness, while nobody else can change the file.
 //    So the records of one file stand in the order of its changes, whichever process made them.
 // 2. Inside a transaction only records that were read with a lock are changed: their saved copies are the
 //    before images from which the transaction can be undone.
 // 3. What a transaction frees, numbers and values of unique keys, stays with it until it ends: it may have to
-//    bring the old records back.
+//    bring the old records back. So does the room that this would need.
 // 4. The saved copy shows what the program knows. Moving to a record without handing it out leaves it as it
 //    is, or without value when it is another record.
-#include <unistd.h>
-
 #include <cerrno>
 #include <cstring>
 #include <functional>
 #include <utility>
 
 #include "dbaccess/drivers/cisam_node.h"
-#include "dbaccess/log/trans_log.h"
+#include "dbaccess/log/logged_changes.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
 #include "lib/site/paths.h"
@@ -168,46 +166,28 @@ const_bytes whole(const cisam_node& node, const std::uint8_t* record) {
 // failure, and then it must not be made.
 int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
     if (!(call.mode & mode_in_trans)) return 0;
-    if (!tr_is_open()) return io_fail(122);
+    if (!tr_is_open()) return io_fail(tr_no_transaction);
     if (needs_lock && node.lock == unlocked) return io_fail(10003);
     return 0;
 }
 
-// Makes a change with its log record, or neither. While the log's disk is full, others can use the file.
-template <typename Change, typename Log>
-int change_and_log(cisam_node& node, bool in_trans, const Change& change, const Log& write_record) {
-    int result = 0;
-    if (!in_trans && !tr_permanent()) return change({});
-    if (_trans_def->fd < 0 && tr_log_open() != 0) return tr_abort();
-    for (int waits = 0;; ++waits) {
-        bool refused = false;
-        const auto witness = [&](std::int32_t number, const std::uint8_t* before) {
-            refused = write_record(number, before) != 0;
-            return refused ? iserrno : 0;
-        };
-        result = change(std::cref(witness));
-        if (!refused) break;
-        if (iserrno != 121 || trans_errno != ENOSPC || waits == tr_full_disk_waits) {
-            set_no_current(node);
-            return tr_abort();
-        }
-        sleep(1);
-    }
+// Notes what a change has led to. One that the log has refused has ended its transaction.
+int note_change(cisam_node& node, bool in_trans, int result) {
     node.changed |= in_trans && result == 0;
+    if (result != 0 && (iserrno == tr_cannot_write || iserrno == tr_record_too_long)) set_no_current(node);
     return result;
 }
 
 int cisam_write(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, false) != 0) return -1;
-    const auto change = [&](const is_witness& witness) {
+    const auto change = [&](is_witness* witness) {
         const int lock = in_trans && (call.mode & mode_lock) ? ISLOCK : 0;
-        return iswrcurr(call.handle, call.record, lock, witness);
+        return iswrcurr(call.handle, call.record, lock + (in_trans ? ISROOM : 0), witness);
     };
-    const auto log = [&](std::int32_t number, const std::uint8_t*) {
-        return tr_insert(call.handle, number, whole(node, call.record), in_trans);
-    };
-    if (change_and_log(node, in_trans, change, log) != 0) return -1;
+    if (note_change(node, in_trans,
+                    tr_insert(call.handle, whole(node, call.record), in_trans, std::cref(change))) != 0)
+        return -1;
     set_current(node, call.record, false);
     return 0;
 }
@@ -229,17 +209,16 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
     if (!call.fields.empty() && node.lock == unlocked) return io_fail(10003);
     const std::uint8_t* record = call.fields.empty() ? call.record : merge_fields(node, call);
     if (!record) return -1;
-    const auto change = [&](const is_witness& witness) {
-        const int lock = in_trans ? ISLOCK : 0;
+    const auto change = [&](is_witness* witness) {
+        const int options = in_trans ? ISLOCK + ISROOM : 0;
         // The record held: reading on goes on from where it stood, whatever its key is now.
         const bool held = (call.mode & mode_current) && node.number >= 0;
-        return held ? isrewrec(call.handle, node.number, record, lock, witness)
-                    : isrewcurr(call.handle, record, lock, witness);
+        return held ? isrewrec(call.handle, node.number, record, options, witness)
+                    : isrewcurr(call.handle, record, options, witness);
     };
-    const auto log = [&](std::int32_t number, const std::uint8_t* before) {
-        return tr_update(call.handle, number, whole(node, before), whole(node, record), in_trans);
-    };
-    if (change_and_log(node, in_trans, change, log) != 0) return -1;
+    if (note_change(node, in_trans,
+                    tr_update(call.handle, whole(node, record), in_trans, std::cref(change))) != 0)
+        return -1;
     set_current(node, record, node.lock != unlocked);
     return 0;
 }
@@ -247,13 +226,12 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
 int cisam_delete(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, true) != 0) return -1;
-    const auto change = [&](const is_witness& witness) {
-        return isdelcurr(call.handle, in_trans ? ISLOCK : 0, witness);
+    const auto change = [&](is_witness* witness) {
+        return isdelcurr(call.handle, in_trans ? ISLOCK + ISROOM : 0, witness);
     };
-    const auto log = [&](std::int32_t number, const std::uint8_t* before) {
-        return tr_delete(call.handle, number, whole(node, before), in_trans);
-    };
-    if (change_and_log(node, in_trans, change, log) != 0) return -1;
+    if (note_change(node, in_trans, tr_delete(call.handle, node.saved.size(), in_trans, std::cref(change))) !=
+        0)
+        return -1;
     set_no_current(node);
     return 0;
 }

@@ -7,7 +7,7 @@
 #include <cerrno>
 
 #include "dbaccess/drivers/cisam_node.h"
-#include "dbaccess/log/trans_log.h"
+#include "dbaccess/log/logged_changes.h"
 
 // Keys as the kit takes them: a number in a field of another width is compared as characters.
 static std::vector<is_key_desc> kit_keys(std::span<const is_key_desc> keys) {
@@ -75,14 +75,9 @@ int cisam_open(const io_call& call) {
     return handle;
 }
 
-// Ends a failed creation: nothing of the file stays, neither here nor, when the log still works, where that
-// is followed.
-static int drop_new_file(int handle, const std::string& path, bool log_works) {
-    const int error = iserrno;
-    isclose(handle);
-    iserase(path);
-    if (log_works && tr_permanent() && tr_fclose(handle, 'I') == 0) tr_erase(path);
-    return io_fail(error);
+static int unused_handle() {
+    const auto is_unused = [](const cisam_node& node) { return node.saved.empty(); };
+    return static_cast<int>(std::ranges::find_if(cisam_nodes, is_unused) - cisam_nodes.begin());
 }
 
 int cisam_build(const io_call& call) {
@@ -90,35 +85,23 @@ int cisam_build(const io_call& call) {
     if (call.length < 1 || call.length > io_max_record) return io_fail(ISERR_ARGUMENT);
     const std::string path(call.path);
     const auto keys = kit_keys(call.keys);
-    constexpr int build_mode = ISINOUT + ISEXCLLOCK;
-    if (!(call.mode & mode_keep)) iserase(path);
-    const mode_t mask = umask(077);
-    if (!(call.mode & mode_private)) umask(mask);
-    const int handle = isbuild(path, call.length, &keys[0], build_mode);
-    umask(mask);
-    if (handle < 0) return handle;
-    if (tr_build(handle, build_mode, call.length, keys[0], path) != 0)
-        return drop_new_file(handle, path, false);
-    for (std::size_t i = 1; i < keys.size(); ++i) {
-        if (isaddindex(handle, &keys[i]) != 0) return drop_new_file(handle, path, true);
-        if (tr_cindex(handle, keys[i]) != 0) return drop_new_file(handle, path, false);
-    }
-    if (tr_permanent() && tr_fclose(handle, 'I') != 0) return drop_new_file(handle, path, false);
-    if (isclose(handle) != 0) return -1;
-    return cisam_open(call);
+    const auto create = [&](is_witness* witness) {
+        const mode_t mask = umask(077);
+        if (!(call.mode & mode_private)) umask(mask);
+        const int result = iscreate(path, call.length, keys, !(call.mode & mode_keep), witness);
+        umask(mask);
+        return result;
+    };
+    return tr_build(unused_handle(), call.length, keys, path, create) == 0 ? cisam_open(call) : -1;
 }
 
 int cisam_erase(const io_call& call) {
     const std::string path(call.path);
-    int result = iserase(path);
-    if (result != 0 && (iserrno == ISERR_TOO_MANY_FILES || iserrno == EMFILE)) {
-        // No descriptor is left to look at the file: remove its parts unseen.
-        if (unlink((path + ".dat").c_str()) != 0) return io_fail(errno);
-        unlink((path + ".idx").c_str());
-        unlink((path + ".lok").c_str());
-        result = 0;
-    }
-    return result == 0 ? tr_erase(path) : result;
+    return tr_erase(path, [&](is_witness* witness) {
+        if (iserase(path, witness) == 0) return 0;
+        const bool no_descriptors = iserrno == ISERR_TOO_MANY_FILES || iserrno == EMFILE;
+        return no_descriptors ? iserase(path, witness, true) : -1;
+    });
 }
 
 int cisam_exists(const io_call& call) {

@@ -2,7 +2,7 @@
 // record that was read or written last.
 //
 // 1. Whoever appends holds a lock on a byte that no data reaches, so that two records never land in one
-//    place and the log has them in the order of the file.
+//    place.
 // 2. A read with lock locks the bytes of its record and fails at once when another process has them.
 #include <unistd.h>
 
@@ -14,7 +14,6 @@
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
-#include "dbaccess/log/trans_log.h"
 
 static constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
 
@@ -79,20 +78,20 @@ static int fixed_read(const io_call& call) {
 }
 
 static int append_locked(const io_call& call) {
-    const std::int64_t size = io_seek(call.handle, 0, SEEK_END);
+    // A record that a dead writer has torn is taken back by the log's next owner.
+    std::int64_t size = io_seek(call.handle, 0, SEEK_END);
+    if (size > 0 && size % call.length != 0) size = tr_settle() == 0 ? io_seek(call.handle, 0, SEEK_END) : -1;
     if (size < 0) return -1;
     const std::int64_t at = (size + call.length - 1) / call.length * call.length, end = at + call.length;
-    const ssize_t written = pwrite(call.handle, call.record, call.length, at);
-    if (written != call.length) {
+    const const_bytes record{call.record, static_cast<std::size_t>(call.length)};
+    const auto append = [&] {
+        const ssize_t written = pwrite(call.handle, record.data(), record.size(), at);
+        if (written == call.length) return 0;
         if (written >= 0) errno = ENOSPC;
         if (written > 0) cut_off_end(call.handle, at + written, at + written - size);
         return -1;
-    }
-    if (tr_permanent() &&
-        tr_tinsert(call.handle, at, {call.record, static_cast<std::size_t>(call.length)}) != 0) {
-        cut_off_end(call.handle, end, end - size);
-        return -1;
-    }
+    };
+    if (tr_tinsert(logged_file(call), at, record, std::cref(append)) != 0) return -1;
     return stand_behind(call, end);
 }
 
@@ -119,9 +118,12 @@ static int fixed_rewrite(const io_call& call) {
         std::memcpy(record.data(), call.record, record.size());
     else
         io_merge(record.data(), call.record, call.fields);
-    if (pwrite(call.handle, record.data(), record.size(), at) != call.length) return -1;
-    int result = stand_behind(call, end);
-    if (tr_permanent() && tr_tupdate(call.handle, at, record) != 0) result = -1;
+    const auto rewrite = [&] {
+        errno = ENOSPC;  // of a short write
+        return pwrite(call.handle, record.data(), record.size(), at) == call.length ? 0 : -1;
+    };
+    if (tr_tupdate(logged_file(call), at, record, std::cref(rewrite)) != 0) return -1;
+    const int result = stand_behind(call, end);
     if ((call.mode & mode_in_trans) && !(call.mode & mode_lock)) fixed_release(call);
     return result;
 }

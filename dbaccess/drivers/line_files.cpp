@@ -12,7 +12,6 @@
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/layouts.h"
-#include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/bytes.h"
@@ -124,18 +123,16 @@ int write_line(const io_call& call, std::string_view text, int kind) {
     std::string line(text);
     line += kind & carriage ? "\r\n" : "\n";
     // One call, so that lines of several programs never mix.
-    const ssize_t written = write(call.handle, line.data(), line.size());
-    const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR);
-    if (written != static_cast<ssize_t>(line.size())) {
-        if (written > 0) cut_off_end(call.handle, end, written);
+    const auto append = [&] {
+        const ssize_t written = write(call.handle, line.data(), line.size());
+        if (written == static_cast<ssize_t>(line.size())) return 0;
+        if (written > 0) cut_off_end(call.handle, io_seek(call.handle, 0, SEEK_CUR), written);
         if (written >= 0) errno = ENOSPC;
         return -1;
-    }
-    const auto* logged = reinterpret_cast<const std::uint8_t*>(line.data());
-    if (tr_permanent() && tr_tinsert(call.handle, 0, {logged, line.size() - 1}) != 0) {
-        cut_off_end(call.handle, end, written);
-        return -1;
-    }
+    };
+    const const_bytes logged{reinterpret_cast<const std::uint8_t*>(line.data()), line.size() - 1};
+    if (tr_tinsert_line(logged_file(call), logged, std::cref(append)) != 0) return -1;
+    const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR);
     put_line_rowid(end);
     return 0;
 }

@@ -5,12 +5,17 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <string>
+#include <vector>
 
-#include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
 #include "lib/site/paths.h"
+
+bool io_refuses_devices = false;
+
+static std::vector<std::string> full_paths;  // of logged files, by handle; see tr_plain_file
 
 int plain_file_call(char letter, const io_call& call, int (*local)(const io_call&)) {
     if (letter != 0 && io_is_remote(call)) {
@@ -25,11 +30,29 @@ int plain_file_call(char letter, const io_call& call, int (*local)(const io_call
     return result;
 }
 
+static bool is_stored(const struct stat& status) {
+    return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
+}
+
+// Opening a pipe must not wait either. The null device keeps nobody waiting.
+static int open_no_device(const char* path, int flags, mode_t mode) {
+    const int handle = open(path, flags | O_NONBLOCK | O_NOCTTY, mode);
+    struct stat status, null;
+    if (handle < 0 || fstat(handle, &status) != 0 || is_stored(status)) return handle;
+    if (S_ISCHR(status.st_mode) && stat("/dev/null", &null) == 0 && status.st_rdev == null.st_rdev)
+        return handle;
+    close(handle);
+    errno = EACCES;
+    return -1;
+}
+
 int plain_file_open(const io_call& call, int flags) {
     flags |= O_CLOEXEC;
     if (call.mode & mode_create) flags |= O_CREAT | (call.mode & mode_keep ? O_EXCL : O_TRUNC);
     flags |= call.mode & mode_read_only ? O_RDONLY : O_RDWR;
-    return open(std::string(call.path).c_str(), flags, call.mode & mode_private ? 0600 : 0666);
+    const std::string path(call.path);
+    const mode_t mode = call.mode & mode_private ? 0600 : 0666;
+    return io_refuses_devices ? open_no_device(path.c_str(), flags, mode) : open(path.c_str(), flags, mode);
 }
 
 int plain_file_exists(const io_call& call) {
@@ -40,16 +63,35 @@ int plain_file_erase(const io_call& call) {
     return unlink(std::string(call.path).c_str());
 }
 
+static std::string full_path(std::string_view path) {
+    std::error_code error;
+    return std::filesystem::absolute(path, error);
+}
+
 int logged_file_open(const io_call& call, int flags) {
-    const int handle = plain_file_open(call, flags);
-    if (handle < 0 || !(call.mode & mode_create) || tr_tbuild(handle, call.path) == 0) return handle;
-    close(handle);
-    plain_file_erase(call);
-    return -1;
+    struct stat status;
+    const bool is_device = stat(std::string(call.path).c_str(), &status) == 0 && !is_stored(status);
+    const std::string path = is_device ? "" : full_path(call.path);
+    int handle = -1;
+    const auto open = [&] { return handle = plain_file_open(call, flags); };
+    if ((call.mode & mode_create ? tr_tbuild(call.path, {.full_path = path}, open) : open()) < 0) {
+        if (handle >= 0) close(handle);
+        return -1;
+    }
+    full_paths.resize(std::max(full_paths.size(), static_cast<std::size_t>(handle) + 1));
+    full_paths[handle] = path;
+    return handle;
 }
 
 int logged_file_erase(const io_call& call) {
-    return plain_file_erase(call) == 0 ? tr_terase(call.path) : -1;
+    struct stat status;
+    if (lstat(std::string(call.path).c_str(), &status) != 0) return -1;
+    return tr_terase(call.path, {.full_path = full_path(call.path)}, [&] { return plain_file_erase(call); });
+}
+
+tr_plain_file logged_file(const io_call& call) {
+    const bool known = static_cast<std::size_t>(call.handle) < full_paths.size();
+    return {call.handle, known ? std::string_view(full_paths[call.handle]) : ""};
 }
 
 int plain_file_temp_name(const io_call& call, char kind) {

@@ -2,10 +2,14 @@
 #pragma once
 
 #include "dbaccess/drivers/drivers.h"
+#include "dbaccess/log/logged_changes.h"
 
 // Hands a call to the server that has its file, under this letter, or else to `local`, with the system's
 // reason for a failure in `iserrno`. Without a letter the file is always local.
 int plain_file_call(char letter, const io_call& call, int (*local)(const io_call&));
+
+// Set by a file server: a pipe or a device could keep a session busy for ever, when its client is long gone.
+extern bool io_refuses_devices;
 
 int plain_file_open(const io_call& call, int flags = 0);
 int plain_file_exists(const io_call& call);
@@ -13,6 +17,7 @@ int plain_file_erase(const io_call& call);
 // The same for files whose changes are logged.
 int logged_file_open(const io_call& call, int flags = 0);
 int logged_file_erase(const io_call& call);
+tr_plain_file logged_file(const io_call& call);  // an open one
 int plain_file_temp_name(const io_call& call, char kind);
 
 // Takes back what was just appended. Nothing happens when somebody has appended behind it.

@@ -112,9 +112,16 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     if (!head_is_sound(file, 2) || !head_is_sound(file, 3))
         report("A copy of the key descriptions is damaged");
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
+    if (slots > stored) {
+        std::uint32_t known = get_be32(meta + meta_page::records);
+        std::uint32_t missing =
+            known - std::min(known, count_records(file, static_cast<std::uint32_t>(stored)));
+        report("The data file is too short: " + std::to_string(missing) + " of " + std::to_string(known) +
+               " records are missing");
+        return false;
+    }
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;
-    if (slots > stored) return report("The data file is too short"), false;
     std::uint32_t records = count_records(file, slots);
     if (records != get_be32(meta + meta_page::records)) report("The number of records is wrong");
     if (count_records(file, static_cast<std::uint32_t>(stored)) != records)

@@ -123,11 +123,18 @@ std::size_t control_least_size(const shared_control& control) {
     return size_with(control, least_slots);
 }
 
+void control_stamp(shared_control& control) {
+    control_block& block = *control.block;
+    std::memcpy(block.boot, this_boot().data(), this_boot().size());
+    block.owner = 0;
+    block.state = (block.state | 3) + 1;
+    std::memcpy(block.mark, control_mark, sizeof control_mark);
+}
+
 void control_format(shared_control& control) {
     control_block& block = *control.block;
     std::memset(block.mark, 0, sizeof block.mark);  // not valid until all is in place
-    std::memcpy(block.boot, this_boot().data(), this_boot().size());
-    block.owner = 0;
+    block.kept = {};
     block.number = 0;  // no index file has it
     block.index_reserved = block.data_reserved = 0;
     block.locks = block.value_locks = 0;
@@ -138,8 +145,7 @@ void control_format(shared_control& control) {
     std::memset(control.at(next), 0, page_size);
     block.blocks = next + 1;
     block.control_reserved = block.blocks * page_size;
-    block.state = (block.state | 3) + 1;
-    std::memcpy(block.mark, control_mark, sizeof control_mark);
+    control_stamp(control);
 }
 
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first) {
@@ -172,6 +178,10 @@ bool control_claim_row(shared_control& control) {
         return true;
     }
     return false;
+}
+
+std::uint32_t control_row(const shared_control& control) {
+    return control.me / generations;
 }
 
 void control_drop_locks(shared_control& control) {

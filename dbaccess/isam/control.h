@@ -37,6 +37,13 @@ struct journal_data {
     std::uint32_t page[journal_pages];
 };
 
+// What taking changes back may need at worst. See undo_room.h.
+struct undo_room {
+    std::uint64_t key_pages = 0;  // if every entry that comes back splits all the nodes above it
+    std::uint64_t inserts = 0;    // their numbers go back into the tree of free ones
+    std::uint64_t deletes = 0;    // their numbers may be taken by then
+};
+
 // Lives in memory shared by processes of one machine, so it is a plain structure of native numbers.
 struct control_block {
     char mark[8];
@@ -50,6 +57,7 @@ struct control_block {
     std::uint32_t locks;                                            // words in use, at least
     std::uint32_t journal_slots;                                    // pages that the journals have room for
     std::uint32_t value_locks;  // those of the locks that are on key values, at least
+    undo_room kept;             // for all processes, at least
 };
 
 // Blocks of the control file, in this order.
@@ -101,6 +109,11 @@ bool lock_index(const mapped_file& index, byte_mode mode);
 // Waits for the byte `setup`, as long as its holder makes progress.
 bool wait_for_setup(shared_control& control, byte_mode mode);
 
+// Opens the control file of the file `guarded`, or makes it. Whoever may use that file may use this one.
+int control_open(shared_control& control, const std::string& name, mapped_file& guarded);
+void control_share_rights(shared_control& control, mapped_file& guarded);
+
+void control_stamp(shared_control& control);  // as a file of this boot, without an owner
 void control_format(shared_control& control);
 void control_plan(shared_control& control, int record_length, std::size_t keys);
 std::size_t control_first_size(const shared_control& control);  // in bytes, as planned
@@ -112,7 +125,8 @@ bool control_is_of_another_machine(const shared_control& control);  // once it i
 void control_show_progress(shared_control& control);                // to those who wait for `setup`
 
 bool control_claim_row(shared_control& control);
-void control_drop_locks(shared_control& control);  // all of this process, without the right to change
+std::uint32_t control_row(const shared_control& control);  // the lowest that was free
+void control_drop_locks(shared_control& control);          // all of this process, without the right to change
 bool control_lives(shared_control& control, std::uint32_t identity);
 
 // The right to change the files. False after `control_patience` seconds without any progress: the owner was

@@ -1,8 +1,8 @@
 // Deaths, failing writes and damaged files, one by one: after each the file is as it was before the call or
 // as it should be after it.
-#include <sched.h>
-#include <sys/mount.h>
+#include <grp.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <fstream>
 
@@ -190,19 +190,10 @@ TEST(full_disk, refuses_inserts_but_neither_deletes_nor_what_fits_after_them) {
     EXPECT_EQ(faults_of(path), "");
 }
 
-// Only memory-backed storage of its own can really be filled up.
 TEST(full_disk, kills_nobody_who_changes_a_copied_file) {
     scratch_directory directory;
     int status = wait_for(start_child([&] {
-        std::string user = "0 " + std::to_string(geteuid()) + " 1",
-                    group = "0 " + std::to_string(getegid()) + " 1";
-        if (unshare(CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
-            !(std::ofstream("/proc/self/setgroups") << "deny" << std::flush) ||
-            !(std::ofstream("/proc/self/uid_map") << user << std::flush) ||
-            !(std::ofstream("/proc/self/gid_map") << group << std::flush) ||
-            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-            mount("none", directory.path.c_str(), "tmpfs", 0, "size=2m") != 0)
-            return 77;
+        if (!mount_small_disk(directory.path, "2m")) return cannot_mount;
         std::string copied = directory.file("copied"), path = directory.file("full");
         build(copied, 600);
         int handle = isopen(copied, ISINOUT + ISMANULOCK), refused = 0;
@@ -212,8 +203,7 @@ TEST(full_disk, kills_nobody_who_changes_a_copied_file) {
         if (system((copy + ".dat " + path + ".dat && " + copy + ".idx " + path + ".idx").c_str()) != 0)
             return 2;
         isclose(isopen(path, ISINOUT + ISMANULOCK));
-        std::ofstream filler(directory.file("filler"));
-        while (filler << std::string(100, 'x') << std::flush) continue;
+        fill_disk(directory.file("filler"));
         handle = isopen(path, ISINOUT + ISMANULOCK);
         for (int number = 0; number < 1000; number++) {
             if (iswrcurr(handle, make_record(number * 10 + 5).data()) == 0) continue;
@@ -223,7 +213,7 @@ TEST(full_disk, kills_nobody_who_changes_a_copied_file) {
         isclose(handle);
         return refused > 0 && faults_of(path).empty() ? 0 : 4;
     }));
-    if (WIFEXITED(status) && WEXITSTATUS(status) == 77) GTEST_SKIP() << "needs the right to mount";
+    if (WIFEXITED(status) && WEXITSTATUS(status) == cannot_mount) GTEST_SKIP() << "needs the right to mount";
     EXPECT_EQ(status, 0);
 }
 
@@ -328,6 +318,66 @@ TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
         ASSERT_EQ(faults_of(path), "") << "died at write " << write;
         if (WIFEXITED(status)) break;
     }
+}
+
+TEST(damaged_files, lost_records_are_not_forgotten_silently) {
+    scratch_directory directory;
+    std::string whole = directory.file("whole"), path = directory.file("cut");
+    build(whole, 90);  // every ninth is deleted
+    for (bool with_control : {false, true}) {
+        copy_files(whole, path, {".idx", ".dat", ".lok"});
+        if (!with_control) std::filesystem::remove(path + ".lok");
+        std::filesystem::resize_file(path + ".dat", 36 * (record_length + 1));
+        for (int tries = 0; tries < 2; tries++) EXPECT_EQ(state_of(path), "cannot be opened: 105");
+        isam_file* file = nullptr;
+        std::string said;
+        ASSERT_EQ(open_file(path, file_use::repair, true, file), 0);
+        EXPECT_FALSE(verify_indexes(*file, [&](const std::string& line) { said += line; }));
+        EXPECT_EQ(said, "The data file is too short: 48 of 80 records are missing");
+        EXPECT_EQ(rebuild_indexes(*file), 0);
+        close_file(*file, true);
+        EXPECT_EQ(faults_of(path), "");
+    }
+}
+
+TEST(build_and_erase, records_without_their_index_are_not_overwritten) {
+    scratch_directory directory;
+    std::string path = directory.file("orphan");
+    build(path, 10);
+    std::filesystem::remove(path + ".idx");
+    EXPECT_EQ(isbuild(path, record_length, &by_text, ISINOUT + ISEXCLLOCK), -1);
+    EXPECT_EQ(iserrno, EEXIST);
+    EXPECT_EQ(std::filesystem::file_size(path + ".dat"), 10u * (record_length + 1));
+    EXPECT_EQ(iserase(path), 0);
+    EXPECT_TRUE(std::filesystem::is_empty(directory.path));
+}
+
+TEST(control_files, let_in_whoever_may_use_the_data) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    constexpr uid_t owner = 60001, guest = 60002, stranger = 60003;  // each with a group of his own number
+    scratch_directory directory;
+    std::string path = directory.file("shared");
+    chmod(directory.path.c_str(), 0777);
+    build(path, 10);
+    std::filesystem::remove(path + ".lok");
+    auto give = [&](gid_t group, mode_t mode) {
+        for (const char* extension : {".idx", ".dat"})
+            ASSERT_EQ(
+                chown((path + extension).c_str(), owner, group) | chmod((path + extension).c_str(), mode), 0);
+    };
+    auto as_user = [&](uid_t user, const std::function<int()>& work) {
+        return wait_for(start_child([&] {
+            return setgroups(0, nullptr) == 0 && setgid(user) == 0 && setuid(user) == 0 ? work() : 1;
+        }));
+    };
+    auto use = [&] { return isopen(path, ISINOUT + ISMANULOCK) < 0 ? iserrno : 0; };
+    give(guest, 0660);
+    EXPECT_EQ(as_user(guest, use), 0);
+    EXPECT_EQ(as_user(owner, [&] { return access((path + ".lok").c_str(), R_OK | W_OK); }), 0);
+    EXPECT_EQ(as_user(owner, use), 0);
+    EXPECT_NE(as_user(stranger, [&] { return access((path + ".lok").c_str(), R_OK); }), 0);
+    give(guest, 0666);
+    EXPECT_EQ(as_user(stranger, use), 0);
 }
 
 // What somebody does to the control file while it is in use.

@@ -11,7 +11,6 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
-#include <thread>
 
 #include "dbaccess/isam/check.h"
 
@@ -52,32 +51,10 @@ static int open_part(mapped_file& part, const std::string& name, bool for_change
     return storage_open(part, name, O_RDONLY);
 }
 
-// The control file holds records, and all who may change the file must be able to open it: whoever makes it,
-// or is the first to use it again, gives it the owner and rights of the index file.
-static void share_rights(isam_file& file) {
-    struct stat index, control;
-    int descriptor = file.control.file.descriptor;
-    if (fstat(storage_descriptor(file.index), &index) != 0 || fstat(descriptor, &control) != 0) return;
-    if (control.st_nlink != 1) return;  // a link that someone laid to a file of another
-    bool given = (index.st_uid == control.st_uid && index.st_gid == control.st_gid) ||
-                 fchown(descriptor, index.st_uid, index.st_gid) == 0 ||
-                 fchown(descriptor, static_cast<uid_t>(-1), index.st_gid) == 0;
-    if (given && (index.st_mode & 0666) != (control.st_mode & 0777)) fchmod(descriptor, index.st_mode & 0666);
-}
-
 static int open_control(isam_file& file, bool for_changes) {
     std::string name = control_name(file.path);
     if (!file.only_readable) {
-        int error = storage_open(file.control.file, name, O_RDWR | O_NOFOLLOW);
-        // The maker of the file may be about to give it its rights.
-        for (int turn = 0; error == EACCES && turn < 20; turn++) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            error = storage_open(file.control.file, name, O_RDWR | O_NOFOLLOW);
-        }
-        if (error == ENOENT) {
-            error = storage_open(file.control.file, name, O_RDWR | O_CREAT | O_NOFOLLOW, 0600);
-            if (error == 0) share_rights(file);
-        }
+        int error = control_open(file.control, name, file.index);
         if (!no_rights(error) || for_changes) return error;
         file.only_readable = true;
     }
@@ -85,14 +62,11 @@ static int open_control(isam_file& file, bool for_changes) {
     return error == ENOENT ? 0 : error;  // nobody can change the file, or nobody has since it came here
 }
 
-static bool leads_to(const std::string& name, const mapped_file& part) {
-    struct stat status;
-    return stat(name.c_str(), &status) == 0 && status.st_ino == part.inode && status.st_dev == part.device;
-}
-
 static bool names_lead_here(const isam_file& file) {
-    return leads_to(file.path + ".idx", file.index) && leads_to(file.path + ".dat", file.data) &&
-           (file.control.file.descriptor < 0 || leads_to(file.control.file.path, file.control.file));
+    const mapped_file& control = file.control.file;
+    return !creation_is_unfinished(file.path) && storage_has_name(file.index, file.path + ".idx") &&
+           storage_has_name(file.data, file.path + ".dat") &&
+           (control.descriptor < 0 || storage_has_name(control, control.path));
 }
 
 bool maps_can_be_written(const isam_file& file) {
@@ -150,6 +124,12 @@ static bool sizes_are_sound(isam_file& file) {
            covers(file.data, get_be32(meta + meta_page::slots) * slot_size(file));
 }
 
+// The change that was cut off may have been an insert. More than that is a loss which somebody must be told
+// of.
+static bool records_are_missing(const isam_file& file) {
+    return get_be32(file.index.bytes + page_size + meta_page::slots) > file.data.size / slot_size(file) + 1;
+}
+
 void vouch_for_indexes(isam_file& file) {
     file.control.block->number = get_be64(file.index.bytes + page_size + meta_page::number);
 }
@@ -159,7 +139,7 @@ void vouch_for_indexes(isam_file& file) {
 static int adopt_control(isam_file& file, bool& trusted) {
     shared_control& control = file.control;
     trusted = control.file.size >= control_least_size(control);
-    share_rights(file);
+    control_share_rights(control, file.index);
     std::uint64_t reserved = 0;
     int error = storage_reserve(control.file, reserved, control_first_size(control), true);
     if (error == ENOSPC) {  // the file must open on a full disk, if only to delete from it
@@ -188,9 +168,15 @@ static int put_in_order(isam_file& file, file_use use) {
     if (!rebuild_was_interrupted(file)) {
         bool sizes = sizes_are_sound(file);
         if (trusted) return sizes ? 0 : ISERR_FORMAT;
+        if (records_are_missing(file)) return ISERR_FORMAT;
         if (sizes && verify_indexes(file, {})) return vouch_for_indexes(file), 0;
     }
     return rebuild_indexes(file);
+}
+
+static bool journal_can_be_trusted(isam_file& file) {
+    return control_is_of_this_boot(file.control) &&
+           (byte_is_taken(file.control, control_byte::writers) || journal_is_sound(file));
 }
 
 // Without the right to write, the control file can only be watched.
@@ -200,8 +186,7 @@ static int watch(isam_file& file, bool exclusive) {
     if (control.file.descriptor >= 0 && covers(control.file, control_least_size(control))) {
         if (int error = map_control(file)) return error;
         if (exclusive) return EACCES;
-        trusted = control_is_of_this_boot(control) &&
-                  (byte_is_taken(control, control_byte::writers) || journal_is_sound(file));
+        trusted = journal_can_be_trusted(file);
         if (!trusted) control.stale = control.block->state;
     }
     return trusted || (sizes_are_sound(file) && verify_indexes(file, {})) ? 0 : ISERR_FORMAT;
@@ -243,6 +228,8 @@ void close_parts(isam_file& file) {
 
 static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) {
     bool for_changes = use != file_use::read;
+    if (creation_is_unfinished(file.path))
+        if (int error = finish_creation(file.path)) return error;
     if (int error = open_part(file.index, file.path + ".idx", for_changes, file.only_readable)) return error;
     if (int error = open_part(file.data, file.path + ".dat", for_changes, file.only_readable)) return error;
     if (int error = open_control(file, for_changes)) return error;
@@ -291,6 +278,39 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
     return ISERR_LOCKED;
 }
 
+static int open_for_a_look(isam_file& file) {
+    file.only_readable = true;
+    if (int error = storage_open(file.index, file.path + ".idx", O_RDONLY)) return error;
+    if (int error = storage_open(file.data, file.path + ".dat", O_RDONLY)) return error;
+    if (int error = open_control(file, false)) return error;
+    if (int error = map_parts(file, false)) return error;
+    if (int error = read_head(file, file_use::repair)) return error;
+    return file.control.file.size >= control_least_size(file.control) ? map_control(file) : 0;
+}
+
+static int peek(isam_file& file, std::uint32_t number, std::vector<std::uint8_t>& record) {
+    std::vector<std::uint8_t> room(slot_size(file));
+    while (true) {
+        page_view view = begin_view(file);
+        if (view.valid_journal != 0 && !journal_can_be_trusted(file)) view.valid_journal = 0;
+        storage_unseen = 0;
+        const std::uint8_t* slot = find_slot(view, number, room.data());
+        bool exists = slot != nullptr && slot[file.record_length] == record_exists;
+        if (exists) record.assign(slot, slot + file.record_length);
+        if (still_valid(view)) return exists ? 0 : storage_unseen != 0 ? storage_unseen : ISERR_NOT_FOUND;
+    }
+}
+
+int ispeek(const std::string& path, std::int32_t number, std::vector<std::uint8_t>& record) {
+    if (number < 1) return ISERR_NOT_FOUND;
+    isam_file file;
+    file.path = path;
+    int error = open_for_a_look(file);
+    if (error == 0) error = peek(file, static_cast<std::uint32_t>(number), record);
+    close_parts(file);
+    return error;
+}
+
 int exclude_others(isam_file& file) {
     if (file.only_readable) return EACCES;
     if (file.exclusive_handles == 0) {
@@ -318,7 +338,6 @@ void close_file(isam_file& file, bool exclusive) {
         if (exclusive) admit_others(file);
         return;
     }
-    if (file.unsynced_keys) storage_sync(file.index);
     close_parts(file);
     std::erase_if(open_files, [&](const std::unique_ptr<isam_file>& other) { return other.get() == &file; });
 }

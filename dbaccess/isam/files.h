@@ -15,8 +15,13 @@ enum class file_use {
 // All return 0 or an error number. Paths are absolute.
 int open_file(const std::string& path, file_use use, bool exclusive, isam_file*& file);
 void close_file(isam_file& file, bool exclusive);  // one handle fewer
-int build_file(const std::string& path, int record_length, const index_key& primary, isam_file*& file);
-int erase_file(const std::string& path);
+int create_file(const isam_file& plan, bool replace, is_witness* witness);
+int erase_file(const std::string& path, is_witness* witness);
+int remove_names(const std::string& path, is_witness* witness);  // whoever may be using them
+
+// A process that died may have left a new index file with the old data file, or with none.
+bool creation_is_unfinished(const std::string& path);
+int finish_creation(const std::string& path);
 
 // Keeps every other process out, for one more handle or one call. ISERR_LOCKED when another has the file
 // open.

@@ -1,10 +1,16 @@
-// Creating and removing indexed files. See files.h.
+// Creating and removing indexed files. The index file decides: one rename brings it or takes it away.
+//
+// 1. New files are written as PATH.idx.tmp and PATH.dat.tmp, and renamed in this order. PATH.dat.tmp alone
+//    belongs to a creation that has happened: whoever comes next renames it.
+// 2. A file is removed by renaming PATH.idx to PATH.idx.tmp, which is the last to go. So where PATH.idx.tmp
+//    stands without PATH.idx, PATH.dat is nobody's. Otherwise its records are kept, even without an index.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
+#include <cstdio>
 #include <cstring>
 
 #include "dbaccess/isam/files.h"
@@ -33,16 +39,52 @@ bool head_is_sound(const isam_file& file, std::size_t page) {
            std::memcmp(wanted + behind_version, found + behind_version, 3) == 0;
 }
 
-// Takes the control file for the only process that has anything to do with the three files.
-static int lock_names(shared_control& control, const std::string& path, int flags) {
+static constexpr char new_index[] = ".idx.tmp", new_data[] = ".dat.tmp";
+
+// 0, ENOENT, or why it can't be told.
+static int look_for(const std::string& name) {
+    struct stat status;
+    return lstat(name.c_str(), &status) == 0 ? 0 : errno;
+}
+
+static int remove_name(const std::string& name) {
+    return unlink(name.c_str()) == 0 || errno == ENOENT ? 0 : errno;
+}
+
+static int move_name(const std::string& from, const std::string& to) {
+    return std::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+
+// Finishes or clears away what was begun under these names.
+static int tidy_names(const std::string& path) {
+    int error = look_for(path + new_index);
+    if (error == ENOENT) {
+        error = look_for(path + new_data);
+        return error == 0 ? move_name(path + new_data, path + ".dat") : error == ENOENT ? 0 : error;
+    }
+    if (error == 0) error = remove_name(path + new_data);
+    if (error == 0) error = look_for(path + ".idx");
+    if (error == ENOENT) error = remove_name(path + ".dat");
+    return error != 0 ? error : remove_name(path + new_index);
+}
+
+bool creation_is_unfinished(const std::string& path) {
+    return look_for(path + new_data) != ENOENT && look_for(path + new_index) != 0;
+}
+
+// Takes the control file for the only process that has anything to do with the three files. Until there is an
+// index file, it has the rights that one would get.
+static int lock_names(shared_control& control, const std::string& path, mapped_file& index) {
     std::string name = control_name(path);
     for (int turn = 0; turn < 100; turn++) {
-        if (int error = storage_open(control.file, name, O_RDWR | O_NOFOLLOW | flags, 0666)) return error;
+        int error = index.descriptor >= 0
+                        ? control_open(control, name, index)
+                        : storage_open(control.file, name, O_RDWR | O_NOFOLLOW | O_CREAT, 0666);
+        if (error != 0) return error;
         bool mine = wait_for_setup(control, byte_mode::alone) &&
                     lock_byte(control, control_byte::writers, byte_mode::alone) &&
                     lock_byte(control, control_byte::readers, byte_mode::alone);
-        struct stat status;
-        bool there = stat(name.c_str(), &status) == 0 && status.st_ino == control.file.inode;
+        bool there = storage_has_name(control.file, name);
         if (mine && there) return 0;
         storage_close(control.file);
         if (there) return ISERR_LOCKED;
@@ -50,84 +92,111 @@ static int lock_names(shared_control& control, const std::string& path, int flag
     return ISERR_LOCKED;
 }
 
-static int create_files(isam_file& file) {
-    if (int error = storage_open(file.data, file.path + ".dat", O_RDWR | O_CREAT | O_EXCL, 0666))
-        return error;
-    int error = storage_open(file.index, file.path + ".idx", O_RDWR | O_CREAT | O_EXCL, 0666);
-    if (error != 0) {
-        unlink((file.path + ".dat").c_str());
-        return error;
-    }
-    error = storage_write(file.index, 0, first_pages(file));
-    std::uint64_t reserved = 0;
-    std::size_t needed = control_first_size(file.control);
-    if (error == 0) error = storage_reserve(file.control.file, reserved, needed, true);
-    if (error == 0 && !covers(file.index, 4 * page_size)) error = ISERR_FORMAT;
-    bool writable = maps_can_be_written(file);
-    if (error == 0) error = storage_map(file.index, 0, writable);
-    if (error == 0) error = storage_map(file.data, 0, writable);
-    if (error == 0) error = storage_map(file.control.file, 0, true);
-    if (error != 0)
-        for (const char* extension : {".idx", ".dat"}) unlink((file.path + extension).c_str());
-    return error == ENOSPC ? ISERR_NO_SPACE : error;
-}
-
-int build_file(const std::string& path, int record_length, const index_key& primary, isam_file*& file) {
-    if (find_open(path) != nullptr) return EEXIST;
-    auto made = std::make_unique<isam_file>();
-    made->path = path;
-    made->record_length = record_length;
-    made->key_serial = 1;
-    made->keys = {primary};
-    made->unsynced_keys = true;
-    shared_control& control = made->control;
-    control_plan(control, record_length, made->keys.size());
-    bool had_control = access(control_name(path).c_str(), F_OK) == 0;
-    int error = lock_names(control, path, O_CREAT);
-    if (error != 0) return error;
-    error = create_files(*made);
-    if (error != 0) {
-        if (!had_control) unlink(control.file.path.c_str());
-        close_parts(*made);
-        return error;
-    }
-    control.block = reinterpret_cast<control_block*>(control.file.bytes);
-    control_format(control);
-    vouch_for_indexes(*made);
-    lock_index(made->index, byte_mode::shared);
-    control_claim_row(control);
-    lock_byte(control, control_byte::setup, byte_mode::free);
-    made->handles = made->exclusive_handles = 1;
-    file = &remember_file(std::move(made));
-    return 0;
-}
-
-static int remove_names(const std::string& path) {
-    int removed = 0, first_error = 0;
-    for (const std::string& name : {control_name(path), path + ".idx", path + ".dat"}) {
-        if (unlink(name.c_str()) == 0)
-            removed++;
-        else if (errno != ENOENT && first_error == 0)
-            first_error = errno;
-    }
-    return first_error != 0 ? first_error : removed == 0 ? ENOENT : 0;
-}
-
-int erase_file(const std::string& path) {
+// Calls `work` with the control file, while no other process has the file open or can open it.
+template <class worker>
+static int with_names(const std::string& path, worker work) {
     if (isam_file* file = find_open(path)) {
         if (int error = exclude_others(*file)) return error;
-        int error = remove_names(path);
+        int error = work(file->control);
         admit_others(*file);
         return error;
     }
     shared_control control;
-    bool exists = access((path + ".idx").c_str(), F_OK) == 0;
-    int error = lock_names(control, path, exists ? O_CREAT : 0);
-    if (error != 0 && error != ENOENT) return error;
     mapped_file index;
-    bool used = storage_open(index, path + ".idx", O_RDWR) == 0 && !lock_index(index, byte_mode::alone);
-    error = used ? ISERR_LOCKED : remove_names(path);
+    storage_open(index, path + ".idx", O_RDWR);
+    int error = lock_names(control, path, index);
+    if (error == 0 && index.descriptor >= 0 && !lock_index(index, byte_mode::alone)) error = ISERR_LOCKED;
+    if (error == 0) error = work(control);
+    bool unused = error != ISERR_LOCKED && look_for(path + ".idx") == ENOENT;
+    if (unused && storage_has_name(control.file, control.file.path)) unlink(control.file.path.c_str());
     storage_close(index);
     storage_close(control.file);
     return error;
+}
+
+int finish_creation(const std::string& path) {
+    return with_names(path, [&](shared_control&) { return tidy_names(path); });
+}
+
+// The rename that decides, with its witness.
+static int decide(const std::string& from, const std::string& to, is_witness* witness,
+                  const is_change& change) {
+    if (witness == nullptr) return move_name(from, to);
+    if (int error = witness->announce(change)) return error;
+    int error = move_name(from, to);
+    if (error == 0)
+        witness->confirm();
+    else
+        witness->withdraw();
+    return error;
+}
+
+// The key descriptions must outlive a power cut: all else can be made from the records.
+static int write_new_files(const isam_file& plan, std::uint64_t& inode) {
+    mapped_file index, data;
+    int error = storage_open(index, plan.path + new_index, O_RDWR | O_CREAT | O_EXCL, 0666);
+    if (error == 0) error = storage_write(index, 0, first_pages(plan));
+    if (error == 0) error = storage_sync(index);
+    inode = index.inode;
+    storage_close(index);
+    if (error == 0) error = storage_open(data, plan.path + new_data, O_RDWR | O_CREAT | O_EXCL, 0666);
+    storage_close(data);
+    return error;
+}
+
+// EEXIST when there is an index file, or records without one.
+static int check_names_are_free(const std::string& path) {
+    if (int error = look_for(path + ".idx"); error != ENOENT) return error == 0 ? EEXIST : error;
+    struct stat data;
+    if (lstat((path + ".dat").c_str(), &data) == 0) return data.st_size > 0 ? EEXIST : 0;
+    return errno == ENOENT ? 0 : errno;
+}
+
+static int create_names(const isam_file& plan, shared_control& control, bool replace, is_witness* witness) {
+    const std::string& path = plan.path;
+    if (int error = tidy_names(path)) return error;
+    int error = check_names_are_free(path);
+    bool replaces = error == EEXIST;
+    if (error != 0 && !(replaces && replace)) return error;
+    std::uint64_t reserved = 0;  // a file that can't be opened for lack of room is of no use
+    error = storage_reserve(control.file, reserved, control_first_size(plan.control), true);
+    is_change change = {.path = path};
+    if (error == 0) error = write_new_files(plan, change.inode);
+    if (error == 0) error = decide(path + new_index, path + ".idx", witness, change);
+    if (error != 0) {  // not as after a death: records without an index stay
+        if (remove_name(path + new_data) == 0) remove_name(path + new_index);
+        return error == ENOSPC ? ISERR_NO_SPACE : error;
+    }
+    move_name(path + new_data, path + ".dat");        // else whoever opens the file does it
+    if (replaces) unlink(control.file.path.c_str());  // it has the old file's records and rights
+    return 0;
+}
+
+int create_file(const isam_file& plan, bool replace, is_witness* witness) {
+    if (!replace && find_open(plan.path) != nullptr) return EEXIST;
+    return with_names(plan.path,
+                      [&](shared_control& control) { return create_names(plan, control, replace, witness); });
+}
+
+int remove_names(const std::string& path, is_witness* witness) {
+    std::string control = control_name(path);
+    if (int error = tidy_names(path)) return error;
+    int error = look_for(path + ".idx");
+    if (error == ENOENT)  // records without an index
+        error = look_for(path + ".dat") == 0
+                    ? decide(path + ".dat", path + new_index, witness, {.path = path})
+                    : errno;
+    else if (error == 0)
+        error = decide(path + ".idx", path + new_index, witness, {.path = path});
+    if (error != 0) return error;
+    tidy_names(path);  // what stays of it is in nobody's way
+    unlink(control.c_str());
+    return 0;
+}
+
+int erase_file(const std::string& path, is_witness* witness) {
+    bool is_there = false;
+    for (const char* extension : {".idx", ".dat", ".lok", new_index})
+        is_there = is_there || look_for(path + extension) != ENOENT;
+    return is_there ? with_names(path, [&](shared_control&) { return remove_names(path, witness); }) : ENOENT;
 }

@@ -8,8 +8,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <utility>
 
 #include "dbaccess/isam/record_locks.h"
+#include "dbaccess/isam/undo_room.h"
 
 static constexpr std::size_t max_handles = 4096;
 static std::vector<std::unique_ptr<isam_handle>> handles;
@@ -73,7 +75,8 @@ static bool is_only_locker(const isam_handle& handle) {
 bool release_locks(isam_handle& handle, bool values) {
     shared_control& control = handle.file->control;
     auto stays = [&](std::uint32_t number) { return !values && number >= first_value_lock; };
-    if (std::all_of(handle.locks.begin(), handle.locks.end(), stays)) return true;
+    bool frees_room = values && !is_empty(handle.kept);
+    if (!frees_room && std::all_of(handle.locks.begin(), handle.locks.end(), stays)) return true;
     if (!control_own(control)) {
         // Nobody may wait for these locks as long as for the owner. Single ones stay.
         if (!is_only_locker(handle) || std::any_of(handle.locks.begin(), handle.locks.end(), stays))
@@ -87,6 +90,7 @@ bool release_locks(isam_handle& handle, bool values) {
         if (!other_handle_locks(handle, number)) unlock_record(control, number);
         return true;
     });
+    if (frees_room) control.block->kept -= std::exchange(handle.kept, {});
     control_disown(control);
     return true;
 }
@@ -121,15 +125,27 @@ int isopen(const std::string& path, int mode) {
     return error != 0 ? result(error) : open_handle(*file, changes, exclusive);
 }
 
+int iscreate(const std::string& path, int record_length, std::span<const is_key_desc> keys, bool replace,
+             is_witness* witness) {
+    if (path.empty() || record_length < 1 || record_length > is_max_record) return result(ISERR_ARGUMENT);
+    if (keys.empty() || keys.size() > is_max_keys) return result(ISERR_KEY);
+    isam_file plan;
+    plan.path = absolute(path);
+    plan.record_length = record_length;
+    plan.key_serial = 1;
+    for (const is_key_desc& key : keys) {
+        int length = key_length(key, record_length);
+        if (length < 0) return result(ISERR_KEY);
+        if (find_key(plan, &key) > 0) return result(ISERR_KEY_EXISTS);
+        plan.keys.push_back({key, length});
+    }
+    control_plan(plan.control, record_length, keys.size());
+    return result(with_descriptors([&] { return create_file(plan, replace, witness); }));
+}
+
 int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode) {
-    if (path.empty() || primary == nullptr || record_length < 1 || record_length > is_max_record ||
-        !(mode & ISINOUT))
-        return result(ISERR_ARGUMENT);
-    index_key key = {*primary, key_length(*primary, record_length)};
-    if (key.length < 0) return result(ISERR_KEY);
-    isam_file* file = nullptr;
-    int error = with_descriptors([&] { return build_file(absolute(path), record_length, key, file); });
-    return error != 0 ? result(error) : open_handle(*file, true, true);
+    if (primary == nullptr || !(mode & ISINOUT)) return result(ISERR_ARGUMENT);
+    return iscreate(path, record_length, {primary, 1}, false) != 0 ? -1 : isopen(path, ISINOUT + ISEXCLLOCK);
 }
 
 int isclose(int handle) {
@@ -147,9 +163,10 @@ int iscleanup() {
     return result(0);
 }
 
-int iserase(const std::string& path) {
+int iserase(const std::string& path, is_witness* witness, bool unseen) {
     if (path.empty()) return result(ISERR_ARGUMENT);
-    return result(with_descriptors([&] { return erase_file(absolute(path)); }));
+    if (unseen) return result(remove_names(absolute(path), witness));
+    return result(with_descriptors([&] { return erase_file(absolute(path), witness); }));
 }
 
 int isrelease(int handle, bool values) {

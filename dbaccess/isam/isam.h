@@ -11,7 +11,10 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <string>
+#include <string_view>
+#include <vector>
 
 enum {                      // errors, beside the system's 2, 13, 17, 24, 28...
     ISERR_DUPLICATE = 100,  // the value stands in a unique key already
@@ -46,6 +49,10 @@ inline constexpr int ISEQUAL = 6;
 inline constexpr int ISGREAT = 7;
 inline constexpr int ISGTEQ = 8;
 inline constexpr int ISLOCK = 0x100;  // added to a place: lock the record read
+
+// Options of a change, beside ISLOCK.
+inline constexpr int ISROOM = 0x200;  // sets aside the room that taking it back will need, until isrelease
+inline constexpr int ISUNDO = 0x400;  // takes such a change back, and may use that room
 
 inline constexpr int ISDUPS = 1;       // key flags: several records may have the same value
 inline constexpr int DCOMPRESS = 0x2;  // accepted for old descriptions, without effect
@@ -89,12 +96,35 @@ extern const error_texts is_errlist;  // text of error n: is_errlist[n - 100]
 extern const int is_nerr;             // the highest error number with a text
 extern const char isversnumber[];
 
-// Paths are given without extension. isbuild makes the files and opens them exclusively.
-int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode);
+struct is_change {
+    std::string_view path{};               // absolute, without extension
+    std::int32_t number = 0;               // of the record
+    const std::uint8_t* before = nullptr;  // the record as it was, unless it is new
+    std::uint64_t inode = 0;               // of an index file that is being created
+};
+
+// Writes a change down elsewhere, in a log perhaps. No other process changes the file from the announcement
+// to the one call that follows it. Of the calls here a witness may use ispeek only.
+struct is_witness {
+    std::function<int(const is_change&)> announce;  // nothing has changed yet; an error number refuses it
+    std::function<void()> confirm;                  // it is valid, whatever happens now
+    std::function<void()> withdraw;                 // it has failed
+};
+
+// Paths are given without extension. Files come and go in one step, also when the process dies.
+// iscreate makes the files with all their keys; with `replace`, in the place of those that are there.
+int iscreate(const std::string& path, int record_length, std::span<const is_key_desc> keys, bool replace,
+             is_witness* witness = nullptr);
+int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode);  // and opens
 int isopen(const std::string& path, int mode);
 int isclose(int handle);
 int iscleanup();  // closes every file
-int iserase(const std::string& path);
+// With `unseen` it needs no descriptor, and doesn't ask whether the file is in use.
+int iserase(const std::string& path, is_witness* witness = nullptr, bool unseen = false);
+
+// A look at one record of a file, whoever has it open and however. Waits for nobody, changes nothing and
+// leaves `iserrno` alone: returns 0, ISERR_NOT_FOUND or another error number.
+int ispeek(const std::string& path, std::int32_t number, std::vector<std::uint8_t>& record);
 
 // Both need the file for this process alone, as isbuild, iserase and an exclusive open do.
 int isaddindex(int handle, const is_key_desc* key);
@@ -112,26 +142,23 @@ int isstart(int handle, const is_key_desc* key, int length, const void* record, 
 int isposition(int handle, const is_key_desc* key, std::int32_t number, void* record);
 
 int isread(int handle, void* record, int place);
-// Writes a change down elsewhere, in a log perhaps, when nothing else can refuse it any more; no other
-// process changes the file meanwhile. Gets the record's number and, unless it is new, the record as it was.
-// An error number refuses the change. It must not call anything here.
-using is_witness = std::function<int(std::int32_t number, const std::uint8_t* before)>;
 
 // With ISLOCK, nobody else can lock the new record before.
-int iswrcurr(int handle, const void* record, int lock = 0, const is_witness& witness = {});
+int iswrcurr(int handle, const void* record, int options = 0, is_witness* witness = nullptr);
 
 // With ISLOCK the change can be taken back: the values of unique keys that it frees stay with this process,
 // and no other one can use them before isrelease.
-int isrewcurr(int handle, const void* record, int lock = 0, const is_witness& witness = {});
-int isrewrec(int handle, std::int32_t number, const void* record, int lock = 0,
-             const is_witness& witness = {});
-int isdelcurr(int handle, int lock = 0, const is_witness& witness = {});
-int isdelrec(int handle, std::int32_t number, int lock = 0);
+int isrewcurr(int handle, const void* record, int options = 0, is_witness* witness = nullptr);
+int isrewrec(int handle, std::int32_t number, const void* record, int options = 0,
+             is_witness* witness = nullptr);
+int isdelcurr(int handle, int options = 0, is_witness* witness = nullptr);
+int isdelrec(int handle, std::int32_t number, int options = 0);
 
 // Takes a delete back: inserts under this number, when it is still free, and leaves the place of the handle.
-int iswrrec(int handle, std::int32_t number, const void* record, int lock = 0);
+int iswrrec(int handle, std::int32_t number, const void* record, int options = 0);
 
-int isrelease(int handle, bool values = true);  // all record locks of the handle, and the values it keeps
+// All record locks of the handle; with `values` also the values and the room that it keeps.
+int isrelease(int handle, bool values = true);
 
 // Closes descriptors that can be opened again when they are needed. Returns how many became free.
 int vclose();

@@ -6,6 +6,8 @@
 #include <ctime>
 #include <utility>
 
+#include "dbaccess/isam/undo_room.h"
+
 static int no_space(int error) {
     return error == ENOSPC || error == EDQUOT ? ISERR_NO_SPACE : error;
 }
@@ -192,7 +194,7 @@ static int write_journal(isam_file& file, int which, bool keep_old = false) {
         if (int error = write_record(file, journal.data_at, {control.data_image(which), journal.data_length}))
             return error;
     }
-    bool synced = !file.unsynced_keys && std::count(journal.page, journal.page + journal.pages, 2U) > 0;
+    bool synced = std::count(journal.page, journal.page + journal.pages, 2U) > 0;
     for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
         std::uint32_t number = journal.page[slot];
         const std::uint8_t* page = control.page_image(which, slot);
@@ -239,38 +241,42 @@ static int reserve_room(file_change& change) {
     isam_file& file = *change.file;
     if (storage_descriptor(file.data) < 0 || storage_descriptor(file.index) < 0) return errno;
     control_block& block = *file.control.block;
-    std::uint64_t pages = change.meta != nullptr ? get_be32(change.meta + meta_page::pages) : 0;
-    if (pages > get_be32(file.index.bytes + page_size + meta_page::pages)) {
-        if (!change.makes_room) pages += spare_pages;
+    const std::uint8_t* old = file.index.bytes + page_size;
+    const std::uint8_t* meta = change.meta != nullptr ? change.meta : old;
+    std::uint64_t pages = get_be32(meta + meta_page::pages);
+    bool grows = pages > get_be32(old + meta_page::pages);
+    if (grows || !is_empty(change.keeps)) {
+        if (!change.undoes)
+            pages += pages_for_undo(change, meta) + (grows && !change.makes_room ? spare_pages : 0);
         if (int error = storage_reserve(file.index, block.index_reserved, pages * page_size, true))
             return error;
     }
+    if (int error = keep_journal_for_undo(change)) return error;
     const journal_data& journal = *file.control.journal(1);
     if (journal.data_length == 0) return 0;
-    return storage_reserve(file.data, block.data_reserved, journal.data_at + journal.data_length, false);
+    std::uint64_t end = journal.data_at + journal.data_length;
+    bool inserts = get_be32(meta + meta_page::records) > get_be32(old + meta_page::records);
+    if (inserts && !change.undoes && block.kept.deletes > 0)
+        end = (get_be32(meta + meta_page::slots) + block.kept.deletes) * slot_size(file);
+    return storage_reserve(file.data, block.data_reserved, end, false);
 }
 
-static int ask_witness(const file_change& change) {
-    if (change.witness == nullptr || !*change.witness) return 0;
-    return (*change.witness)(static_cast<std::int32_t>(change.number), change.before);
-}
-
-// The journal is valid: writes it into the files. The witness is asked as early as possible, since a process
-// that dies before leaves a change without him; but what can still fail comes first.
+// Makes the journal valid and writes it into the files. The witness may keep other processes waiting, so he
+// is told as soon as the change is sure: where its room is certain, before it is written. A write that fails
+// even so leaves the journal valid, for the next owner to finish.
 static int carry_out(file_change& change) {
     isam_file& file = *change.file;
-    int error = change.can_fail ? 0 : ask_witness(change);
-    if (error != 0) {
-        set_state(file.control, 0);  // the files know nothing of it
-        return error;
-    }
-    error = no_space(write_journal(file, 1, change.can_fail));
-    if (error == 0 && change.can_fail) error = ask_witness(change);
-    if (error != 0) {
+    set_state(file.control, 1);
+    bool sure = change.witness != nullptr && !change.can_fail;
+    if (sure) change.witness->confirm();
+    if (int error = no_space(write_journal(file, 1, change.can_fail))) {
+        if (sure) return 0;
         set_state(file.control, 2);  // the old pages are valid again, even if they can't be written now
+        if (change.witness != nullptr) change.witness->withdraw();
         finish_journal(file);
         return error;
     }
+    if (change.witness != nullptr && !sure) change.witness->confirm();
     if (change.meta != nullptr) file.control.block->number = get_be64(change.meta + meta_page::number);
     set_state(file.control, 0);
     return 0;
@@ -279,14 +285,15 @@ static int carry_out(file_change& change) {
 int commit_change(file_change& change) {
     shared_control& control = change.file->control;
     if (change.error == 0) change.error = no_space(reserve_room(change));
+    if (change.error == 0 && change.witness != nullptr) change.error = change.witness->announce(change.told);
     if (change.error != 0) {
         drop_change(change);
         return change.error;
     }
     if (change.meta != nullptr)
         put_be64(change.meta + meta_page::number, get_be64(change.meta + meta_page::number) + 1);
-    set_state(control, 1);
     change.error = carry_out(change);
+    if (change.error == 0) control.block->kept += change.keeps;
     change.view.state = control.block->state;
     control_disown(control);
     return change.error;

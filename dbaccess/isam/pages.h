@@ -17,7 +17,6 @@ struct isam_file {
     std::uint32_t key_serial = 0;
     std::vector<index_key> keys;
     bool only_readable = false;   // no right to write the control file: no locks, no changes
-    bool unsynced_keys = false;   // key descriptions that a power cut could still take
     std::int64_t written_at = 0;  // tick of the clock in which a record was last written through the system
     int handles = 0, exclusive_handles = 0;
 };
@@ -53,10 +52,11 @@ struct file_change {
     std::uint8_t* meta = nullptr;  // page 1, once wanted
     bool can_fail = false;         // index pages are not just copied into a map: the old ones must be kept
     bool makes_room = false;       // may use the room that is kept for this on a full disk
-    const is_witness* witness = nullptr;  // with what it wants to know
-    std::uint32_t number = 0;
-    const std::uint8_t* before = nullptr;
-    int error = 0;  // the first thing that went wrong; the change can then only be dropped
+    bool undoes = false;           // may use the room that is kept for taking changes back
+    undo_room keeps = {};          // what taking this one back may need
+    is_witness* witness = nullptr;
+    is_change told = {};  // what the witness wants to know
+    int error = 0;        // the first thing that went wrong; the change can then only be dropped
 };
 
 int begin_change(isam_file& file, file_change& change);  // ISERR_LOCKED when the owner seems to be stopped

@@ -32,7 +32,7 @@ static bool write_fails() {
 }
 
 int storage_open(mapped_file& file, const std::string& path, int flags, int mode) {
-    int descriptor = open(path.c_str(), flags | O_CLOEXEC, mode);
+    int descriptor = open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, mode);  // a pipe would wait
     if (descriptor < 0) return errno;
     struct stat status;
     if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {
@@ -47,6 +47,11 @@ int storage_open(mapped_file& file, const std::string& path, int flags, int mode
     file.inode = status.st_ino;
     file.size = static_cast<std::size_t>(status.st_size);
     return 0;
+}
+
+bool storage_has_name(const mapped_file& file, const std::string& name) {
+    struct stat status;
+    return stat(name.c_str(), &status) == 0 && status.st_ino == file.inode && status.st_dev == file.device;
 }
 
 int storage_map(mapped_file& file, std::size_t least, bool writable) {

@@ -52,13 +52,14 @@ void put_entry(node& node, int at, const std::uint8_t* entry) {
 }
 
 // Splits a full node and inserts the entry. Records often come in the order of a key: a split at either end
-// of a node leaves the full part full.
+// of a node leaves the full part full. Those that an undo brings back come in any order, and the room that
+// is kept for them counts on nodes that are half full at least.
 void split(file_change& change, node& left, int at, const std::uint8_t* entry, int key_length,
            tree_entry& above) {
     std::uint8_t* bytes;
     std::uint32_t page = new_page(change, bytes);
     node right = start_node(bytes, left.level, key_length);
-    int stay = at == left.count ? left.count : at == 0 ? 0 : left.count / 2;
+    int stay = change.undoes ? left.count / 2 : at == left.count ? left.count : at == 0 ? 0 : left.count / 2;
     left.move(stay, right.entry(0));
     right.set_count(left.count - stay);
     left.set_count(stay);

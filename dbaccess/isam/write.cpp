@@ -3,6 +3,7 @@
 
 #include "dbaccess/isam/locate.h"
 #include "dbaccess/isam/record_locks.h"
+#include "dbaccess/isam/undo_room.h"
 
 static void value_entry(const index_key& key, const std::uint8_t* record, std::uint32_t number,
                         tree_entry& entry) {
@@ -12,6 +13,31 @@ static void value_entry(const index_key& key, const std::uint8_t* record, std::u
 
 // The tree of free record numbers has no key values.
 static const index_key free_numbers = {{ISDUPS, 0, {}}, 0};
+
+// How a change is to be made.
+struct change_order {
+    isam_handle& handle;
+    int options;
+    is_witness* witness = nullptr;
+
+    isam_handle* locker() const { return options & ISLOCK ? &handle : nullptr; }
+};
+
+static int begin(const change_order& how, file_change& change) {
+    int error = begin_change(*how.handle.file, change);
+    change.undoes = how.options & ISUNDO;
+    return error;
+}
+
+static int commit(const change_order& how, file_change& change, std::uint32_t number) {
+    if (!(how.options & ISROOM)) change.keeps = {};
+    change.witness = how.witness;
+    change.told.path = change.file->path;
+    change.told.number = static_cast<std::int32_t>(number);
+    int error = commit_change(change);
+    if (error == 0) how.handle.kept += change.keeps;
+    return error;
+}
 
 static void count_records(file_change& change, int more) {
     std::uint8_t* meta = alter_meta(change);
@@ -36,6 +62,7 @@ static void add_entry(file_change& change, int order, const index_key& key, cons
 // Takes a record's value out of an index. With `keeps`, nobody else can use it before that handle's locks go.
 static void take_entry(file_change& change, int order, const index_key& key, const tree_entry& entry,
                        isam_handle* keeps) {
+    change.keeps.key_pages += pages_for_entry(change, order);
     tree_remove(change, order, key.length, entry.data());
     if (keeps == nullptr || change.error != 0 || (key.desc.flags & ISDUPS)) return;
     std::uint32_t lock = value_lock(order, {entry.data(), static_cast<std::size_t>(key.length)});
@@ -74,10 +101,11 @@ static std::uint32_t take_number(file_change& change, std::uint32_t from, bool& 
 }
 
 // Inserts under the number given, when that is free.
-static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::uint8_t>& slot,
-                  std::uint32_t& number, bool lock, const is_witness& witness) {
+static int insert(const change_order& how, const std::uint8_t* record, std::uint32_t& number) {
+    isam_file& file = *how.handle.file;
+    std::vector<std::uint8_t>& slot = how.handle.record;
     file_change change;
-    if (int error = begin_change(file, change)) return error;
+    if (int error = begin(how, change)) return error;
     bool appended;
     number = take_number(change, number, appended);
     tree_entry entry;
@@ -90,23 +118,23 @@ static int insert(isam_file& file, const std::uint8_t* record, std::vector<std::
     std::memcpy(slot.data(), record, slot.size() - 1);
     slot.back() = record_exists;
     alter_data(change, slot_at(file, number), slot.data(), slot.size(), appended);
-    if (lock && change.error == 0) change.error = lock_record(file.control, number);
-    change.witness = &witness;
-    change.number = number;
-    return commit_change(change);
+    if (how.locker() != nullptr && change.error == 0) {
+        change.error = lock_record(file.control, number);
+        if (change.error == 0) how.handle.locks.insert(number);
+    }
+    change.keeps.inserts = 1;
+    return commit(how, change, number);
 }
 
 // What a rewrite and a delete need first: the old record, which nobody else has locked. An error gives up the
 // files.
-static int begin_with_record(isam_handle& handle, std::uint32_t number, file_change& change,
-                             const is_witness& witness) {
-    if (int error = begin_change(*handle.file, change)) return error;
+static int begin_with_record(const change_order& how, std::uint32_t number, file_change& change) {
+    isam_handle& handle = how.handle;
+    if (int error = begin(how, change)) return error;
     int error = fetch(handle, change.view, number);
     if (error == 0 && locked_elsewhere(handle.file->control, number)) error = ISERR_LOCKED;
     if (error != 0) drop_change(change);
-    change.witness = &witness;
-    change.number = number;
-    change.before = handle.record.data();
+    change.told.before = handle.record.data();
     return error;
 }
 
@@ -126,11 +154,11 @@ static bool key_reaches(const is_key_desc& key, std::size_t from, std::size_t le
     });
 }
 
-static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t* record, bool keep,
-                   const is_witness& witness) {
+static int rewrite(const change_order& how, std::uint32_t number, const std::uint8_t* record) {
+    isam_handle& handle = how.handle;
     isam_file& file = *handle.file;
     file_change change;
-    if (int error = begin_with_record(handle, number, change, witness)) return error;
+    if (int error = begin_with_record(how, number, change)) return error;
     std::span<const std::uint8_t> changed =
         changed_part(handle.record.data(), record, handle.record.size() - 1);
     std::size_t from = static_cast<std::size_t>(changed.data() - record);
@@ -143,43 +171,42 @@ static int rewrite(isam_handle& handle, std::uint32_t number, const std::uint8_t
         value_entry(key, handle.record.data(), number, before);
         value_entry(key, record, number, after);
         if (std::memcmp(before.data(), after.data(), static_cast<std::size_t>(key.length)) == 0) continue;
-        take_entry(change, order, key, before, keep ? &handle : nullptr);
+        take_entry(change, order, key, before, how.locker());
         add_entry(change, order, key, after);
     }
     bool same_keys = file.control.journal(1)->pages == 0;
     alter_data(change, slot_at(file, number) + from, changed.data(), changed.size(), false);
-    int error = commit_change(change);
+    int error = commit(how, change, number);
     // The way to the handle's place is still good.
     if (error == 0 && same_keys && handle.path_state == state) handle.path_state = change.view.state;
     return error;
 }
 
-static int remove(isam_handle& handle, std::uint32_t number, bool keep, const is_witness& witness) {
+static int remove(const change_order& how, std::uint32_t number) {
+    isam_handle& handle = how.handle;
     isam_file& file = *handle.file;
     file_change change;
-    if (int error = begin_with_record(handle, number, change, witness)) return error;
+    if (int error = begin_with_record(how, number, change)) return error;
     change.makes_room = true;
     tree_entry entry;
     int order = 0;
     for (const index_key& key : file.keys) {
         value_entry(key, handle.record.data(), number, entry);
-        take_entry(change, ++order, key, entry, keep ? &handle : nullptr);
+        take_entry(change, ++order, key, entry, how.locker());
     }
     put_number(entry.data(), 0, number);
     tree_insert(change, 0, free_numbers, entry.data());
     count_records(change, -1);
     const std::uint8_t deleted = 0;
     alter_data(change, slot_at(file, number) + slot_size(file) - 1, &deleted, 1, false);
-    return commit_change(change);
+    change.keeps.deletes = 1;
+    return commit(how, change, number);
 }
 
 static isam_handle* find_changer(int number) {
     isam_handle* handle = find_handle(number);
     if (handle == nullptr) return nullptr;
     if (!handle->for_changes) return result(ISERR_NOT_OPEN), nullptr;
-    // From the first record on, the key descriptions must outlive a power cut.
-    if (handle->file->unsynced_keys && storage_sync(handle->file->index) == 0)
-        handle->file->unsynced_keys = false;
     return handle;
 }
 
@@ -187,71 +214,66 @@ static bool has_current(const isam_handle& handle) {
     return handle.place == place::on || handle.place == place::before;
 }
 
-int iswrcurr(int handle, const void* record, int lock, const is_witness& witness) {
+int iswrcurr(int handle, const void* record, int options, is_witness* witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
     std::uint32_t number = 0;
-    int error = insert(*writer->file, bytes, writer->record, number, lock == ISLOCK, witness);
-    if (lock == ISLOCK && number != 0) writer->locks.insert(number);
-    if (error != 0) return result(error);
+    if (int error = insert({*writer, options, witness}, bytes, number)) return result(error);
     stand_on(*writer, place::on, number, bytes);
     isrecnum = static_cast<std::int32_t>(number);
     return result(0);
 }
 
-int iswrrec(int handle, std::int32_t number, const void* record, int lock) {
+int iswrrec(int handle, std::int32_t number, const void* record, int options) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr || number < 1) return result(ISERR_ARGUMENT);
     std::uint32_t found = static_cast<std::uint32_t>(number);
-    int error = insert(*writer->file, static_cast<const std::uint8_t*>(record), writer->record, found,
-                       lock == ISLOCK, {});
-    if (lock == ISLOCK) writer->locks.insert(found);
-    if (error != 0) return result(error);
+    if (int error = insert({*writer, options}, static_cast<const std::uint8_t*>(record), found))
+        return result(error);
     isrecnum = static_cast<std::int32_t>(found);
     return result(0);
 }
 
-int isrewcurr(int handle, const void* record, int lock, const is_witness& witness) {
+int isrewcurr(int handle, const void* record, int options, is_witness* witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
-    if (int error = rewrite(*writer, writer->number, bytes, lock == ISLOCK, witness)) return result(error);
+    if (int error = rewrite({*writer, options, witness}, writer->number, bytes)) return result(error);
     stand_on(*writer, writer->place, writer->number, bytes);
     isrecnum = static_cast<std::int32_t>(writer->number);
     return result(0);
 }
 
-int isrewrec(int handle, std::int32_t number, const void* record, int lock, const is_witness& witness) {
+int isrewrec(int handle, std::int32_t number, const void* record, int options, is_witness* witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (record == nullptr) return result(ISERR_ARGUMENT);
     const std::uint8_t* bytes = static_cast<const std::uint8_t*>(record);
-    if (int error = rewrite(*writer, static_cast<std::uint32_t>(number), bytes, lock == ISLOCK, witness))
+    if (int error = rewrite({*writer, options, witness}, static_cast<std::uint32_t>(number), bytes))
         return result(error);
     isrecnum = number;
     return result(0);
 }
 
-int isdelcurr(int handle, int lock, const is_witness& witness) {
+int isdelcurr(int handle, int options, is_witness* witness) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
     if (!has_current(*writer)) return result(ISERR_NO_CURRENT);
-    if (int error = remove(*writer, writer->number, lock == ISLOCK, witness)) return result(error);
+    if (int error = remove({*writer, options, witness}, writer->number)) return result(error);
     writer->place = place::gap;
     isrecnum = static_cast<std::int32_t>(writer->number);
     return result(0);
 }
 
-int isdelrec(int handle, std::int32_t number, int lock) {
+int isdelrec(int handle, std::int32_t number, int options) {
     isam_handle* writer = find_changer(handle);
     if (writer == nullptr) return -1;
-    if (int error = remove(*writer, static_cast<std::uint32_t>(number), lock == ISLOCK, {}))
-        return result(error);
+    if (int error = remove({*writer, options}, static_cast<std::uint32_t>(number))) return result(error);
     isrecnum = number;
     return result(0);
 }

@@ -1,5 +1,7 @@
 // The control file of a data directory: whether its files are locked or read-only, for whom, and to which
 // transaction log their changes go.
+#include <sys/stat.h>
+
 #include <cerrno>
 #include <fstream>
 #include <string>
@@ -156,6 +158,9 @@ int zor_db() {
     _db_lck_user.clear();
     if (use_network == 1) return server_lock_state();
 
+    struct stat status;  // a pipe or a device might never come to an end
+    if (stat(zor_db_file, &status) == 0 && !S_ISREG(status.st_mode))
+        return refuse_changes(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
     errno = 0;
     std::ifstream file(zor_db_file);
     if (!file && errno == ENOENT) {

@@ -4,12 +4,11 @@
 // 1. The walk goes on whatever one step answers: every change that can be undone is undone.
 // 2. A record that was deleted comes back under another number, perhaps; older log records name the old one
 //    and are led to the new one. The log tells it to those who follow it and will meet the new number.
-// 3. The log tells of the rollback when it is complete. Where it does not, because the process died, the
-//    transaction is undone from the log once more.
+// 3. The log tells of the rollback when it is complete. Where it does not, because the process died or a
+//    step failed, the transaction is undone from the log once more.
 // 4. Changes of a handle that was closed inside the transaction stay: the number may mean another file by
 //    now.
-#include "dbaccess/log/rollback.h"
-
+// 5. It needs no room on the disk but what the transaction has kept for it (ISROOM).
 #include <unistd.h>
 
 #include <algorithm>
@@ -18,12 +17,15 @@
 #include <set>
 #include <utility>
 
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/log/log_writer.h"
+#include "dbaccess/log/shared_log.h"
 #include "lib/program_hooks.h"
 
 static constexpr int locked_tries = 600;
 static constexpr int locked_pause = 100'000;  // microseconds: a minute in all
 
-static constexpr int bad_log_record = 119;
+bool tr_half_undone = false;
 
 struct tr_change {
     tr_rec_type type;
@@ -33,15 +35,17 @@ struct tr_change {
 };
 
 // What it frees stays locked, too: others may use it when the log says that all is undone.
-static int reverse(const tr_change& change, int lock) {
+static int reverse(const tr_change& change, int options) {
     switch (change.type) {
-        case tr_rec_type::insert: return isdelrec(change.handle, change.number, lock);
+        case tr_rec_type::insert: return isdelrec(change.handle, change.number, options);
         case tr_rec_type::remove:
-            return change.before.empty() ? 0
-                                         : iswrrec(change.handle, change.number, change.before.data(), lock);
+            return change.before.empty()
+                       ? 0
+                       : iswrrec(change.handle, change.number, change.before.data(), options);
         default:
-            return change.before.empty() ? 0
-                                         : isrewrec(change.handle, change.number, change.before.data(), lock);
+            return change.before.empty()
+                       ? 0
+                       : isrewrec(change.handle, change.number, change.before.data(), options);
     }
 }
 
@@ -53,13 +57,22 @@ static bool can_try_again() {
     return vclose() > 0 || close_a_file() == 0;
 }
 
+// What a walk through the chain has met so far.
+struct walk {
+    std::set<int> closed;    // handles
+    std::set<int> lockless;  // handles whose files have no room for more locks: asking again would take long
+    int error = 0;           // of the last step that failed
+};
+
 // Reverses one change and returns the number that the record has then (0: none), or -1.
-static std::int32_t undo(const tr_change& change) {
-    int result = reverse(change, ISLOCK);
-    for (int tries = 0; result != 0 && tries < locked_tries && can_try_again(); ++tries)
-        result = reverse(change, ISLOCK);
-    // On a full disk there may be no room for locks, but for the record.
-    if (result != 0 && iserrno == ISERR_NO_SPACE) result = reverse(change, 0);
+static std::int32_t undo(const tr_change& change, walk& state) {
+    int result = 0;
+    for (int tries = 0; tries < locked_tries; ++tries) {
+        result = reverse(change, state.lockless.contains(change.handle) ? ISUNDO : ISUNDO + ISLOCK);
+        if (result == 0) break;
+        if (iserrno == ISERR_NO_SPACE ? !state.lockless.insert(change.handle).second : !can_try_again())
+            break;
+    }
     if (result != 0) return -1;
     return change.type == tr_rec_type::insert   ? 0
            : change.type == tr_rec_type::remove ? isrecnum
@@ -90,12 +103,17 @@ using log_record = std::array<std::uint8_t, tr_max_record>;
 // Reads the record that the log definition points at; it must be this process's own and of the length noted.
 static bool read_last(log_record& record) {
     const int length = _trans_def->last_length;
-    ssize_t got;
-    do got = pread(_trans_def->fd, record.data(), length, _trans_def->last_offset);
-    while (got < 0 && errno == EINTR);
-    iserrno = got < 0 ? errno : bad_log_record;
-    return got == length && length >= tr_rec_head::size &&
-           get(record.data(), tr_rec_head::length) == length && tr_get_pid(record.data()) == tr_own_pid();
+    iserrno = tr_bad_record;
+    if (length < tr_rec_head::size || length > tr_max_record) return false;
+    const byte_span bytes = byte_span(record).first(static_cast<std::size_t>(length));
+    int error;
+    do
+        error = _trans_def->temporary ? read_exactly(_trans_def->fd, _trans_def->last_offset, bytes)
+                                      : _trans_def->shared->read(_trans_def->last_offset, bytes);
+    while (error == EBUSY);
+    iserrno = error == 0 || error == EILSEQ ? tr_bad_record : error;
+    return error == 0 && get(record.data(), tr_rec_head::length) == length &&
+           tr_get_pid(record.data()) == tr_own_pid();
 }
 
 // What an IN, DE or UP record says about its change; its length must hold what it promises.
@@ -114,9 +132,9 @@ static bool read_change(const log_record& record, tr_change& change) {
     return tr_update_record::image + image <= length;
 }
 
-static int undo_record(const tr_change& change) {
+static int undo_record(const tr_change& change, walk& state) {
     const std::int32_t number = tr_find_recno(change.handle, change.number);
-    const std::int32_t after = undo({change.type, change.handle, number, change.before});
+    const std::int32_t after = undo({change.type, change.handle, number, change.before}, state);
     if (after < 0) return iserrno;
     if (change.type == tr_rec_type::remove) tr_add_recno(change.handle, change.number, after);
     if (change.type == tr_rec_type::insert)
@@ -128,8 +146,8 @@ static int undo_record(const tr_change& change) {
 
 enum class step { go_on, finished, bad };
 
-// Acts on one record of the chain. `error` becomes the number of a failed undoing.
-static step undo_step(const log_record& record, std::set<int>& closed, int& error) {
+// Acts on one record of the chain.
+static step undo_step(const log_record& record, walk& state) {
     const auto type = static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type));
     switch (type) {
         case tr_rec_type::begin: {
@@ -142,12 +160,12 @@ static step undo_step(const log_record& record, std::set<int>& closed, int& erro
         case tr_rec_type::update: {
             tr_change change{};
             if (!read_change(record, change)) return step::bad;
-            if (closed.contains(change.handle)) return step::go_on;
-            if (const int failed = undo_record(change); failed != 0) error = failed;
+            if (state.closed.contains(change.handle)) return step::go_on;
+            if (const int failed = undo_record(change, state); failed != 0) state.error = failed;
             return step::go_on;
         }
         case tr_rec_type::close:
-            closed.insert(get(record.data(), tr_file_record::handle));
+            state.closed.insert(get(record.data(), tr_file_record::handle));
             return step::go_on;
         default: return step::go_on;
     }
@@ -159,65 +177,63 @@ static bool can_be_chained(std::uint16_t letters) {
     static constexpr std::array known{begin,       commit,     roll_back, open,        open_fixed, open_text,
                                       close,       close_text, build,     build_text,  add_index,  drop_index,
                                       erase,       erase_text, insert,    insert_text, remove,     update,
-                                      update_text, end,        other_cp,  other_gi,    other_re,   other_rf,
+                                      update_text, end,        filler,    other_gi,    other_re,   other_rf,
                                       other_rs,    other_si,   other_sp,  other_ve};
     return std::find(known.begin(), known.end(), static_cast<tr_rec_type>(letters)) != known.end();
 }
 
 // The walk itself: 0, or the last error of a step. A bad record ends it where it is.
 static int walk_back() {
-    std::set<int> closed;
-    int error = 0;
+    walk state;
     log_record record;
     while (_trans_def->last_length != 0) {
         if (!read_last(record)) return iserrno;
-        const step what = can_be_chained(get(record.data(), tr_rec_head::type))
-                              ? undo_step(record, closed, error)
-                              : step::bad;
-        if (what == step::bad) return bad_log_record;
+        const step what =
+            can_be_chained(get(record.data(), tr_rec_head::type)) ? undo_step(record, state) : step::bad;
+        if (what == step::bad) return tr_bad_record;
         _trans_def->last_offset = tr_prev_offset(record.data());
         _trans_def->last_length = static_cast<std::int16_t>(get(record.data(), tr_rec_head::previous_length));
         if (what == step::finished) break;
     }
-    return error;
+    return state.error;
 }
 
-// Tells the log under which numbers deleted records have come back: 0 or an error. One record's new number is
-// often another's old one, so all of them go to a negative number first, which no record has.
-static int log_moved_records() {
+// Tells the log that the transaction with this newest record is undone, and under which numbers deleted
+// records have come back. One record's new number is often another's old one, so all of them go to a negative
+// number first, which no record has.
+static int log_rollback(std::uint64_t offset, std::int16_t length) {
+    tr_records records;
+    std::uint8_t* head = records.add(tr_rec_type::roll_back, tr_rec_head::size);
+    tr_put_offset(head, offset);
+    put(head, tr_rec_head::previous_length, length);
     auto moved = std::exchange(_trans_def->moved, {});
     std::erase_if(moved, [](const auto& record) { return record.logged == record.current; });
-    for (const auto& record : moved)
-        if (tr_maprecno(record.handle, record.logged, -record.logged) != 0) return iserrno;
-    for (const auto& record : moved)
-        if (tr_maprecno(record.handle, -record.logged, record.current) != 0) return iserrno;
-    return 0;
+    for (const bool first : {true, false})
+        for (const auto& record : moved) {
+            if (records.bytes.size() + tr_map_record::size > log_slot_size / 2) {
+                if (wr_tr_head(records, tr_writing::end) != 0) return -1;
+                records = {};
+            }
+            records.add_map(record.handle, first ? record.logged : -record.logged,
+                            first ? -record.logged : record.current);
+        }
+    return wr_tr_head(records, tr_writing::end);
 }
 
 int tr_rollback() {
-    if (!tr_is_open() || _trans_def->fd < 0) {
-        iserrno = 122;
-        return -1;
-    }
+    if (!tr_is_open() || _trans_def->fd < 0) return io_fail(tr_no_transaction);
     _trans_def->rolling_back = true;
     _trans_def->moved.clear();
     const std::uint64_t offset = _trans_def->last_offset;
     const std::int16_t length = _trans_def->last_length;
     int error = walk_back();
-    if (!_trans_def->temporary) {
-        _trans_def->last_offset = offset;
-        _trans_def->last_length = length;
-        if (wr_tr_head(tr_rec_type::roll_back, tr_rec_head::size, true) != 0) {
-            error = iserrno;
-            _trans_def->owed_offset = offset;
-            _trans_def->owed_length = length;
-        }
-    }
+    tr_half_undone = error != 0;
     _trans_def->last_length = 0;
-    if (const int failed = log_moved_records(); failed != 0) error = failed;
-    if (_trans_def->temporary) tr_log_close();
+    if (_trans_def->temporary)
+        tr_log_close();
+    else if (error == 0 && log_rollback(offset, length) != 0)
+        error = iserrno;
+    _trans_def->moved.clear();
     _trans_def->rolling_back = false;
-    if (error == 0) return 0;
-    iserrno = error;
-    return -1;
+    return error == 0 ? 0 : io_fail(error);
 }

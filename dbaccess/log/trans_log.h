@@ -1,7 +1,9 @@
 // The transaction log: the bytes of its records, which the utilities for roll-forward, mirroring and
-// shipping read too, and the calls that append them and undo a transaction.
+// shipping read too, and the calls that append them and undo a transaction. How a permanent log is
+// shared, and what its readers must do, stands in shared_log.h.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -99,8 +101,8 @@ enum class tr_rec_type : std::uint16_t {
     update_alone = tr_letters('U', 'R'),  // outside
     update_text = tr_letters('T', 'U'),
     map_number = tr_letters('M', 'R'),
-    end = tr_letters('E', 'N'),  // appended by the roll-back utility; the ones below are never written
-    other_cp = tr_letters('C', 'P'),
+    filler = tr_letters('C', 'P'),  // says nothing: it covers a record that was torn
+    end = tr_letters('E', 'N'),     // appended by the roll-back utility; the ones below are never written
     other_gi = tr_letters('G', 'I'),
     other_re = tr_letters('R', 'E'),
     other_rf = tr_letters('R', 'F'),
@@ -120,6 +122,8 @@ inline void tr_put_offset(std::uint8_t* head, std::uint64_t offset) {
     put(head, tr_rec_head::previous_high, static_cast<std::uint8_t>(offset >> 32));
     put(head, tr_rec_head::previous, static_cast<std::uint32_t>(offset));
 }
+// The head of a record that this process writes now, outside any transaction.
+void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length);
 // Packs the parts of a key behind each other and returns the sum of their lengths.
 int tr_put_keyparts(std::uint8_t* to, const is_key_desc& key);
 
@@ -130,21 +134,33 @@ struct tr_moved_record {
     std::int32_t current;
 };
 
+enum {  // errors
+    tr_bad_record = 119,
+    tr_cannot_open = 120,
+    tr_cannot_write = 121,
+    tr_no_transaction = 122,
+    tr_record_too_long = 132,
+    tr_in_progress = 10006,
+};
+
+class shared_log;
+
 struct trans_def {
     std::string path;
-    std::string directory;          // from which a relative path counts
-    std::uint64_t last_offset = 0;  // of the open transaction's newest record
-    std::int16_t last_length = 0;   // its length; 0: no transaction is open
-    std::uint64_t owed_offset = 0;  // the same of a transaction whose rollback the log could not take yet
-    std::int16_t owed_length = 0;
-    int fd = -1;
+    std::string directory;               // from which a relative path counts
+    std::uint64_t last_offset = 0;       // of the open transaction's newest record
+    std::int16_t last_length = 0;        // its length; 0: no transaction is open
+    int fd = -1;                         // -1: closed
+    std::shared_ptr<shared_log> shared;  // a permanent log; `fd` is its descriptor
+    std::uint64_t temporary_size = 0;
     bool rolling_back = false;
     bool temporary = false;  // a private log that lives as long as its transaction
     std::int32_t serial = 0;
     std::vector<tr_moved_record> moved;
 };
-extern std::unique_ptr<trans_def> _trans_def;  // none: no log and no transaction
-extern int trans_errno;                        // the system's reason for errors 120 and 121
+extern std::unique_ptr<trans_def> _trans_def;        // none: no log and no transaction
+extern int trans_errno;                              // the system's reason for errors 120 and 121
+extern std::chrono::milliseconds tr_full_disk_wait;  // for room in the log: a minute
 
 std::unique_ptr<trans_def> new_trans_def(std::string_view path);
 // Ends the definition in use; -1 when a transaction was open, which is reported.
@@ -156,25 +172,13 @@ inline bool tr_is_open() {
     return _trans_def && _trans_def->last_length != 0;
 }
 
-// All return 0, or -1 with `iserrno`; a failed write has rolled the transaction back.
+// All return 0, or -1 with `iserrno`; a failed write has rolled the transaction back. The records of changes
+// are written by the calls of logged_changes.h.
 int tr_fopen(int handle, std::string_view path, char file_type);
 int tr_fclose(int handle, char file_type);
-int tr_build(int handle, int mode, int record_length, const is_key_desc& primary, std::string_view path);
-int tr_tbuild(int handle, std::string_view path);
 int tr_cindex(int handle, const is_key_desc& key);
 int tr_dindex(int handle, const is_key_desc& key);
-int tr_erase(std::string_view path);
-int tr_terase(std::string_view path);
-int tr_tinsert(int handle, std::int64_t position, const_bytes data);
-int tr_tupdate(int handle, std::int64_t position, const_bytes data);
 int tr_maprecno(int handle, std::int32_t old_number, std::int32_t new_number);
-
-// The records of changes, written by the witness of each (see isam.h): -1 with `iserrno` refuses it. The
-// caller tries again while the log's disk is full, `trans_errno` ENOSPC, and then ends the transaction.
-inline constexpr int tr_full_disk_waits = 60;  // seconds
-int tr_insert(int handle, std::int32_t number, const_bytes record, bool in_trans);
-int tr_delete(int handle, std::int32_t number, const_bytes before, bool in_trans);
-int tr_update(int handle, std::int32_t number, const_bytes before, const_bytes after, bool in_trans);
 
 int tr_begin();
 int tr_commit();

@@ -2,6 +2,7 @@
 // and the waiting for locks of others.
 #include <unistd.h>
 
+#include <cerrno>
 #include <ctime>
 
 #include "dbaccess/log/trans_log.h"
@@ -75,7 +76,7 @@ int begin_trans(const trans_objects& which, bool release_locks) {
     if (!_rollback_allowed) return 0;
     if (in_a_trans()) {
         rollback_trans();
-        return io_fail(10006);
+        return io_fail(tr_in_progress);
     }
     unlockall();
     trans_flag = which.listed || which.all_but ? -1 : 1;
@@ -128,12 +129,17 @@ int commit_trans() {
 int rollback_trans() {
     if (!in_a_trans()) return 0;
     trans_flag = 0;
-    if (!_rollback_allowed) return io_fail(122);
+    if (!_rollback_allowed) return io_fail(tr_no_transaction);
     const int result = io_cisam({.op = io_op::roll_back});
     const int error = iserrno;
     const int servers = io_net_rollback();
+    const int server_error = iserrno;
+    // A server that has rolled back already has no transaction left; one that was lost rolls back by itself.
+    const bool step_failed =
+        server_error == EIO || (server_error >= ISERR_DUPLICATE && server_error != tr_no_transaction);
+    if (servers != 0 && step_failed) tr_half_undone = true;
     leave_transaction(true);
-    iserrno = error;
+    iserrno = result == 0 && servers != 0 ? server_error : error;
     return result != 0 ? result : servers;
 }
 

@@ -176,7 +176,10 @@ static void await_acknowledgement() {
         error_line(0, "CURRENT WORKING DIRECTORY: " + prg_main->directory);
     ++window_row;
     describe_program();
-    if (rolled_back) error_line(0, "Current transaction rolled back");
+    if (tr_half_undone)
+        error_line(0, "Rollback failed: the transaction stands half undone");
+    else if (rolled_back)
+        error_line(0, "Current transaction rolled back");
     if (window && !_batched) disp_text(window, 0, 0, 53, now_text());
     log_stream.close();
     end_error_mail();

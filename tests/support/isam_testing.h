@@ -3,13 +3,16 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <string>
 
@@ -56,6 +59,24 @@ inline int wait_for(pid_t child) {
     int status = 0;
     waitpid(child, &status, 0);
     return status;
+}
+
+// Only memory-backed storage of its own can really be filled up. For a child process, which alone sees it.
+inline constexpr int cannot_mount = 77;  // its exit status otherwise
+inline bool mount_small_disk(const std::string& directory, const std::string& size) {
+    std::string user = "0 " + std::to_string(geteuid()) + " 1",
+                group = "0 " + std::to_string(getegid()) + " 1";
+    return unshare(CLONE_NEWNS | CLONE_NEWUSER) == 0 &&
+           std::ofstream("/proc/self/setgroups") << "deny" << std::flush &&
+           std::ofstream("/proc/self/uid_map") << user << std::flush &&
+           std::ofstream("/proc/self/gid_map") << group << std::flush &&
+           mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+           mount("none", directory.c_str(), "tmpfs", 0, ("size=" + size).c_str()) == 0;
+}
+
+inline void fill_disk(const std::string& name) {
+    std::ofstream filler(name);
+    while (filler << std::string(1000, 'x') << std::flush) continue;
 }
 
 // Every index fits the records. Returns the faults.

@@ -1,0 +1,97 @@
+// Opening and making control files. They hold records, and all who may change the file that one guards must
+// be able to open it: so it has that file's rights, whoever made it. See control.h.
+#include <endian.h>
+#include <fcntl.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "dbaccess/isam/control.h"
+
+static constexpr char access_list[] = "system.posix_acl_access";
+
+static posix_acl_xattr_entry list_entry(int tag, mode_t rights, std::uint32_t id = ACL_UNDEFINED_ID) {
+    return {htole16(static_cast<std::uint16_t>(tag)), htole16(rights & (ACL_READ | ACL_WRITE)), htole32(id)};
+}
+
+// Only root can give a file away. Others name the owner and the group of the guarded file in an access list.
+static bool set_access_list(int descriptor, const struct stat& guarded, bool same_group) {
+    const mode_t owner = guarded.st_mode >> 6, group = guarded.st_mode >> 3, others = guarded.st_mode;
+    const mode_t all = ACL_READ | ACL_WRITE;
+    const struct {
+        posix_acl_xattr_header head;
+        posix_acl_xattr_entry entries[6];
+    } list = {
+        {htole32(POSIX_ACL_XATTR_VERSION)},
+        {list_entry(ACL_USER_OBJ, all), list_entry(ACL_USER, owner, guarded.st_uid),
+         list_entry(ACL_GROUP_OBJ, same_group ? group : others), list_entry(ACL_GROUP, group, guarded.st_gid),
+         list_entry(ACL_MASK, all), list_entry(ACL_OTHER, others)}};
+    return fsetxattr(descriptor, access_list, &list, sizeof list, 0) == 0;
+}
+
+static void give_rights(int descriptor, mapped_file& guarded) {
+    struct stat model, own;
+    if (fstat(storage_descriptor(guarded), &model) != 0 || fstat(descriptor, &own) != 0) return;
+    if (own.st_nlink > 1) return;  // a link that someone laid to a file of another
+    bool same_owner = model.st_uid == own.st_uid || fchown(descriptor, model.st_uid, model.st_gid) == 0;
+    bool same_group =
+        model.st_gid == own.st_gid || fchown(descriptor, static_cast<uid_t>(-1), model.st_gid) == 0;
+    if (!(same_owner && same_group) && set_access_list(descriptor, model, same_group)) return;
+    mode_t mode = model.st_mode & 0666;
+    if (!same_group) mode = (mode & 0606) | (mode & 06) << 3;
+    if (mode != (own.st_mode & 0777)) fchmod(descriptor, mode);
+}
+
+void control_share_rights(shared_control& control, mapped_file& guarded) {
+    give_rights(control.file.descriptor, guarded);
+}
+
+// The file gets its name when it has its rights, where the file system can do that: a maker who dies in
+// between would shut all others out.
+static int make_control(const std::string& name, mapped_file& guarded) {
+    int descriptor =
+        open(std::filesystem::path(name).parent_path().c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (descriptor >= 0) {
+        give_rights(descriptor, guarded);
+        std::string nameless = "/proc/self/fd/" + std::to_string(descriptor);
+        bool named = linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+        close(descriptor);
+        if (named) return 0;
+    }
+    descriptor = open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (descriptor < 0) return errno == EEXIST ? 0 : errno;
+    give_rights(descriptor, guarded);
+    close(descriptor);
+    return 0;
+}
+
+// A control file that shuts out a user of the guarded file, whose rights have changed perhaps, makes way
+// when nobody is using it and no change is seen to wait in it.
+static bool clear_away(const std::string& name, mapped_file& guarded) {
+    mapped_file old;
+    std::uint64_t state = 0;
+    bool waits = storage_open(old, name, O_RDONLY | O_NOFOLLOW) == 0 &&
+                 pread(old.descriptor, &state, sizeof state, offsetof(control_block, state)) > 0 &&
+                 (state & 3) != 0;
+    storage_close(old);
+    if (waits || !guarded.writable || !lock_index(guarded, byte_mode::alone)) return false;
+    bool gone = faccessat(AT_FDCWD, name.c_str(), R_OK | W_OK, AT_EACCESS) == 0 || unlink(name.c_str()) == 0;
+    lock_index(guarded, byte_mode::free);
+    return gone;
+}
+
+int control_open(shared_control& control, const std::string& name, mapped_file& guarded) {
+    int error = 0;
+    for (int turn = 0; turn < 100; turn++) {  // others make and remove it too
+        error = storage_open(control.file, name, O_RDWR | O_NOFOLLOW);
+        if (error == EACCES && clear_away(name, guarded)) continue;
+        if (error != ENOENT) return error;
+        if (int refused = make_control(name, guarded)) return refused;
+    }
+    return error;
+}

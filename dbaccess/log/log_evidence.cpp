@@ -1,0 +1,110 @@
+// Looks for a staged change in its file. See log_evidence.h.
+#include "dbaccess/log/log_evidence.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <vector>
+
+#include "dbaccess/isam/isam.h"
+#include "dbaccess/isam/storage.h"
+
+int read_exactly(int descriptor, std::uint64_t offset, byte_span to) {
+    while (!to.empty()) {
+        const ssize_t got = pread(descriptor, to.data(), to.size(), static_cast<off_t>(offset));
+        if (got < 0 && errno == EINTR) continue;
+        if (got <= 0) return got < 0 ? errno : EILSEQ;
+        to = to.subspan(static_cast<std::size_t>(got));
+        offset += static_cast<std::uint64_t>(got);
+    }
+    return 0;
+}
+
+static int look_at_record(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+    std::vector<std::uint8_t> record;
+    const int error =
+        ispeek(std::string(evidence.path), static_cast<std::int32_t>(evidence.what.place), record);
+    made = evidence.what.sign == log_sign::record_gone ? error == ISERR_NOT_FOUND
+                                                       : error == 0 && std::ranges::equal(record, new_bytes);
+    return error == ISERR_NOT_FOUND || error == ISERR_FORMAT ? 0 : error;
+}
+
+static int look_at_name(const log_evidence& evidence, bool& made) {
+    const log_sign sign = evidence.what.sign;
+    const bool indexed = sign == log_sign::index_is || sign == log_sign::index_gone;
+    const std::string name = std::string(evidence.path) + (indexed ? ".idx" : "");
+    struct stat status;
+    if ((sign == log_sign::file_empty ? stat(name.c_str(), &status) : lstat(name.c_str(), &status)) != 0) {
+        made = errno == ENOENT && (sign == log_sign::index_gone || sign == log_sign::file_gone);
+        return errno;
+    }
+    made = (sign == log_sign::index_is && status.st_ino == evidence.what.place) ||
+           (sign == log_sign::file_empty && status.st_size == 0);
+    return 0;
+}
+
+// `found` is what stands where the `wanted` bytes belong. Only what is plainly a part of this very write is
+// touched, or of an earlier try to take it back.
+static int take_back(mapped_file& file, const log_evidence& evidence, const_bytes found, const_bytes wanted) {
+    const log_evidence::facts& what = evidence.what;
+    if (what.sign != log_sign::bytes_replaced) {
+        const bool torn = !found.empty() && std::ranges::equal(found, wanted.first(found.size())) &&
+                          what.old_size <= what.place;
+        return torn && ftruncate(file.descriptor, static_cast<off_t>(what.old_size)) != 0 ? errno : 0;
+    }
+    if (found.size() != wanted.size() || std::ranges::equal(found, evidence.before)) return 0;
+    for (std::size_t at = 0; at < found.size(); ++at)
+        if (found[at] != wanted[at] && found[at] != evidence.before[at]) return 0;
+    return storage_write(file, what.place, evidence.before);
+}
+
+static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+    if (file.size < evidence.what.place) return 0;
+    std::vector<std::uint8_t> wanted(new_bytes.begin(), new_bytes.end());
+    if (evidence.what.sign == log_sign::line_added) wanted.push_back('\n');
+    std::vector<std::uint8_t> found(std::min<std::uint64_t>(wanted.size(), file.size - evidence.what.place));
+    if (const int error = read_exactly(file.descriptor, evidence.what.place, found)) return error;
+    made = found == wanted;
+    return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
+}
+
+static bool lacks_rights(int error) {
+    return error == EACCES || error == EPERM || error == EROFS;
+}
+
+static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+    mapped_file file;
+    int error = storage_open(file, std::string(evidence.path), O_RDWR);
+    if (lacks_rights(error)) error = storage_open(file, std::string(evidence.path), O_RDONLY);
+    if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
+    storage_close(file);
+    return error;
+}
+
+static int look(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+    switch (evidence.what.sign) {
+        case log_sign::record_is:
+        case log_sign::record_gone: return look_at_record(evidence, new_bytes, made);
+        case log_sign::index_is:
+        case log_sign::index_gone:
+        case log_sign::file_empty:
+        case log_sign::file_gone: return look_at_name(evidence, made);
+        case log_sign::bytes_added:
+        case log_sign::line_added:
+        case log_sign::bytes_replaced: return look_at_bytes(evidence, new_bytes, made);
+    }
+    return 0;
+}
+
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+    made = false;
+    const int error = look(evidence, new_bytes, made);
+    if (lacks_rights(error)) made = true;
+    const bool no_such_file = error == ENOENT || error == ENOTDIR || error == EISDIR || error == EINVAL ||
+                              error == ELOOP || error == ENAMETOOLONG;
+    return lacks_rights(error) || no_such_file ? 0 : error;
+}

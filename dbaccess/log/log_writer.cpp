@@ -1,0 +1,279 @@
+// Opens the log of this process and gets records into it.
+//
+// 1. A permanent log is shared; shared_log.h has its rules. A temporary one is a plain file of this process,
+//    in which a record is written before its change is made, and counts only once the chain leads to it.
+// 2. The records of one transaction are chained, newest to oldest; `trans_def` names the newest.
+// 3. Nobody waits for room while he holds the log or a data file.
+#include "dbaccess/log/log_writer.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/log/shared_log.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+
+using clock_type = std::chrono::steady_clock;
+
+std::unique_ptr<trans_def> _trans_def;
+int trans_errno = 0;
+std::chrono::milliseconds tr_full_disk_wait = std::chrono::seconds(60);
+
+static constexpr int open_retries = 20;
+
+// The log and its transaction stay with the parent.
+static void leave_parents_log() {
+    if (!_trans_def) return;
+    if (_trans_def->temporary && _trans_def->fd >= 0) close(_trans_def->fd);
+    _trans_def->fd = -1;
+    _trans_def->last_length = 0;
+    if (_trans_def->temporary) _trans_def.reset();
+}
+
+// Asked once for each process: the system would take longer to answer than a record to be filled in.
+static std::uint32_t own_pid = 0;
+
+std::uint32_t tr_own_pid() {
+    static const int watched = pthread_atfork(nullptr, nullptr, [] {
+        own_pid = 0;
+        leave_parents_log();
+    });
+    if (own_pid == 0 || watched != 0) own_pid = static_cast<std::uint32_t>(getpid());
+    return own_pid;
+}
+
+void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length) {
+    const std::uint32_t pid = tr_own_pid();
+    static const std::uint32_t uid = getuid();
+    std::memset(head, 0, tr_rec_head::size);
+    put(head, tr_rec_head::length, static_cast<unsigned>(length));
+    put(head, tr_rec_head::type, static_cast<std::uint16_t>(type));
+    put(head, tr_rec_head::pid, pid & 0xFFFF);
+    put(head, tr_rec_head::pid_high, pid >> 16);
+    put(head, tr_rec_head::uid, uid & 0xFFFF);
+    put(head, tr_rec_head::time, static_cast<std::uint32_t>(time(nullptr)));
+}
+
+// --- one try
+
+int tr_turn::take() {
+    if (log.temporary) return 0;
+    const int error = log.shared->own();
+    held = error == 0;
+    return error;
+}
+
+void tr_turn::release() {
+    if (held) log.shared->disown();
+    held = false;
+}
+
+// Finds the records their place, with room. A temporary log has them then.
+int tr_turn::place(tr_records& records) {
+    if (records.chained) {
+        std::uint8_t* head = &records.bytes[records.last];
+        tr_put_offset(head, log.last_offset);
+        put(head, tr_rec_head::previous_length, log.last_length);
+    }
+    if (!log.temporary) {
+        const int error = log.shared->make_room(records.bytes.size());
+        offset = log.shared->end();
+        return error;
+    }
+    offset = log.temporary_size;
+    mapped_file file;
+    file.descriptor = log.fd;
+    return storage_write(file, offset, records.bytes);
+}
+
+void tr_turn::advance(const tr_records& records) {
+    if (log.temporary) log.temporary_size = offset + records.bytes.size();
+    if (!records.chained) return;
+    log.last_offset = offset + records.last;
+    log.last_length = static_cast<std::int16_t>(records.bytes.size() - records.last);
+}
+
+int tr_turn::write(tr_records& records) {
+    int error = place(records);
+    if (error == 0 && held) error = log.shared->append(records.bytes);
+    if (error == 0) advance(records);
+    return error;
+}
+
+int tr_turn::write_end(const tr_records& records) {
+    return log.shared->append_end(records.bytes);
+}
+
+int tr_turn::stage(tr_records& records, const log_evidence& evidence) {
+    const int error = place(records);
+    return error == 0 && held ? log.shared->stage(records.bytes, evidence) : error;
+}
+
+void tr_turn::confirm(const tr_records& records) {
+    if (held) log.shared->confirm();
+    advance(records);
+    release();
+}
+
+// What can't be judged now stays staged for the next owner.
+void tr_turn::withdraw(bool perhaps_torn) {
+    if (held && perhaps_torn)
+        log.shared->judge();
+    else if (held)
+        log.shared->withdraw();
+    release();
+}
+
+// --- more tries
+
+bool tr_free_descriptor(int error) {
+    if (error != EMFILE && error != ENFILE) return false;
+    if (vclose() == 0) close_a_file();
+    return true;
+}
+
+bool tr_patience::try_again(int error) {
+    // A transaction that is given up closes files and reports: each of these would wait once more.
+    static std::optional<clock_type::time_point> gave_up;
+    if (error == EBUSY || error == EINTR) return true;
+    if (error != ENOSPC && error != EDQUOT) return other_tries++ < open_retries && tr_free_descriptor(error);
+    const auto now = clock_type::now();
+    if (gave_up && now < *gave_up + tr_full_disk_wait) return false;
+    if (deadline == clock_type::time_point{}) deadline = now + tr_full_disk_wait;
+    if (now >= deadline) {
+        gave_up = now;
+        return false;
+    }
+    std::this_thread::sleep_for(std::min<clock_type::duration>(deadline - now, std::chrono::seconds(1)));
+    return true;
+}
+
+int tr_refused(int reason) {
+    trans_errno = reason;
+    return io_fail(tr_cannot_write);
+}
+
+int wr_tr_head(tr_records& records, tr_writing what) {
+    if (!_trans_def) return io_fail(tr_no_transaction);
+    if (records.too_long) return io_fail(tr_record_too_long);
+    // An end is worth a second try whatever the reason: without it, all the transaction's work is lost.
+    bool spare_try = what == tr_writing::end;
+    for (tr_patience patience;;) {
+        if (_trans_def->fd < 0 && tr_log_open() != 0) return -1;
+        tr_turn turn(*_trans_def);
+        int error = turn.take();
+        if (error == 0) error = what == tr_writing::end ? turn.write_end(records) : turn.write(records);
+        turn.release();
+        if (error == 0) return 0;
+        if (!patience.try_again(error) && !std::exchange(spare_try, false)) return tr_refused(error);
+    }
+}
+
+// --- the file
+
+// The program may have gone to another directory since the definition was made.
+static std::string full_path(const trans_def& log) {
+    return log.path.starts_with('/') ? log.path : log.directory + '/' + log.path;
+}
+
+static int open_once(trans_def& log) {
+    if (log.temporary) {
+        log.temporary_size = 0;
+        log.fd = open(full_path(log).c_str(), O_RDWR | O_CLOEXEC | O_CREAT | O_EXCL, 0600);
+        return log.fd < 0 ? errno : 0;
+    }
+    if (!log.shared) log.shared = std::make_shared<shared_log>();
+    const int error = log.shared->open(full_path(log));
+    log.fd = log.shared->descriptor();
+    return error;
+}
+
+int tr_log_open() {
+    if (!_trans_def || _trans_def->fd >= 0 || tr_is_open()) {
+        trans_errno = 0;
+        return io_fail(tr_cannot_open);
+    }
+    trans_def& log = *_trans_def;
+    tr_own_pid();  // from now on a fork must be noticed
+    tr_patience patience;
+    for (int tries = 0; log.fd < 0;) {  // closing a file in its favour may have opened it meanwhile
+        const int error = open_once(log);
+        if (error == 0) break;
+        trans_errno = error;
+        const bool again = error == EEXIST && log.temporary
+                               ? tries++ < open_retries && get_tmp_name(log.path) == 0
+                               : error != EBUSY && patience.try_again(error);
+        if (!again) return io_fail(tr_cannot_open);
+    }
+    return 0;
+}
+
+int tr_log_close() {
+    if (!_trans_def || _trans_def->fd < 0) return 0;
+    if (_trans_def->temporary) {
+        close(_trans_def->fd);
+        unlink(full_path(*_trans_def).c_str());
+    } else {
+        _trans_def->shared->close();
+    }
+    _trans_def->fd = -1;
+    return 0;
+}
+
+int tr_begin() {
+    if (!_trans_def) {
+        std::string path;
+        for (int tries = 0; get_tmp_name(path) != 0; ++tries) {
+            const int error = errno;
+            if (tries == open_retries || !tr_free_descriptor(error)) return io_fail(error);
+        }
+        _trans_def = new_trans_def(path);
+        _trans_def->temporary = true;
+    }
+    if (tr_is_open()) {
+        iserrno = tr_in_progress;
+        return tr_abort();
+    }
+    tr_half_undone = false;
+    _trans_def->last_offset = 0;
+    tr_records records;
+    records.add(tr_rec_type::begin, tr_rec_head::size);
+    records.chained = true;
+    return wr_tr_head(records) == 0 ? 0 : tr_abort();
+}
+
+int tr_commit() {
+    if (!tr_is_open()) return io_fail(tr_no_transaction);
+    tr_records records;
+    records.add(tr_rec_type::commit, tr_rec_head::size);
+    if (_trans_def->temporary)
+        tr_log_close();
+    else if (wr_tr_head(records, tr_writing::end) != 0)
+        return tr_abort();
+    _trans_def->last_length = 0;
+    return 0;
+}
+
+int tr_abort() {
+    if (!_trans_def) return -1;
+    const int error = iserrno, reason = trans_errno;
+    if (!_trans_def->rolling_back) tr_rollback();
+    _trans_def->rolling_back = false;
+    _trans_def->last_length = 0;
+    _trans_def->moved.clear();
+    tr_log_close();
+    if (error != 0) {
+        iserrno = error;
+        trans_errno = reason;
+    }
+    return -1;
+}

@@ -1,0 +1,159 @@
+// Coming to a shared log: its control file, and finding out where the log ends when that can't tell. See
+// shared_log.h.
+#include <fcntl.h>
+#include <pthread.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <vector>
+
+#include "dbaccess/log/log_block.h"
+
+static constexpr std::uint64_t log_mark = 0x7472'206C'6F67'0001;
+static constexpr std::size_t control_size = log_block_at + sizeof(log_block);
+
+// Never destroyed: logs may be closed after everything else at the end of a program.
+static std::vector<shared_log*>& all_logs() {
+    static const union lasting {
+        mutable std::vector<shared_log*> logs;
+        lasting() : logs() {}
+        ~lasting() {}
+    } all;
+    return all.logs;
+}
+
+// A child that kept the descriptors would keep its parent's row alive.
+shared_log::shared_log() {
+    [[maybe_unused]] static const int watched = pthread_atfork(nullptr, nullptr, [] {
+        for (shared_log* log : all_logs()) log->close();
+    });
+    all_logs().push_back(this);
+}
+
+shared_log::~shared_log() {
+    close();
+    std::erase(all_logs(), this);
+}
+
+void shared_log::close() {
+    storage_close(file);
+    storage_close(control.file);
+    control = {};
+    block = nullptr;
+    depth = 0;
+    recognised = false;
+    size_limit = 0;
+}
+
+int shared_log::open(const std::string& path) {
+    for (int turn = 0; turn < 100; ++turn) {
+        bool again = false;
+        const int error = join(path, again);
+        if (error != 0 || again) close();
+        if (!again) return error;
+    }
+    return EBUSY;
+}
+
+// Nobody else has the log open. After a power cut some pages of the control file may be older than others:
+// then only the offset can be believed.
+int shared_log::adopt() {
+    if (!lock_index(file, byte_mode::alone)) return EBUSY;
+    control_share_rights(control, file);
+    if (block->mark != log_mark)
+        set_slot(*block, 0);
+    else if (!control_is_of_this_boot(control))
+        set_slot(*block, block->slot.load().offset);
+    block->inode = file.inode;
+    block->reserved = 0;
+    block->writers = 0;
+    block->mark = log_mark;
+    control_stamp(control);
+    return 0;
+}
+
+int shared_log::join(const std::string& path, bool& again) {
+    if (const int error = storage_open(file, path, O_RDWR)) return error;
+    std::error_code failure;
+    const std::string real_path = std::filesystem::canonical(path, failure), name = real_path + ".lok";
+    if (failure) return failure.value();
+    if (access((real_path + ".idx").c_str(), F_OK) == 0) return EEXIST;  // the control file is that file's
+    if (const int error = control_open(control, name, file)) return error;
+    if (!wait_for_setup(control, byte_mode::alone)) return EBUSY;
+    again = !storage_has_name(control.file, name) || !storage_has_name(file, path);
+    if (again) return 0;
+
+    const bool first = lock_byte(control, control_byte::writers, byte_mode::alone);
+    std::uint64_t reserved = 0;  // on a full disk, touching a hole kills the process
+    if (const int error = storage_reserve(control.file, reserved, control_size, true)) return error;
+    if (const int error = storage_map(control.file, control_size, true)) return error;
+    control.block = reinterpret_cast<control_block*>(control.file.bytes);
+    block = reinterpret_cast<log_block*>(control.file.bytes + log_block_at);
+    if (first)
+        if (const int error = adopt()) return error;
+    if (control_is_of_another_machine(control)) return EBUSY;
+    if (block->inode != file.inode) {  // those who still write the log that was here keep their control file
+        if (unlink(name.c_str()) != 0) return errno;
+        again = true;
+        return 0;
+    }
+    if (!lock_byte(control, control_byte::writers, byte_mode::shared) ||
+        !lock_index(file, byte_mode::shared) || !control_claim_row(control))
+        return EBUSY;
+    block->writers = std::max(block->writers.load(), control_row(control));
+    return lock_byte(control, control_byte::setup, byte_mode::free) ? 0 : errno;
+}
+
+// --- the end of the log
+
+int shared_log::is_same_log(std::uint64_t size, bool& same) {
+    const std::uint64_t offset = block->slot.load().offset;
+    same = size >= offset;
+    if (!same) return 0;
+    std::uint8_t head[tr_rec_head::size];
+    const std::size_t length = std::min<std::uint64_t>(offset, sizeof head);
+    if (const int error = read_exactly(file.descriptor, 0, {head, length})) return error;
+    same = std::memcmp(head, block->first_head, length) == 0;
+    return 0;
+}
+
+// Could these bytes, however few, be the start of a record?
+static bool begins_record(const_bytes bytes) {
+    std::uint8_t head[] = {0, tr_rec_head::size, 'B', 'W'};
+    std::memcpy(head, bytes.data(), std::min(bytes.size(), sizeof head));
+    if (bytes.size() == 1) return head[0] <= tr_max_record >> 8;
+    const int length = get(head, tr_rec_head::length);
+    const auto is_letter = [](std::uint8_t c) { return c >= 'A' && c <= 'Z'; };
+    return length >= tr_rec_head::size && length <= tr_max_record && is_letter(head[2]) && is_letter(head[3]);
+}
+
+// Follows the lengths from a record's start. Behind damage nothing can be told: records go to the file's end.
+int shared_log::find_end(std::uint64_t from, std::uint64_t size) {
+    constexpr std::uint64_t chunk_size = 0x40000;
+    std::vector<std::uint8_t> chunk;
+    for (bool goes_on = true; goes_on && from < size;) {
+        chunk.resize(std::min(size - from, chunk_size));
+        if (const int error = read_exactly(file.descriptor, from, chunk)) return error;
+        control_show_progress(control);
+        goes_on = from + chunk.size() < size;
+        for (const_bytes rest = chunk; !rest.empty() && (!goes_on || rest.size() >= tr_max_record);) {
+            if (!begins_record(rest)) {
+                from = size;
+                break;
+            }
+            if (rest.size() < tr_rec_head::size || rest.size() < get(rest.data(), tr_rec_head::length)) break;
+            const std::size_t length = get(rest.data(), tr_rec_head::length);
+            from += length;
+            rest = rest.subspan(length);
+        }
+    }
+    if (from >= log_size_limit) return EFBIG;
+    const std::size_t known = std::min<std::uint64_t>(from, sizeof block->first_head);
+    if (const int error = read_exactly(file.descriptor, 0, {block->first_head, known})) return error;
+    set_slot(*block, from);
+    torn = size - from;
+    return 0;
+}

@@ -1,0 +1,271 @@
+// The log on a full disk, in the operator's hands, and in those of its readers.
+#include <sys/resource.h>
+
+#include "tests/support/driver_file.h"
+#include "tests/support/isam_testing.h"
+#include "tests/support/log_model.h"
+#include "tests/support/test_program.h"
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace {
+
+class log_trouble : public record_layer {
+  protected:
+    driver_file indexed{"indexed", 320}, fixed{"sequential", 40}, text{"text", 40};
+
+    static file_contents contents() { return file_contents({"indexed", "sequential", "text"}); }
+    void make_files() {
+        for (driver_file* file : {&indexed, &fixed, &text})
+            ASSERT_EQ(file->open(mode_create) | file->write("0001one") | file->close(), 0);
+    }
+    // A program of its own that begins, and commits, a transaction.
+    static int run_a_program() {
+        return wait_for(start_child([] {
+            _trans_def = new_trans_def("log");
+            return begin_work() == 0 && commit_work() == 0 ? 0 : iserrno;
+        }));
+    }
+    static void limit_file_size(std::uintmax_t bytes) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{bytes, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    // Ends with its CW torn: half in the log, whole in the slot.
+    static void leave_a_torn_commit() {
+        ASSERT_EQ(wait_for(start_child([] {
+                      _trans_def = new_trans_def("log");
+                      begin_work();
+                      limit_file_size(fs::file_size("log") + 10);
+                      return commit_work();
+                  })),
+                  0);
+    }
+    // Runs checks in a process that has a small disk of its own under the name "disk".
+    void with_small_disk(const char* size, const std::function<void()>& checks) {
+        fs::create_directory("disk");
+        const int status = wait_for(start_child([&] {
+            if (!mount_small_disk("disk", size)) return cannot_mount;
+            checks();
+            std::fflush(stdout);
+            return HasFailure() ? 1 : 0;
+        }));
+        if (WIFEXITED(status) && WEXITSTATUS(status) == cannot_mount)
+            GTEST_SKIP() << "needs the right to mount";
+        EXPECT_EQ(status, 0);
+    }
+};
+
+}  // namespace
+
+TEST_F(log_trouble, a_full_log_refuses_every_change_but_takes_the_end_of_the_transaction) {
+    make_files();
+    const file_contents before = contents();
+    with_small_disk("512k", [&] {
+        use_log("disk/log");
+        ASSERT_EQ(indexed.open_for_changes() | fixed.open_for_changes() | text.open_for_changes(), 0);
+        ASSERT_EQ(begin_work(), 0);
+        fill_disk("disk/filler");
+        tr_full_disk_wait = 10ms;
+        for (int key = 1000; indexed.write(std::to_string(key)) == 0;) ASSERT_LT(++key, 9999);
+        EXPECT_EQ(iserrno, tr_cannot_write);
+        EXPECT_EQ(trans_errno, ENOSPC);
+        EXPECT_TRUE(record_types("disk/log").ends_with("IN RW "));
+        EXPECT_EQ(contents(), before);
+
+        tr_full_disk_wait = 1h;  // who has waited in vain does not wait again
+        while (tr_fclose(99, 'T') == 0) continue;
+        const std::string log = file_text("disk/log");
+        EXPECT_EQ(fixed.call(io_op::read, mode_first), 0);
+        EXPECT_EQ(fixed.rewrite("other"), -1);
+        for (driver_file* file : {&indexed, &fixed, &text}) {
+            SCOPED_TRACE(file->name);
+            EXPECT_EQ(file->write("0002two"), -1);
+            file->close();
+            EXPECT_EQ(file->open(mode_create), -1);
+            EXPECT_EQ(file->erase(), -1);
+            EXPECT_EQ(iserrno, tr_cannot_write);
+        }
+        EXPECT_EQ(contents(), before);
+        EXPECT_EQ(file_text("disk/log"), log);
+    });
+}
+
+TEST_F(log_trouble, a_change_waits_for_room_and_lets_others_use_its_file) {
+    make_files();
+    with_small_disk("512k", [&] {
+        use_log("disk/log");
+        ASSERT_EQ(indexed.open_for_changes(), 0);
+        fill_disk("disk/filler");
+        const shared<std::atomic<int>> written;
+        other_process operator_([&](other_process&) {
+            _trans_def.reset();
+            for (int seen = -1; std::exchange(seen, written->load()) != written->load();) usleep(100'000);
+            driver_file same{"indexed", 320};
+            EXPECT_EQ(same.open() | same.write("0002two"), 0);
+            fs::remove("disk/filler");
+        });
+        operator_.give_turn();
+        while (fs::exists("disk/filler")) ASSERT_EQ(indexed.write(std::to_string(1000 + ++*written.data)), 0);
+    });
+}
+
+// Keys in order fill their nodes to the brim; brought back from the last to the first they need far more.
+TEST_F(log_trouble, a_rollback_on_a_full_disk_brings_every_record_back) {
+    std::ofstream{"log"};
+    with_small_disk("8m", [&] {
+        const std::string log = fs::absolute("log");
+        fs::current_path("disk");
+        const auto record = [](int number) {
+            return std::to_string(1000 + number) + std::to_string(10000 + number);
+        };
+        ASSERT_EQ(indexed.open(mode_create), 0);
+        for (int number = 0; number < 4000; ++number) ASSERT_EQ(indexed.write(record(number)), 0);
+        indexed.close();
+        _trans_def = new_trans_def(log);
+        const auto before = file_contents({"indexed"}).records["indexed"];
+        ASSERT_EQ(indexed.open_for_changes() | begin_work(), 0);
+        for (int number = 1000; number < 3400; ++number) {
+            ASSERT_EQ(indexed.lock(record(number)), 0);
+            ASSERT_EQ(number % 4 != 0 ? indexed.remove() : indexed.rewrite(record(number + 4000)), 0);
+        }
+        for (int number = 8000; number < 8500; ++number) ASSERT_EQ(indexed.write(record(number)), 0);
+        fill_disk("filler");
+        // Another program takes all the room that it can get.
+        EXPECT_EQ(wait_for(start_child([&] {
+                      driver_file same{"indexed", 320};
+                      if (same.open() != 0) return 1;
+                      for (std::int32_t key = 1;; ++key) {
+                          same.record.assign(12, '!');
+                          stlong(key, same.record.data());
+                          if (same.call(io_op::write) != 0) return iserrno == ISERR_NO_SPACE ? 0 : 2;
+                      }
+                  })),
+                  0);
+        ASSERT_EQ(roll_back_work(), 0) << iserrno;
+        auto after = file_contents({"indexed"}).records["indexed"];
+        std::erase_if(after, [](const auto& entry) { return entry.second[4] == '!'; });
+        EXPECT_TRUE(after == before);
+        EXPECT_TRUE(record_types(log).ends_with("RW "));
+    });
+}
+
+TEST_F(log_trouble, a_rollback_that_fails_in_a_step_leaves_the_transaction_open_in_the_log) {
+    make_files();
+    use_log("log");
+    ASSERT_EQ(indexed.open_for_changes() | begin_work() | indexed.write("0002two"), 0);
+    ASSERT_EQ(isdelrec(indexed.handle, isrecnum), 0);  // behind the transaction's back
+    EXPECT_EQ(roll_back_work(), -1);
+    EXPECT_TRUE(tr_half_undone);
+    EXPECT_EQ(begin_work() | commit_work(), 0);
+    EXPECT_FALSE(tr_half_undone);
+    EXPECT_EQ(record_types("log"), "FO BW IN BW CW ");
+}
+
+TEST_F(log_trouble, a_transaction_whose_log_stops_taking_records_is_undone_and_says_so_later) {
+    make_files();
+    const file_contents before = contents();
+    use_log("log");
+    fs::resize_file("log", 1 << 20);  // the limit is for all files
+    ASSERT_EQ(indexed.open_for_changes() | begin_work(), 0);
+    limit_file_size(fs::file_size("log") + 10);
+    EXPECT_EQ(indexed.write("0002two"), 0);  // its room was set aside, and so it stands in the slot
+    EXPECT_EQ(indexed.write("0003three"), -1);
+    EXPECT_EQ(iserrno, tr_cannot_write);
+    EXPECT_EQ(trans_errno, EFBIG);
+    limit_file_size(RLIM_INFINITY);
+    // Nothing is done outside the transaction that the program believes in.
+    EXPECT_EQ(indexed.call(io_op::write, mode_in_trans), -1);
+    EXPECT_EQ(commit_work(), -1);
+    EXPECT_EQ(contents(), before);
+    EXPECT_EQ(run_a_program(), 0);
+    const std::string records = file_text("log").substr(1 << 20);
+    std::ofstream("records") << records;
+    EXPECT_EQ(record_types("records"), "FO BW IN RW BW CW ");
+}
+
+TEST_F(log_trouble, the_operator_may_do_this_between_runs) {
+    const struct {
+        const char* what;
+        void (*act)();
+        const char* records;
+    } cases[] = {
+        {"nothing", [] {}, "BW CW BW CW BW CW "},
+        {"empty the log", [] { std::ofstream{"log"}; }, "BW CW "},
+        {"make a new log", [] { fs::rename("log", "old"), std::ofstream{"log"}; }, "BW CW "},
+        {"put a longer log in its place",
+         [] {
+             std::uint8_t record[77] = {};
+             tr_fill_head(record, tr_rec_type::erase, sizeof record);
+             std::ofstream("log").write(reinterpret_cast<const char*>(record), sizeof record);
+         },
+         "ER BW CW "},
+        {"delete the control file", [] { fs::remove("log.lok"); }, "BW CW BW CP BW CW "},
+        {"empty the control file", [] { std::ofstream{"log.lok"}; }, "BW CW BW CP BW CW "},
+    };
+    for (const auto& operator_ : cases) {
+        SCOPED_TRACE(operator_.what);
+        std::ofstream{"log"};
+        ASSERT_EQ(run_a_program(), 0);
+        leave_a_torn_commit();
+        operator_.act();
+        EXPECT_EQ(run_a_program(), 0);
+        EXPECT_EQ(record_types("log"), operator_.records);
+    }
+}
+
+TEST_F(log_trouble, a_second_control_file_is_for_another_log_only) {
+    use_log("log");
+    ASSERT_EQ(begin_work(), 0);
+    fs::rename("log", "old");
+    std::ofstream{"log"};
+    EXPECT_EQ(run_a_program(), 0);
+    EXPECT_EQ(commit_work(), 0);
+    EXPECT_EQ(record_types("old"), "BW CW ");
+    EXPECT_EQ(record_types("log"), "BW CW ");
+
+    tr_log_close();
+    ASSERT_EQ(begin_work(), 0);
+    fs::remove("log.lok");
+    EXPECT_EQ(WEXITSTATUS(run_a_program()), tr_cannot_open);
+}
+
+TEST_F(log_trouble, recovery_holds_writers_off_cuts_a_torn_end_and_appends) {
+    make_files();
+    std::ofstream{"log"};
+    leave_a_torn_commit();
+    fs::remove("log.lok");
+    shared_log log;
+    std::uint64_t end = 0;
+    ASSERT_EQ(log.open("log"), 0);
+    ASSERT_EQ(log.settle(end), 0);
+    EXPECT_EQ(end, 22u);
+    EXPECT_EQ(record_types("log"), "BW ??");
+
+    ASSERT_EQ(log.own(), 0);
+    EXPECT_EQ(wait_for(start_child([&] {
+                  control_patience = 0.01;
+                  _trans_def = new_trans_def("log");
+                  return indexed.open() == 0 && indexed.write("0002two") != 0 && iserrno == ISERR_LOCKED ? 0
+                                                                                                         : 1;
+              })),
+              0);
+    std::uint8_t record[tr_rec_head::size];
+    tr_fill_head(record, tr_rec_type::end, sizeof record);
+    EXPECT_EQ(log.cut_torn_end(), 0);
+    EXPECT_EQ(log.append(record), 0);
+    log.disown();
+    EXPECT_EQ(run_a_program(), 0);
+    EXPECT_EQ(record_types("log"), "BW EN BW CW ");
+}
+
+TEST_F(log_trouble, a_read_only_database_keeps_its_files) {
+    test_program program({"cust"});
+    create(program.objects[0]);
+    std::ofstream(".zor_db") << "readonly=backup\n";
+    ASSERT_EQ(zor_db(), 0);
+    EXPECT_EQ(remove_file(program.objects[0]), -1);
+    EXPECT_EQ(iserrno, 101);
+    EXPECT_TRUE(fs::exists("cust.idx"));
+}
