@@ -1,6 +1,7 @@
 #include "dbaccess/remote/daemons.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -9,6 +10,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "lib/text.h"
 
@@ -17,13 +19,34 @@
     std::exit(-1);
 }
 
+static int pid_file = -1;
+
+static struct flock whole_file() {
+    struct flock range {};
+    range.l_type = F_WRLCK;
+    return range;
+}
+
+// The lock is this process's own: its children don't get it.
 void write_pid_file(const std::string& program, const std::string& path) {
     unlink(path.c_str());
-    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644);
+    pid_file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     const std::string text = text_format("%10d\n", getpid());
-    if (fd < 0 || fchmod(fd, 0644) != 0 || write(fd, text.data(), text.size()) < 0)
+    const struct flock range = whole_file();
+    if (pid_file < 0 || fcntl(pid_file, F_SETLK, &range) != 0 ||
+        write(pid_file, text.data(), text.size()) < 0 || fchmod(pid_file, 0644) != 0)
         fail(program, "create", path);
-    close(fd);
+    pthread_atfork(nullptr, nullptr, [] {
+        if (pid_file >= 0) close(std::exchange(pid_file, -1));
+    });
+}
+
+static int end_daemon(int fd, pid_t pid) {
+    struct flock range = whole_file();
+    range.l_type = F_RDLCK;  // only who may write the file can be in the way of this
+    if (fcntl(fd, F_GETLK, &range) != 0) return errno;
+    if (range.l_type == F_UNLCK || range.l_pid != pid) return ESRCH;
+    return kill(pid, SIGTERM) == 0 ? 0 : errno;
 }
 
 void stop_daemon(const std::string& program, const std::string& path) {
@@ -32,14 +55,26 @@ void stop_daemon(const std::string& program, const std::string& path) {
     std::array<char, 32> text{};
     const ssize_t length = read(fd, text.data(), text.size());
     if (length < 0) fail(program, "read", path);
-    close(fd);
     const int pid = leading_number({text.data(), static_cast<std::size_t>(length)});
     const char* name = program.c_str();
     if (pid < 2)
         std::fprintf(stderr, "%s: don't know pid of server daemon\r\n", name);
-    else if (kill(pid, SIGTERM) != 0)
-        std::fprintf(stderr, "%s: error %d encountered killing pid %d\r\n", name, errno, pid);
+    else if (const int error = end_daemon(fd, pid); error != 0)
+        std::fprintf(stderr, "%s: error %d encountered killing pid %d\r\n", name, error, pid);
     else
         std::fprintf(stderr, "%s: server (pid %d) killed\r\n", name, pid);
     std::exit(0);
+}
+
+void start_login_time() {
+    signal(SIGALRM, SIG_DFL);
+    sigset_t alarms;
+    sigemptyset(&alarms);
+    sigaddset(&alarms, SIGALRM);
+    sigprocmask(SIG_UNBLOCK, &alarms, nullptr);
+    alarm(login_seconds);
+}
+
+void end_login_time() {
+    alarm(0);
 }

@@ -1,10 +1,17 @@
-// What the system's daemons share: a file with their process id, and the option that stops them.
+// What the system's daemons share: a file with their process id, the option that stops them, and the time
+// that a client has to log in.
 #pragma once
 
 #include <string>
 
 // Both write what goes wrong to standard error, behind the program's name, and then end the program with
-// status -1.
+// status -1. The daemon keeps a lock on the file as long as it lives: process ids come round.
 void write_pid_file(const std::string& program, const std::string& path);
-// Sends SIGTERM to the daemon whose process id is in the file, and ends the program.
+// Sends SIGTERM to the daemon whose process id is in the file, if that still runs, and ends the program.
 [[noreturn]] void stop_daemon(const std::string& program, const std::string& path);
+
+// For the process of a new connection: it ends, and the connection with it, unless the client has said who
+// he is within `login_seconds`.
+inline constexpr unsigned login_seconds = 10;
+void start_login_time();
+void end_login_time();

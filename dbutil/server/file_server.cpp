@@ -164,6 +164,7 @@ void serve_connection(int client) {
     sigprocmask(SIG_BLOCK, &blocked, nullptr);
     set_signal(SIGTERM, trap_sig);
     close_socket();
+    start_login_time();
     const int first = read_word();
     if (first != net_default_server && first != net_named_server) {
         server_message("bad magic no. from client (%x)", static_cast<unsigned>(first) & 0xFFFF);
@@ -261,6 +262,7 @@ int run_file_server(int count, char** arguments) {
     _batched = 1;
     use_network = 0;  // a server passes nothing on to another one
     io_int_list = server_drivers;
+    io_refuses_devices = true;
     db_install_hooks();
     hooks.message = [](const std::string& text) { server_message("%s", text.c_str()); };
     zor_ctrl();

@@ -13,6 +13,7 @@
 #include <sstream>
 #include <vector>
 
+#include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
@@ -128,6 +129,7 @@ void validate_user() {
     const std::string name = read_login_text().substr(0, longest_name);
     const std::string group_and_proof = read_login_text();
     const std::string node_and_terminal = read_login_text();
+    end_login_time();
     const std::size_t mark = node_and_terminal.find('!');
     if (mark != std::string::npos && mark + 1 < node_and_terminal.size()) set_utab_tty(node_and_terminal);
     const int status = log_in(name, group_and_proof);

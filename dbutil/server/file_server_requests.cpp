@@ -77,7 +77,7 @@ void enter_first_directory(const std::string& directory) {
 std::string get_path(std::string_view name) {
     if (!name.starts_with('/') && !_zor_cwd.empty()) {
         server_state.get_first_directory = false;
-        return swap_environ(name);
+        return swap_environ(name, true);
     }
     std::string path(name);
     if (server_state.get_first_directory) {
@@ -89,6 +89,15 @@ std::string get_path(std::string_view name) {
 }
 
 // --- files
+
+// The session's temporary files are no part of the database.
+bool is_refused_by_lock(std::string_view path, reply& to) {
+    if (_db_locked == 0) return false;
+    const std::string own = private_tmp_dir();
+    if (!own.empty() && path.substr(0, path.rfind('/')) == own) return false;
+    to.error = database_locked;
+    return true;
+}
 
 bool is_sound(const is_key_desc& key, int length) {
     return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
@@ -125,6 +134,7 @@ void serve_open(const request& from, reply& to) {
         return;
     }
     file.name = get_path(name);
+    if ((from.mode & mode_create) && is_refused_by_lock(file.name, to)) return;
     file.handle = file.driver({.op = io_op::open,
                                .mode = static_cast<io_mode>(from.mode & 0xFFFF),
                                .path = file.name,
@@ -311,7 +321,7 @@ void serve_by_type(const request& from, reply& to) {
     io_answer answer;
     io_call call{.op = from.op, .answer = &answer};
     if (from.op == io_op::erase || from.op == io_op::exists) call.path = payload.text();
-    if (!payload.good) return;
+    if (!payload.good || (from.op == io_op::erase && is_refused_by_lock(call.path, to))) return;
     to.result = driver(call);
     if (from.op == io_op::temp_name && to.result == 0) net_put_text(to.payload, answer.text);
     if (from.op != io_op::close_all || driver != io_cisam) return;

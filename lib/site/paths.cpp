@@ -105,7 +105,7 @@ std::string findfile(std::string_view name, std::string_view search_path) {
 
 // Takes a '$' reference off the source and appends its value. A plain $NAME runs to the next separator; where
 // it stands first and has no value, it means the data directory.
-static void expand_variable(std::string_view& source, std::string& path) {
+static void expand_variable(std::string_view& source, std::string& path, bool keep_secrets) {
     source.remove_prefix(1);
     if (!source.empty() && source[0] == '$') {
         path += '$';
@@ -124,18 +124,19 @@ static void expand_variable(std::string_view& source, std::string& path) {
         source.remove_prefix(std::min(name.size() + 1, source.size()));
     }
     if (name.empty()) return;
-    const std::string value = environment_text(std::string(name).c_str());
+    const std::string value =
+        keep_secrets && is_secret_variable(name) ? "" : environment_text(std::string(name).c_str());
     if (value.empty() && plain && path.empty())
         path = _zor_cwd.empty() ? "." : _zor_cwd;
     else
         path += value;
 }
 
-std::string swap_environ(std::string_view text) {
+std::string swap_environ(std::string_view text, bool keep_secrets) {
     std::string path;
     while (!text.empty()) {
         if (text[0] == '$') {
-            expand_variable(text, path);
+            expand_variable(text, path, keep_secrets);
         } else {
             path += text[0];
             text.remove_prefix(1);

@@ -60,7 +60,8 @@ int get_tmp_name_ext(std::string& name, const std::string& directory, std::strin
 
 // Expands $NAME, $(NAME) and ${NAME}, puts the data directory before a relative path and resolves "." and
 // "..".
-std::string swap_environ(std::string_view text);
+// For a text that comes from somebody else, secret variables count as not set.
+std::string swap_environ(std::string_view text, bool keep_secrets = false);
 
 // Resolves "." and ".." and turns '\' into '/'. True when the path ends at the start of a segment.
 bool strip_dots(std::string& path);

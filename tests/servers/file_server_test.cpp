@@ -62,6 +62,62 @@ TEST_F(file_server, tells_its_environment_but_no_secrets) {
     EXPECT_EQ(client.reply, folder.string() + '\0');
     EXPECT_EQ(client.request(io_op::environment, 0, 0, 0, std::string_view("APP_PASSWORD", 13)), 0);
     EXPECT_EQ(client.reply, std::string(1, '\0'));
+    EXPECT_EQ(client.open("a${APP_PASSWORD}z", 20, mode_create, 'T'), 1);
+    EXPECT_TRUE(std::filesystem::exists(data / "az"));
+}
+
+TEST_F(file_server, neither_makes_nor_removes_files_of_a_read_only_database) {
+    raw_client maker;
+    ASSERT_EQ(maker.open("cust", 20, mode_create), 1);
+    maker.request(io_op::close, 1);
+    std::ofstream(data / ".zor_db") << "readonly=backup\n";
+    raw_client client;
+    EXPECT_EQ(client.open("cust", 20, mode_create), -1);
+    EXPECT_EQ(client.error, 101);
+    EXPECT_EQ(client.request(io_op::erase, 0, 'I', 0, (data / "cust").string() + '\0'), -1);
+    EXPECT_EQ(client.error, 101);
+    EXPECT_EQ(client.open("cust", 20, mode_read_only), 1);
+}
+
+TEST_F(file_server, opens_nothing_that_could_keep_a_session_for_ever) {
+    raw_client client;
+    for (const char* name : {"pipe", "pipe.dat"}) ASSERT_EQ(mkfifo((data / name).c_str(), 0644), 0);
+    for (const char type : std::string_view("TSEBC"))
+        for (const char* name : {"pipe", "/dev/zero"})
+            EXPECT_EQ(client.open(name, 20, mode_read_only, type), -1) << type << ' ' << name;
+    EXPECT_EQ(client.open("/dev/null", 20, 0, 'T'), 1);
+}
+
+TEST_F(file_server, hangs_up_on_those_only_who_do_not_log_in) {
+    raw_client client;
+    const int silent = open_server("127.0.0.1", net_port, net_service);
+    char byte = 0;
+    ASSERT_EQ(send(silent, &byte, 1, 0), 1);
+    EXPECT_LE(recv(silent, &byte, 1, 0), 0);
+    close(silent);
+    EXPECT_EQ(client.open("cust", 20, mode_create), 1);
+}
+
+TEST_F(file_server, stops_nobody_who_has_got_the_number_in_an_old_pid_file) {
+    raw_client client;  // now the daemon has written its file
+    const auto pid_file = folder / "lib/zorserver.pid";
+    std::filesystem::rename(pid_file, folder / "kept");
+    const pid_t bystander = fork();
+    if (bystander == 0) _exit(pause());
+    std::ofstream(pid_file) << bystander << '\n';
+    EXPECT_EQ(run({server_program, "-s"}), 0);
+    int status = 0;
+    kill(bystander, SIGVTALRM);  // a higher number: SIGTERM would come first
+    waitpid(bystander, &status, 0);
+    EXPECT_EQ(status, SIGVTALRM);
+
+    std::filesystem::rename(folder / "kept", pid_file);
+    std::filesystem::create_hard_link(pid_file, folder / "kept");
+    EXPECT_EQ(run({server_program, "-s"}), 0);
+    client.read_word();
+    EXPECT_TRUE(client.lost);
+    while (std::filesystem::exists(pid_file)) std::this_thread::sleep_for(1ms);
+    std::filesystem::rename(folder / "kept", pid_file);
 }
 
 TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {

@@ -136,12 +136,12 @@ class raw_client {
         reply = bytes_of(length < 0 ? unpacked : bytes);
         return lost ? -99 : result;
     }
-    // Opens an indexed file; its key is the first four bytes.
-    int open(const std::string& name, int length, int mode) {
+    // Opens a file; its key is the first four bytes.
+    int open(const std::string& name, int length, int mode, char type = 'I') {
         net_bytes payload, key;
         net_put_key(key, {.flags = 0, .parts = 1, .part = {{0, 4, CHARTYPE}}});
         for (const int value :
-             {int{'I'}, length, static_cast<int>(key.size()), static_cast<int>(name.size())})
+             {int{type}, length, static_cast<int>(key.size()), static_cast<int>(name.size())})
             net_put_word(payload, value);
         net_put(payload, key);
         payload.insert(payload.end(), name.begin(), name.end());
