@@ -12,6 +12,7 @@ directory 755 lib
 directory 755 lbin     # the site's own programs
 directory 755 nls      # translations, a folder for each language
 directory 755 sysinfo
+directory 755 images
 directory 1777 batch   # jobs and diaries belong to the users who make them
 directory 1777 diary
 
@@ -31,4 +32,7 @@ me="$(id -un 2>/dev/null || id -u)"
 } | file 644 zoruser
 
 # Every user's programs write to these. Made only when first needed, they would shut out all but their maker.
-for name in zorutab error.log menu.log; do file 666 "$name" < /dev/null; done
+for name in zorutab error.log menu.log formtype; do file 666 "$name" < /dev/null; done
+
+# Beside the blocks of a report that its reader can open and close.
+for name in open.gif close.gif; do [ -e "$to/images/$name" ] || install -m 644 "$from/../images/$name" "$to/images"; done

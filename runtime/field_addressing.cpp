@@ -227,3 +227,13 @@ void movekeys(const key_spec& spec) {
         fill_key_part(field_in(object, key.parts[part].field), altrec.data(),
                       highest != key.parts[part].descending);
 }
+
+// Fields that the program itself never uses have no storage.
+op_link field_named(op_link first, std::string_view name) {
+    constexpr std::size_t compared = 30;
+    for (const auto field : table_list(prg->table, first, field_rec::f_next))
+        if (table_get(field, field_rec::f_addr) != 0 &&
+            table_text(table_get(field, field_rec::f_name)).substr(0, compared) == name.substr(0, compared))
+            return field;
+    return 0;
+}

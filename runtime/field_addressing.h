@@ -43,6 +43,9 @@ void key2field(const key_spec& spec);  // the leading parts back into their fiel
 bool is_same(const object_info& object,
              int parts);  // `altrec` has the values of the record on the current key
 
+// The first field of a list that has this name and a storage; 0 for none.
+op_link field_named(op_link first, std::string_view name);
+
 // A field by parts, for those that copy or compare it.
 inline int element_size(op_link field) {
     return table_get(field, field_rec::f_size);

@@ -5,8 +5,10 @@
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/working_directory.h"
+#include "runtime/reports/reports.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statement_operations.h"
+#include "spool/spool.h"
 
 // In a SELECT, a function is given an item of the selection instead of a field.
 static field_argument get_fld_info(std::uint32_t reference, bool of_row) {
@@ -22,16 +24,6 @@ static field_argument get_fld_info(std::uint32_t reference, bool of_row) {
             .type = type_letter(field)};
 }
 
-// Fields that the program itself never uses have no storage.
-static op_link field_named(op_link first, std::string_view name) {
-    constexpr std::size_t compared = 30;
-    for (const auto field : table_list(prg->table, first, field_rec::f_next))
-        if (table_get(field, field_rec::f_addr) != 0 &&
-            table_text(table_get(field, field_rec::f_name)).substr(0, compared) == name.substr(0, compared))
-            return field;
-    return 0;
-}
-
 static op_link find_field_of_program(std::string_view name) {
     if (scr)
         if (const op_link local = field_named(get(scr->record(), screen_rec::s_locals), name)) return local;
@@ -41,6 +33,8 @@ static op_link find_field_of_program(std::string_view name) {
 void install_function_hooks() {
     fn_hooks.get_fld_info = get_fld_info;
     fn_hooks.find_field = find_field_of_program;
+    fn_hooks.report = report_state;
+    fn_hooks.xml_reports = [] { return sf_xml_reports() != 0; };
     fn_hooks.arguments = [] { return std::span<const std::string>(prg_main->arguments); };
     fn_hooks.escape = [] { return static_cast<int>(static_cast<std::uint16_t>(escape)); };
     fn_hooks.exit_status = [] { return int{exit_status}; };

@@ -28,8 +28,6 @@ struct report_link {
     std::string other_name;  // the last one that the arguments name; empty for none
     std::uint32_t value_field = 0;
     std::string value;
-
-    int link_no = 0;  // full style: tells its value from that of other links; given by the writer
 };
 
 // Links live as long as their report.

@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include <array>
-#include <cerrno>
 
+#include "lib/descriptor.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -17,18 +17,12 @@ using form_record = std::array<std::uint8_t, form_printer_bytes + form_type_byte
 // Locked while it is open, so that two new printers don't take the same place.
 struct form_file {
     const std::string path = form_types_path();
-    const int fd;
+    const file_descriptor opened;
+    const int fd = opened.get();
 
-    explicit form_file(bool create)
-        : fd(open(path.c_str(), O_RDWR | O_CLOEXEC | (create ? O_CREAT : 0), 0666)) {
-        if (fd >= 0) flock(fd, LOCK_EX);
+    explicit form_file(bool create) : opened(path, O_RDWR | (create ? O_CREAT : 0)) {
+        if (opened) flock(fd, LOCK_EX);
     }
-    ~form_file() {
-        const int error = errno;
-        if (fd >= 0) close(fd);
-        errno = error;
-    }
-    form_file(const form_file&) = delete;
 
     form_type_status why_closed() const {
         return access(path.c_str(), F_OK) == 0 ? form_type_status::no_access : form_type_status::no_file;

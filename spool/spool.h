@@ -51,6 +51,11 @@ enum spool_flag : std::uint32_t {
     sf_page_detail_open = sf_detail_open | sf_header_open,
 };
 
+// Where in a file's head the last figures go, from its start.
+struct head_places {
+    std::size_t status = 0, page_count = 0, real_length = 0, real_width = 0;
+};
+
 struct spool_ctx {
     // What the caller may set before `spool`; sizes left at 0 get their defaults.
     std::uint32_t flags = 0;
@@ -75,6 +80,8 @@ struct spool_ctx {
     std::int32_t page_count = 0, max_line = 0, max_width = 0;
     report_attr cur_attr = 0;
 
+    std::string full_path;  // stays good when the program changes its directory
+    head_places head;
     int fd = -1;
     bool set_aside = false;  // open, but without its descriptor
     bool numbered = false;   // the file is one of the report directory
@@ -108,7 +115,10 @@ extern spool_ctx* sf_printer_owner;
 int spool(spool_ctx& report, di_text title);
 // Writes what is held back and gives up the descriptor until the next `spool`.
 int set_aside_sf(spool_ctx& report);
-int flush_sf(spool_ctx& report);  // writes what is held back, as before another program reads the file
+int flush_sf(spool_ctx& report);
+// Numbered files are written a page at a time. This writes what all of them hold back, for another program
+// to read; it is called by itself before every fork.
+void flush_reports();
 
 int put_sf(spool_ctx& report);  // writes the current line without its end, and clears it
 void reset_sf(spool_ctx& report);
@@ -117,6 +127,9 @@ int page_sf(spool_ctx& report, bool soft = false);  // soft: because the page is
 void select_page_line(spool_ctx& report);  // sf_full_page: the line `line_no`, or else the first, is current
 // Completes and closes the output. `path` stays, unless the file was printed and removed.
 int fin_sf(spool_ctx& report);
+
+// Where numbered files go: REPORTDIR, or "reports" in the data directory, or that itself. Ends with '/'.
+std::string report_directory();
 
 // Whether the user may print directly to the destination in `path`.
 bool allowed_printer(const spool_ctx& report);

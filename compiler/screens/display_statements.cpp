@@ -4,6 +4,7 @@
 #include "compiler/clauses.h"
 #include "compiler/screens/display_clauses.h"
 #include "compiler/screens/print_items.h"
+#include "compiler/statements/report_statements.h"
 #include "compiler/statements/statements.h"
 
 // --- DISPLAY ---
@@ -30,11 +31,6 @@ static void raise_operand(code_link record, be24_at place, std::uint32_t value) 
     if (!is_chain(now) && now < value) put_code(record, place, value);
 }
 
-static bool is_below(code_link record, be24_at place, std::uint32_t value) {
-    const std::uint32_t now = get_code(record, place);
-    return now != 0 && !is_chain(now) && now < value;
-}
-
 // Compares what is printed with the report that the statement names, or enlarges one still to be defined.
 static void check_report(const display_statement& statement, bool row_given) {
     const reports_behind end;
@@ -50,9 +46,7 @@ static void check_report(const display_statement& statement, bool row_given) {
         return;
     }
     if (!(flags & report_rec::full_page) && statement.largest_row != 0) outerr(ce_at_only_in_full_page);
-    if (is_below(report, report_rec::length, statement.largest_row) ||
-        is_below(report, report_rec::width, statement.widest))
-        warning(ce_print_outside_report);
+    if (exceeds_report(report, statement.largest_row, statement.widest)) warning(ce_print_outside_report);
 }
 
 static void print_items() {

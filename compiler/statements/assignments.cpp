@@ -62,7 +62,8 @@ code_link set_record_copy(code_link left) {
 
 // --- SET target = value ---
 
-enum setting { no_setting, default_font, default_pitch, default_point, page_number, drill_down };
+using setting = op_set_value_operands::setting;
+using enum op_set_value_operands::setting;
 
 struct set_target {
     setting keyword = no_setting;

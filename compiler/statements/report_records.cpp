@@ -16,6 +16,15 @@ code_link get_report(std::string_view name) {
     return report;
 }
 
+static bool is_below(code_link record, be24_at place, std::uint32_t value) {
+    const std::uint32_t now = get_code(record, place);
+    return now != 0 && !is_chain(now) && now < value;
+}
+
+bool exceeds_report(code_link report, std::uint32_t row, std::uint32_t column) {
+    return is_below(report, report_rec::length, row) || is_below(report, report_rec::width, column);
+}
+
 void undef_reps() {
     for (code_link report = get_code(0, op_header::h_reports); report != 0;
          report = get_code(report, report_rec::next))

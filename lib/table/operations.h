@@ -152,6 +152,7 @@ struct op_report_operands {
 struct op_page_operands {
     static constexpr be24_at report{4};
     static constexpr be16_at flags{7};
+    static constexpr int no_footer = 0x0001, no_header = 0x0002;
 };
 // skip, need
 struct op_lines_operands {
@@ -210,6 +211,7 @@ struct op_audit_operands {
 struct op_set_value_operands {
     static constexpr be24_at value{4}, report{9};
     static constexpr be16_at target{7};
+    enum setting { no_setting, default_font, default_pitch, default_point, page_number, drill_down };
 };
 struct op_select_operands {
     static constexpr be24_at select{4}, detail{9}, before{12}, after{15};

@@ -136,7 +136,8 @@ struct screen_rec {
     static constexpr int data_grid = 0x0080, called_with_modes = 0x4000, referenced = 0x8000;
     // s_options
     static constexpr int no_ok_cancel = 0x0001, position_on_ok = 0x0002, form_entry = 0x0004;
-    static constexpr int sequential_entry = 0x0008, option_buttons = 0x0010, exported = 0x0020, no_overrides = 0x0040;
+    static constexpr int sequential_entry = 0x0008, option_buttons = 0x0010, exported = 0x0020,
+                         no_overrides = 0x0040;
     static constexpr int can_override = 0x0080;
 };
 
@@ -436,6 +437,8 @@ struct report_rec {
     static constexpr be24_at target{37}, pitch{40}, point{43}, foreground{46}, background{49};
     static constexpr int no_xml = 0x0001, spool_only = 0x0002, full_xml = 0x0080, full_page = 0x0200;
     static constexpr int to_screen = 0x0400, to_file = 0x0800, direct = 0x1000, undefined = 0x2000;
+    static constexpr int most_lines = 999, most_columns = 300, last_font = 15;
+    static constexpr int unlimited = 0x7FFF;  // LENGTH 0, DEPTH 0
 };
 
 struct report_section_rec {

@@ -45,7 +45,7 @@ struct report_argument {
     bool open = false;
     bool plain_text = false;  // not spooled as XML
     bool direct = false;      // goes straight to `printer`
-    std::uint16_t page = 0, line = 0;
+    std::int32_t page = 0, line = 0;
     std::string_view spool_file, printer;
 };
 
@@ -55,13 +55,13 @@ struct function_hooks {
 
     // `of_row`: inside a selection, the value in its current row.
     field_argument (*get_fld_info)(std::uint32_t reference, bool of_row);
-    std::uint32_t (*find_field)(std::string_view name);             // the reference of a field, 0 for none
-    report_argument (*report)(std::uint32_t reference);             // 0: the current one
-    bool (*xml_reports)();                                          // the installation spools reports as XML
-    std::span<const std::string> (*arguments)();                    // the program's name and its parameters
-    int (*escape)();                                                // the user has left a screen
-    int (*exit_status)();                                           // of the last child
-    std::string_view (*directory)();                                // where the data is
+    std::uint32_t (*find_field)(std::string_view name);  // the reference of a field, 0 for none
+    report_argument (*report)(std::uint32_t reference);  // 0: the current one
+    bool (*xml_reports)();                               // the installation spools reports as XML
+    std::span<const std::string> (*arguments)();         // the program's name and its parameters
+    int (*escape)();                                     // the user has left a screen
+    int (*exit_status)();                                // of the last child
+    std::string_view (*directory)();                     // where the data is
     // `directory` as the program gives it, blanks behind it included; own: the process's, not the server's.
     bool (*cd)(std::string directory, bool close_files, bool own);
     void (*environment_changed)(std::string_view name);

@@ -35,6 +35,7 @@
 #include "runtime/screens/routine_windows.h"
 #include "runtime/statements/statements.h"
 #include "spool/mail/mail.h"
+#include "spool/spool.h"
 
 static constexpr int most_parameters = 9999;
 
@@ -170,6 +171,7 @@ static void return_to_directory(bool other_directory, bool other_log) {
 }
 
 static bool run_in_process(op_link record, bool quiet) {
+    flush_reports();
     exit_status = -2;
     ackmsg();
     close_all(false);

@@ -18,8 +18,8 @@
 #include "lib/values/value_stack.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/run_statistics.h"
+#include "runtime/reports/reports.h"
 #include "runtime/select/select.h"
-#include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
 #include "spool/mail/mail.h"
 
@@ -33,15 +33,13 @@ bool is_beta_release() {
 
 // --- one program ---
 
-static void release_prg_rec() {
+static void release_prg_rec(std::vector<std::string>& lost_reports) {
     if (!_fatal_io && !_fatal_error) sel_finish_all();
     close_scroll_logs(prg->db);
     if (!head) return;
     audit_off(0);
     try {
-        for (const auto definition :
-             table_list(prg->table, get(head, op_header::h_reports), report_rec::next))
-            rep_finish(definition);
+        finish_reports(lost_reports);
     } catch (const bad_table_link&) {
         // the run of a damaged program still ends in order
     }
@@ -61,18 +59,20 @@ void free_program() {
     if (!prg_main) return;
     main_program& main = *prg_main;
     if (!_fatal_io && !_fatal_error) close_all(true);
+    std::vector<std::string> lost_reports;
     for (const auto& library : main.loaded) {
         set_prg_ptrs(library.get());
-        release_prg_rec();
+        release_prg_rec(lost_reports);
     }
     set_prg_ptrs(&main);
-    release_prg_rec();
+    release_prg_rec(lost_reports);
     mail_cancel();
     if (!main.caller) mail_logoff();
     if (use_network == 0) io_net(0, {.op = io_op::disconnect});  // servers that names of files led to
     leave_programs(main);
     main.loaded.clear();
     main.current = &main;
+    report_lost_output(lost_reports);
 }
 
 // --- the stages ---

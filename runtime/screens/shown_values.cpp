@@ -42,6 +42,12 @@ static void take_text(std::string_view text) {
     sp = -1;
 }
 
+static std::string printed_text(std::string_view text, std::size_t width) {
+    std::string printed(text.substr(0, std::min(text.find('\0'), width)));
+    printed.resize(width, ' ');
+    return printed;
+}
+
 shown_value show_value(const value_item& item) {
     const picture_form form = run_time_picture(item);
     if (item.custom && item.custom->text && !is_numeric(item.desc))
@@ -52,6 +58,7 @@ shown_value show_value(const value_item& item) {
     if (!is_numeric(own)) {
         const field_desc wanted = form.size != 0 && !is_numeric(form.desc) ? form.desc : item.desc;
         const field_desc most = std::min(item.longest, wanted != 0 && !is_numeric(wanted) ? wanted : own);
+        if (item.printed) return {.text = printed_text(stack_text(0), most), .desc = own};
         return {.text = fmt_alpha(stack_text(0), std::min(own, most)),
                 .desc = own,
                 .size = is_numeric(form.desc) ? 0 : form.size};

@@ -15,6 +15,7 @@ struct value_item {
     char type;
     field_desc longest = 1025;           // texts are cut there
     const cust_entry* custom = nullptr;  // may have another picture, and another text for a text
+    bool printed = false;                // texts keep their control bytes and fill their whole width
 };
 
 struct shown_value {

@@ -6,7 +6,6 @@
 #include "runtime/program/errors.h"
 #include "runtime/screens/screens.h"
 #include "runtime/screens/showing/grid_export.h"
-#include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
 
 // --- screens ---
@@ -27,30 +26,4 @@ void menu(op_link) {
 }
 int proc_screen(op_link, int, op_link) {
     not_available("SCREEN");
-}
-
-// --- reports ---
-
-int report(op_link, bool, op_link, bool) {
-    not_available("REPORT");
-}
-void rep_finish(op_link) {}
-void report_section(op_link, op_link, int, std::uint32_t, std::uint32_t, std::uint32_t, op_link) {
-    not_available("REPORT");
-}
-void print(op_link, op_link) {
-    not_available("REPORT");
-}
-void skip(op_link, std::uint32_t, bool) {
-    not_available("REPORT");
-}
-void need(op_link, std::uint32_t) {
-    not_available("REPORT");
-}
-void page(op_link, bool, bool, bool) {
-    not_available("REPORT");
-}
-// Without a running report nothing is evaluated.
-void set_report_value(op_link, op_link, int) {
-    sp = -1;
 }

@@ -12,9 +12,9 @@
 #include "runtime/field_addressing.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/procedures.h"
+#include "runtime/reports/reports.h"
 #include "runtime/screens/screens.h"
 #include "runtime/select/select.h"
-#include "runtime/statements/reports.h"
 #include "runtime/statements/statements.h"
 
 // --- ON ERROR ---
@@ -172,13 +172,7 @@ static const std::uint8_t* report_statement(const std::uint8_t* op) {
 }
 
 static void section_statement(const std::uint8_t* op) {
-    const op_link name = get(op, op_report_section_operands::report);
-    const op_link section = get(op, op_report_section_operands::section);
-    if (section == 0) return report_section(name, 0, 0, 0, 0, 0, 0);
-    const std::uint8_t* const record = table_at(section);
-    report_section(name, get(record, report_section_rec::name), get(record, report_section_rec::flags),
-                   get(record, report_section_rec::foreground), get(record, report_section_rec::background),
-                   get(record, report_section_rec::scale), get(record, report_section_rec::style_class));
+    report_section(get(op, op_report_section_operands::report), get(op, op_report_section_operands::section));
 }
 
 // --- the screen ---
@@ -333,15 +327,13 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             break;
 
         case op_report: return report_statement(op);
-        case op_report_finish:
-            rep_finish(get(op, op_report_finish_operands::report));
-            prg->current_report = 0;
-            break;
+        case op_report_finish: rep_finish(get(op, op_report_finish_operands::report)); break;
         case op_print: print(get(op, op_display_operands::report), get(op, op_display_operands::item)); break;
         case op_report_section: section_statement(op); break;
         case op_page: {
             const int flags = get(op, op_page_operands::flags);
-            page(get(op, op_page_operands::report), (flags & 2) != 0, (flags & 1) != 0, false);
+            page(get(op, op_page_operands::report), flags & op_page_operands::no_header,
+                 flags & op_page_operands::no_footer, false);
             break;
         }
         case op_skip:

@@ -1,0 +1,49 @@
+#include "spool/drill_links.h"
+
+#include <algorithm>
+
+#include "spool/spool.h"
+
+report_link* find_link(spool_ctx& report, std::string_view name, bool as_span) {
+    name = name.substr(0, report_link::longest_name);
+    for (report_link& link : report.links)
+        if (link.as_span == as_span && link.name == name) return &link;
+    return nullptr;
+}
+
+static std::string_view without_leading_blanks(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+}
+
+static link_argument argument_of(std::string_view word, std::string_view own_name) {
+    const std::size_t end = word.find('%', 1);
+    if (word[0] != '%' || end == word.npos) return {link_argument::literal, std::string(word)};
+    const std::string_view name = word.substr(1, end - 1);
+    if (name == own_name) return {link_argument::own_value, {}};
+    return {link_argument::other_field, std::string(name)};
+}
+
+report_link& add_link(spool_ctx& report, std::string_view name, std::string_view drill_text, bool as_span) {
+    report_link& link = report.links.emplace_front();
+    link.name = name.substr(0, report_link::longest_name);
+    link.as_span = as_span;
+    bool has_own_value = false;
+    std::string_view rest = without_leading_blanks(drill_text).substr(0, report_link::longest_text);
+    while (!rest.empty() && link.arguments.size() < report_link::most_arguments) {
+        const std::string_view word = rest.substr(0, rest.find(' '));
+        const link_argument& argument = link.arguments.emplace_back(argument_of(word, name));
+        if (argument.kind == link_argument::own_value) has_own_value = true;
+        if (argument.kind == link_argument::other_field) link.other_name = argument.word;
+        rest = without_leading_blanks(rest.substr(word.size()));
+    }
+    if (!has_own_value && link.arguments.size() < report_link::most_arguments)
+        link.arguments.push_back({link_argument::own_value, {}});
+    report.flags |= sf_stale_stylesheet;
+    return link;
+}
+
+void mark_link(std::span<report_link*> columns, std::string_view text, report_link* link) {
+    const std::size_t first = text.find_first_not_of(' '), last = text.find_last_not_of(' ');
+    for (std::size_t at = 0; at < std::min(columns.size(), text.size()); ++at)
+        columns[at] = at >= first && at <= last ? link : nullptr;
+}

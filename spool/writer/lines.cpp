@@ -1,0 +1,208 @@
+// Lines and pages of a report, each in the form that its destination takes.
+#include <algorithm>
+
+#include "lib/program_hooks.h"
+#include "lib/text.h"
+#include "spool/writer/output.h"
+#include "spool/xml/document.h"
+#include "spool/xml/sections.h"
+
+bool sf_allow_backout;
+
+// --- the current line ---
+
+static int page_lines(const spool_ctx& report) {
+    return static_cast<int>(report.page_line.size()) / (report.width + 2);
+}
+
+static void use_line(spool_ctx& report, int line) {
+    const std::size_t columns = report.width + 2, first = (line - 1) * columns;
+    report.line = std::span(report.page_line).subspan(first, columns);
+    report.line_attr = std::span(report.page_attr).subspan(first, columns);
+    report.line_link = std::span(report.page_link).subspan(first, columns);
+}
+
+void select_page_line(spool_ctx& report) {
+    if (report.line_no < 1 || report.line_no > page_lines(report)) report.line_no = 1;
+    use_line(report, report.line_no);
+}
+
+int used_columns(const spool_ctx& report) {
+    int used = report.width;
+    while (used > 0 && report.line[used - 1] == ' ' && report.line_attr[used - 1] == report.def_attr) --used;
+    return used;
+}
+
+void reset_sf(spool_ctx& report) {
+    std::ranges::fill(report.line, ' ');
+    std::ranges::fill(report.line_attr, report.def_attr);
+    if (report.is_xml()) std::ranges::fill(report.line_link, nullptr);
+    report.flags &= ~(sf_page_fresh | sf_line_pending);
+}
+
+// --- spool files and printers ---
+
+static bool is_coded(const spool_ctx& report) {
+    return !report.is_xml() && !report.window && !(report.flags & sf_to_file);
+}
+
+void change_attr(spool_ctx& report, report_attr attributes) {
+    if (!is_coded(report)) return;
+    const int font = attributes & attr_font;
+    if (font != (report.cur_attr & attr_font))
+        report.out_buf += {code_font, static_cast<char>(code_font_base + font)};
+    report.out_buf += {code_attributes, static_cast<char>(coded_attributes(attributes))};
+    report.cur_attr = attributes;
+}
+
+// A line end or form feed inside a printed text counts as one.
+static void put_breaks(spool_ctx& report, char which, int count) {
+    for (; count > 0; --count) {
+        report.out_buf += which;
+        sf_line_done(report);
+    }
+}
+
+static void put_run(spool_ctx& report, std::uint8_t byte, int count) {
+    if (byte == '\n' || byte == '\f') return put_breaks(report, static_cast<char>(byte), count);
+    std::string& out = report.out_buf;
+    // What would be read as a code can't stand for itself even among box characters.
+    if ((report.cur_attr & attr_line_drawing) && byte > code_level && byte < code_repeat) {
+        out.append(count, static_cast<char>(byte));
+        return;
+    }
+    for (; count > 0; count -= longest_run) {
+        const int times = std::min(count, longest_run);
+        if (times > 1 || byte >= code_repeat) out += static_cast<char>(code_repeat + times);
+        if (byte < ' ') out += code_literal;
+        out += static_cast<char>(byte);
+    }
+}
+
+static void put_coded_line(spool_ctx& report) {
+    const int used = used_columns(report);
+    char run = ' ';
+    int count = report.margin;
+    for (int column = 0; column < used; ++column, ++count) {
+        const report_attr attributes = report.line_attr[column];
+        if (report.line[column] == run && attributes == report.cur_attr) continue;
+        if (count == 1 && run >= ' ' && run <= '~')  // most runs
+            report.out_buf += run;
+        else
+            put_run(report, run, count);
+        if (attributes != report.cur_attr) change_attr(report, attributes);
+        run = report.line[column];
+        count = 0;
+    }
+    put_run(report, run, count);
+    if (report.cur_attr != report.def_attr) change_attr(report, report.def_attr & attr_font);
+}
+
+// --- plain files and windows ---
+
+static bool is_control(char c) {
+    return static_cast<std::uint8_t>(c) < ' ';
+}
+
+static void put_plain_line(spool_ctx& report) {
+    report.out_buf.append(report.margin, ' ');
+    for (const char c : report.line.first(used_columns(report)))
+        report.out_buf += is_control(c) && c != '\n' && c != '\r' && c != '\f' ? plain_character(c) : c;
+}
+
+static void turn_window(di_window* window) {
+    if (press_return(window) < 0 && sf_allow_backout) tidy_up(0);
+    disp_clear(window);
+    disp_move(window, 0, 0);
+}
+
+// The last row is for the OK button.
+static void put_window_line(spool_ctx& report) {
+    di_window* const window = report.window;
+    std::string text(report.line.data(), report.width - 1);
+    reset_sf(report);  // a user who backs out doesn't want to see it at the program's end either
+    if (window->cursor_row >= window->height - 1) turn_window(window);
+    for (char& c : text)
+        if (is_control(c)) c = c == box_old_horizontal ? '+' : plain_character(c);
+    disp_text(window, 0, -1, -1, strip_trail(text));
+    disp_refresh(window);
+}
+
+// --- all ---
+
+int put_sf(spool_ctx& report) {
+    if ((report.flags & sf_full_xml) || !report.is_open()) return -1;
+    if (report.is_xml())
+        put_sf_xml_line(report);
+    else if (report.window)
+        put_window_line(report);
+    else if (report.flags & sf_to_file)
+        put_plain_line(report);
+    else
+        put_coded_line(report);
+    reset_sf(report);
+    return sf_status(report);
+}
+
+static void end_line(spool_ctx& report) {
+    if (di_window* const window = report.window)
+        return disp_move(window, std::min(window->cursor_row + 1, window->height - 1), 0);
+    if (!report.is_xml()) {
+        report.out_buf += '\n';
+    } else {
+        if (!(report.flags & sf_line_open)) put_sf(report);
+        close_xml_line(report);
+    }
+    sf_line_done(report);
+}
+
+int skip_sf(spool_ctx& report, int lines) {
+    if (!report.is_open()) return -1;
+    if (report.flags & sf_full_xml) return skip_sf_xml(report, lines, false);
+    for (; lines > 0; --lines) {
+        end_line(report);
+        report.max_line = std::max(report.max_line, report.line_no++);
+    }
+    report.flags &= ~sf_page_fresh;
+    return sf_status(report);
+}
+
+void write_buffered_page(spool_ctx& report) {
+    if (!(report.flags & sf_full_page)) return;
+    int last = page_lines(report);
+    for (; last > 0; --last) {
+        use_line(report, last);
+        if (used_columns(report) > 0) break;
+    }
+    for (report.line_no = 1; report.line_no <= last;) {
+        use_line(report, report.line_no);
+        put_sf(report);
+        skip_sf(report, 1);
+    }
+    report.line_no = 1;
+    use_line(report, 1);
+}
+
+int page_sf(spool_ctx& report, bool soft) {
+    if (!report.is_open()) return -1;
+    if (report.flags & sf_page_fresh) {
+        report.flags &= ~sf_page_fresh;
+        return 0;
+    }
+    write_buffered_page(report);
+    report.line_no = 1;
+    ++report.page_no;
+    ++report.page_count;
+    if (report.window) {
+        turn_window(report.window);
+    } else if (report.flags & sf_full_xml) {
+        page_sf_xml(report, soft);
+    } else if (report.is_xml()) {
+        if (report.flags & sf_page_break_pending) put_sf(report);  // an empty page has one empty line
+        report.flags |= sf_page_break_pending;
+    } else {
+        report.out_buf += '\f';
+    }
+    report.flags |= sf_page_fresh;
+    return sf_page_done(report);
+}

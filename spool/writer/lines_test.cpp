@@ -1,0 +1,158 @@
+#include <sys/resource.h>
+
+#include <csignal>
+#include <random>
+
+#include "spool/form_types.h"
+#include "tests/support/report_fixture.h"
+
+using namespace std::string_literals;
+
+struct text_report : report_fixture {
+    void open(int width = 200) {
+        report.flags |= sf_plain_text;
+        report.width = width;
+        ASSERT_EQ(spool(report, "t"), 0);
+    }
+    std::string body() {
+        EXPECT_EQ(fin_sf(report), 0);
+        return behind("\f");
+    }
+};
+
+TEST_F(text_report, codes_runs_and_special_bytes) {
+    const struct {
+        int margin;
+        std::string text;
+        report_attr attributes;
+        std::string coded;
+    } cases[] = {
+        {5, "", 0, "\x85 "},
+        {2, " a", 0, "\x83 a"},
+        {0, std::string(130, '='), 0, "\xFF=\x83="},
+        {0, "\xE9x\a-\a\a\a", 0, "\x81\xE9x\x03\a-\x83\x03\a"},
+        {0, "a ", attr_bold | 3,
+         "\x02\x43\x01\x82"
+         "a \x02\x40\x01\x80"},
+        {0, "\x10\x1C\x1C", attr_line_drawing, "\x01\xC0\x10\x1C\x1C\x01\x80"},
+    };
+    for (const auto& test : cases) {
+        report.path.clear();
+        report.margin = test.margin;
+        open();
+        place(0, test.text, test.attributes);
+        end_line();
+        EXPECT_EQ(body(), test.coded + '\n');
+    }
+}
+
+TEST_F(text_report, any_line_is_decoded_as_it_was_printed) {
+    using cell = std::pair<char, report_attr>;
+    std::mt19937 random(1);
+    std::vector<cell> printed, decoded;
+    open(300);
+    for (int line = 0; line < 300; ++line) {
+        for (int column = 0; column < 299;) {
+            const int count = std::min<int>(299 - column, random() % 20 ? 1 + random() % 3 : 140);
+            auto attributes = static_cast<report_attr>(random() % 2 ? random() & 0x7FF : 0);
+            char c = static_cast<char>(random());
+            if (c == '\n' || c == '\f' || c == '\r') c = 0;
+            place(column, std::string(count, c), attributes);
+            printed.insert(printed.end(), count, {c, attributes});
+            column += count;
+        }
+        place(299, "$");
+        printed.insert(printed.end(), {{'$', 0}, {'\n', 0}});
+        end_line();
+    }
+    line_decoder decoder;
+    report_attr now = 0;
+    for (const char byte : body()) {
+        const auto item = decoder.take(byte);
+        if (!item) continue;
+        if (item->kind == line_item::attributes)
+            now = (now & attr_font) | item->value;
+        else if (item->kind == line_item::font)
+            now = item->value;
+        else
+            decoded.insert(decoded.end(), item->count, {static_cast<char>(item->value), now});
+    }
+    EXPECT_TRUE(decoded == printed);
+    EXPECT_EQ(plain_line("\f\x04"
+                         "3\x01\x82\x83\x1C\x81\xE9\x82\x03\x19\x10\r\n"),
+              "---\xE9||+");
+}
+
+TEST_F(text_report, head_keeps_its_lines_and_counts_no_empty_pages) {
+    report.flags = sf_plain_text;
+    report.length = 4;
+    report.form_type = "a\n4";
+    ASSERT_EQ(spool(report, "two\nlines"), 0);
+    EXPECT_EQ(report.depth, 4);
+    EXPECT_EQ(contents(report.path)[0], 'S');
+    page_sf(report);
+    for (int page = 1; page < 40000; ++page) {
+        skip_sf(report, 1);
+        page_sf(report);
+    }
+    page_sf(report);
+    _batched = 0;
+    fin_sf(report);
+    EXPECT_EQ(contents(report.path).substr(0, 35), " two lines\n4,132\n0000040000\na 4\n   ");
+}
+
+TEST_F(text_report, plain_file_has_no_codes_and_goes_on_from_another_directory) {
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(directory);
+    report.flags = sf_to_file;
+    report.path = "out";
+    open();
+    place(0, "\x10\x1C\x19\x1B\0aaa"s, attr_bold);
+    end_line();
+    EXPECT_EQ(contents("out"), "+-|* aaa\n");
+    set_aside_sf(report);
+    std::filesystem::current_path(before);
+    ASSERT_EQ(spool(report, {}), 0);
+    print("more");
+    fin_sf(report);
+    EXPECT_EQ(contents(directory + "/out"), "+-|* aaa\nmore\n");
+}
+
+TEST_F(text_report, stays_failed_and_unfinished_after_a_full_disk) {
+    open();
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{120, usual.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    print("more than the twenty bytes for which there is room");
+    const int result = page_sf(report);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_EQ(result, -1);
+    EXPECT_EQ(print("would stand behind a gap"), -1);
+    EXPECT_EQ(fin_sf(report), -1);
+    EXPECT_EQ(errno, EFBIG);
+    EXPECT_EQ(contents(report.path).size(), 120u);
+    EXPECT_EQ(contents(report.path)[0], 'S');
+}
+
+TEST_F(text_report, only_listed_printers_are_allowed) {
+    setenv("ZORPRINTERS", "laser:Line1, x", 1);
+    for (const auto& [name, allowed] :
+         {std::pair{"LINE1", true}, {"x", true}, {"line", false}, {"", false}}) {
+        report.path = name;
+        EXPECT_EQ(allowed_printer(report), allowed) << name;
+    }
+    unsetenv("ZORPRINTERS");
+}
+
+TEST_F(text_report, form_types_are_kept_for_each_printer) {
+    EXPECT_EQ(read_form_type("lp").status, form_type_status::no_file);
+    EXPECT_FALSE(read_form_type("lp", true).form_type);
+    write_form_type("lp", "invoices");
+    write_form_type("lp2", std::string(60, 'x'));
+    write_form_type("lp", "a4");
+    EXPECT_EQ(read_form_type("lp").form_type, "a4");
+    EXPECT_EQ(read_form_type("lp2").form_type, std::string(49, 'x'));
+    EXPECT_EQ(contents(form_types_path()).size(), 160u);
+}

@@ -1,0 +1,77 @@
+// The files of reports: where they go and how they get their numbers. Any number of programs may spool into
+// one directory, because a number belongs to whoever creates its file.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+#include "spool/writer/output.h"
+
+std::string sf_spool_file;
+
+static int open_retrying(const std::string& path, int flags) {
+    flags |= O_RDWR | O_CLOEXEC | O_NOCTTY;
+    const int fd = open(path.c_str(), flags, 0666);
+    if (fd >= 0 || errno != EMFILE) return fd;
+    close_a_file();
+    return open(path.c_str(), flags, 0666);
+}
+
+std::string report_directory() {
+    if (const std::string given = environment_text("REPORTDIR"); !given.empty()) return given + '/';
+    // Reports stay on this machine also when the data is on another.
+    const std::string data = _zor_cwd.starts_with('/') ? _zor_cwd : current_directory();
+    struct stat status {};
+    const bool has_own = stat((data + "/reports").c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+    return data + (has_own ? "/reports/" : "/");
+}
+
+static int take_number(spool_ctx& report) {
+    constexpr int numbers = 100000;
+    const std::string directory = report_directory();
+    const int start = static_cast<int>(std::max<std::time_t>(std::time(nullptr), 0) % 1000 * 100);
+    for (int step = 1; step < numbers; ++step) {
+        const int number = (start + step) % numbers;
+        report.path =
+            directory + (report.is_xml() ? text_format("%05d.xml", number) : text_format("#P%05d", number));
+        const int fd = open_retrying(report.path, O_CREAT | O_EXCL);
+        if (fd >= 0 || errno != EEXIST) return fd;
+    }
+    message("*** Too many reports in directory");
+    ackmsg();
+    errno = EEXIST;
+    return -1;
+}
+
+static void adopt_numbered_file(spool_ctx& report) {
+    if (geteuid() != getuid()) {
+        [[maybe_unused]] const int given = fchown(report.fd, getuid(), getegid());
+    }
+    sf_spool_file = report.path;
+    // The access list of an earlier report of this number.
+    if (std::string list = report.path; report.is_xml()) unlink(change_ext(list, ".acl").c_str());
+    watch_report(report);
+}
+
+int create_report_file(spool_ctx& report) {
+    report.numbered = report.path.empty();
+    report.fd = report.numbered ? take_number(report) : open_retrying(report.path, O_CREAT | O_TRUNC);
+    if (report.fd < 0) return -1;
+    report.full_path = report.path.starts_with('/') ? report.path : current_directory() + '/' + report.path;
+    if (report.numbered) adopt_numbered_file(report);
+    return 0;
+}
+
+int reopen_report_file(spool_ctx& report) {
+    report.fd = open_retrying(report.full_path, 0);
+    if (report.fd < 0) return -1;
+    report.set_aside = false;
+    lseek(report.fd, 0, SEEK_END);
+    return 0;
+}

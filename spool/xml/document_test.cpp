@@ -1,0 +1,200 @@
+#include <random>
+
+#include "lib/site/settings.h"
+#include "spool/xml/sections.h"
+#include "spool/xml/stylesheets.h"
+#include "spool/xml/xml_text.h"
+#include "tests/support/report_fixture.h"
+
+using testing::IsNotSubstring;
+using testing::IsSubstring;
+
+struct xml_report : report_fixture {
+    void open(std::uint32_t flags = 0, di_text title = "t") {
+        report.flags = flags;
+        report.path.clear();
+        ASSERT_EQ(spool(report, title), 0);
+    }
+    std::string body() {  // with '~' for CR LF
+        EXPECT_EQ(fin_sf(report), 0);
+        std::string text = behind("</report_info>\r\n");
+        for (std::size_t at; (at = text.find("\r\n")) != text.npos;) text.replace(at, 2, "~");
+        return text;
+    }
+    std::string stylesheet() { return contents(stylesheet_path(report)); }
+    std::string html() {  // empty when the processor has anything to complain of
+        const std::string command =
+            "cd " + directory + " && xsltproc -o html " + report.path + " 2> complaints";
+        EXPECT_EQ(std::system(command.c_str()), 0);
+        EXPECT_EQ(contents(directory + "/complaints"), "");
+        return contents(directory + "/html");
+    }
+    void line(std::string_view name, std::string_view text, const report_link* link = nullptr) {
+        print_sf_xml(report, {.name = name, .text = text, .link = link});
+        skip_sf(report, 1);
+    }
+};
+
+TEST_F(xml_report, basic_style_has_pages_sections_and_runs) {
+    open();
+    report.flags |= sf_in_header;
+    place(0, "AB", attr_bold);
+    place(2, "<\x80\xE9\t\x19");
+    end_line();
+    report.flags &= ~sf_in_header;
+    place(0, "a", attr_underline | 2);
+    place(4, "b", attr_underline);
+    end_line();
+    page_sf(report);
+    skip_sf(report, 1);
+    report.margin = 3;
+    place(0, "x");
+    put_sf(report);
+    page_sf(report);
+    EXPECT_EQ(
+        body(),
+        "<page_header>~<line><b><text>AB</text></b><text>&lt;&#8364;&#233;&#9;|</text></line>~</page_header>~"
+        "<detail>~<line><u><font2><text>a</text></font2></u><text>&#160;  "
+        "</text><u><text>b</text></u></line>~"
+        "</detail>~<page/>~<page_detail>~<line>&#160;</line>~<line><text>&#160;  x</text></line>~"
+        "</page_detail>~</report>~");
+    EXPECT_PRED_FORMAT2(IsSubstring,
+                        "<page_count>00000002</page_count>\r\n<printed>B</printed>\r\n<title>t</title>\r\n"
+                        "<length>0</length>\r\n<width>132</width>\r\n<real_length>0002</real_length>\r\n"
+                        "<real_width>0007</real_width>",
+                        contents(report.path));
+}
+
+TEST_F(xml_report, multi_byte_data_becomes_whole_characters) {
+    _multi_byte_data = 'M';
+    EXPECT_EQ(xml_text("\xC3\xA9\xE2\x82\xAC\xED\xA0\x80\xC0\x80\xC3"), "&#233;&#8364;+ &#195;");
+    _multi_byte_data = 'S';
+    EXPECT_EQ(xml_text("\xC3\xA9"), "&#195;&#169;");
+}
+
+TEST_F(xml_report, long_page_does_not_spill_over_its_figure) {
+    open();
+    skip_sf(report, 12345);
+    fin_sf(report);
+    EXPECT_PRED_FORMAT2(IsSubstring, "<real_length>9999</", contents(report.path));
+}
+
+TEST_F(xml_report, links_carry_their_arguments_in_both_styles) {
+    open();
+    report_link* link = &add_link(report, "cust", " show  %branch%");
+    link->value = "north";
+    place(0, " 12 ");
+    mark_link(report.line_link, " 12 ", link);
+    end_line();
+    EXPECT_PRED_FORMAT2(IsSubstring, "<cust><text>12</text><branch>north</branch></cust></line>", body());
+    EXPECT_PRED_FORMAT2(IsSubstring, "%22show%22%20%22north%22%20%2212%22%20%22%22", html());
+
+    open(sf_full_xml);
+    link = &add_link(report, "cust", "%cust% %branch%");
+    for (const char* branch : {"north", "south"}) {
+        link->value = branch;
+        line("cust", "7", link);
+    }
+    EXPECT_PRED_FORMAT2(IsSubstring, "<cust>7</cust><xtra_drill_01>north</xtra_drill_01>", body());
+    EXPECT_PRED_FORMAT2(IsSubstring, "%227%22%20%22south%22%20%22%22%20%22%22", html());
+}
+
+TEST_F(xml_report, sections_nest_and_name_their_values) {
+    open(sf_full_xml);
+    line("unit-price", "1 ");
+    line("unit-price", "2");
+    line("unit_price_1", "3");
+    EXPECT_EQ(xml_set_section(report, "/detail/lines", {.flags = section_closed}), -1);
+    print_sf_xml(report, {"expr_9", "  4", xml_right, 11});
+    print_sf_xml(report, {"expr_1", "a b", xml_literal, 1});
+    EXPECT_EQ(print_sf_xml(report, {"expr_9", "5", 0, 20}), -1);
+    skip_sf(report, 1);
+    xml_set_section(report, "//2 sums", {.colours = {.foreground = 0x001F}});
+    line("a", "6");
+    skip_sf_xml(report, 7, true);
+    page_sf(report, true);
+    EXPECT_EQ(
+        body(),
+        "<detail tag=\"0\">~<unit_price>1</unit_price>~<unit_price_1>2</unit_price_1>~"
+        "<unit_price_1_>3</unit_price_1_>~<lines tag=\"1\">~<ln1_expr_9>4</ln1_expr_9>~</lines>~</detail>~"
+        "<_2_sums tag=\"2\">~<a>6</a>~</_2_sums>~<br/><br/>~<soft_page/>~</report>~");
+    for (const char* wanted :
+         {"<div style=\"left: 0.0ex; position: absolute\">a&#160;b</div>\n <div style=\"left: 12.0ex; "
+          "position: "
+          "absolute; text-align:right; width: 3.6ex\"><xsl:value-of select=\"./ln1_expr_9\"/></div>\n <br/>",
+          "left: 2.4ex; position: absolute\"><xsl:value-of select=\"./unit_price_1_\"/></div>\n <br/>\n"
+          " <div style=\"DISPLAY: none\">",
+          "<div style=\"color:#0000ff\">", "IMG {zoom: 0.67}"})
+        EXPECT_PRED_FORMAT2(IsSubstring, wanted, stylesheet());
+}
+
+TEST_F(xml_report, section_longer_than_the_page_ends_the_program) {
+    report.depth = 2;
+    open(sf_full_xml);
+    skip_sf(report, 2);
+    EXPECT_EQ(end_status([&] { skip_sf(report, 1); }), -1);
+}
+
+TEST_F(xml_report, any_bytes_anywhere_leave_both_styles_well_formed) {
+    std::mt19937 random(7);
+    const auto junk = [&] {
+        constexpr std::string_view worst[] = {"--", "]]>",          "{", "}", "\"", "'", "<",
+                                              "&",  "\xEF\xBF\xBE", "?>"};
+        std::string text;
+        for (int n = random() % 12; n > 0; --n)
+            text += random() % 2 ? std::string(worst[random() % 10])
+                                 : std::string(1, static_cast<char>(random()));
+        return text;
+    };
+    for (int round = 0; round < 12; ++round) {
+        const bool full = round % 2;
+        _multi_byte_data = round & 2 ? 'M' : 'S';
+        setenv("ZORXMLHEADERFG", junk().c_str(), 1);
+        write_file("custom_css/basic-xml.css", junk() + junk());
+        report.form_type = junk();
+        open(full ? sf_full_xml : sf_spool_only, junk());
+        for (int n = 0; n < 60; ++n) {
+            report_link& link = add_link(report, junk() + std::to_string(n), junk() + " %" + junk() + '%');
+            link.value = junk();
+            const std::string text = junk(), name = junk(), class_name = junk();
+            const auto attributes = static_cast<report_attr>(random());
+            if (full) {
+                const std::string path =
+                    n % 9 ? report.section_path.substr(0, 20) + '/' + junk() : "/page_header";
+                xml_set_section(report, path, {static_cast<int>(random() % 3), {}, n % 9 ? class_name : ""});
+                print_sf_xml(report, {name, text, attributes, 1, {}, &link});
+            } else {
+                place(n, text, attributes & 0x7FF);
+                mark_link(report.line_link.subspan(n), text, &link);
+                put_sf(report);
+            }
+            if (random() % 2) skip_sf(report, 1);
+            if (random() % 9 == 0) page_sf(report);
+        }
+        ASSERT_EQ(fin_sf(report), 0);
+        ASSERT_NE(html(), "") << "round " << round;
+    }
+    _multi_byte_data = 'S';
+    unsetenv("ZORXMLHEADERFG");
+}
+
+TEST_F(xml_report, site_has_its_own_styles) {
+    std::filesystem::create_directory(directory + "/spool");
+    setenv("REPORTDIR", (directory + "/spool").c_str(), 1);
+    setenv("KVX", (directory + "/app").c_str(), 1);
+    write_file("custom_xsl/bill.xsl", "the installation's");
+    write_file("app/custom_xsl/bill.xsl", "the application's");
+    write_file("custom_css/list.css", "P > A {color: red}\n");
+    write_file("app/custom_css/list.css", "not this");
+    write_file("secret.xsl", "secret");
+    write_file("secret.css", "secret");
+    const auto stylesheet_of = [&](const char* title) {
+        open(sf_full_xml, title);
+        fin_sf(report);
+        return stylesheet();
+    };
+    EXPECT_EQ(stylesheet_of("bill"), "the application's");
+    EXPECT_PRED_FORMAT2(IsSubstring, "list.css -->\nP > A {color: red}\n </style>", stylesheet_of("list"));
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "secret", stylesheet_of("../secret"));
+    unsetenv("KVX");
+}

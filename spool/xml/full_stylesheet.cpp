@@ -1,0 +1,167 @@
+// The stylesheet of the full style: a template for each section, which puts every field at its column and
+// the sections inside it behind their lines, some in blocks that a click opens and closes.
+#include <algorithm>
+
+#include "lib/site/paths.h"
+#include "lib/text.h"
+#include "spool/xml/sections.h"
+#include "spool/xml/stylesheet_parts.h"
+#include "spool/xml/stylesheets.h"
+#include "spool/xml/xml_text.h"
+
+namespace {
+
+// The width of so many characters.
+std::string ex_units(int columns) {
+    const long long tenths = columns * 12LL;
+    return text_format("%lld.%lldex", tenths / 10, tenths % 10);
+}
+
+std::string icon_address(const char* name) {
+    get_talven();
+    std::string site = environment_text("ZORXMLWEB");
+    if (site.empty()) site = "file://" + talvendir;
+    if (site.ends_with('/')) site.pop_back();
+    return site + "/images/" + name + ".gif";
+}
+
+std::string toggle_script() {
+    const auto turn = [](const std::string& display, const char* icon) {
+        return "    {row_id.style.display = \"" + display + "\"; image_id.src = \"" +
+               xml_text(icon_address(icon)) + "\" }\n";
+    };
+    return " <!-- Script to open/close drill down blocks -->\n <script>\n"
+           "  function ToggleView (row_id, image_id)\n   {\n   if (row_id.style.display == \"block\")\n" +
+           turn("none", "open") + "   else\n" + turn("block", "close") + "   }\n </script>\n";
+}
+
+std::string colour_style(const xml_colours& colours) {
+    const std::string style = "color:" + css_colour(colours.foreground);
+    return colours.background ? style + ";background:" + css_colour(colours.background) : style;
+}
+
+// The sections that come behind one line of their parent.
+struct child_group {
+    std::string paths;  // as a selection; empty for none
+    bool starts_closed = false;
+};
+
+struct section_template {
+    spool_ctx& report;
+    const xml_section& section;
+    std::string out = {};
+    std::string link_colour = {};
+    int blocks = 0;  // that can be closed, so far
+
+    // Each block of a section needs a name of its own on the page.
+    std::string block_id(char kind) const {
+        return kind + xsl_value_of("@tag") + (blocks > 0 ? '_' + std::to_string(blocks) : "");
+    }
+};
+
+child_group children_at(const xml_section& section, int line, bool drill_down) {
+    child_group group;
+    for (auto at = section.children.rbegin(); at != section.children.rend(); ++at) {
+        const xml_section& child = **at;
+        const bool in_block = child.sect_flags & (section_closed | section_open);
+        if (child.parent_line != line || in_block != drill_down) continue;
+        if (group.paths.empty()) group.starts_closed = child.sect_flags & section_closed;
+        group.paths += (group.paths.empty() ? "." : "|.") + child.path.substr(section.path.size());
+    }
+    return group;
+}
+
+bool open_block(section_template& to) {
+    const xml_section& section = to.section;
+    if (!section.class_name.empty()) {
+        to.out += " <div class=\"" + xsl_attribute(section.class_name) + "\">\n";
+    } else if (section.colours.foreground) {
+        to.link_colour = css_colour(section.colours.foreground);
+        to.out += " <div style=\"" + colour_style(section.colours) + "\">\n";
+    } else if (section.path == "/page_header") {
+        to.link_colour = xsl_attribute(header_foreground());
+        const bool site_has_one = !environment_text("ZORXMLHEADERBG").empty();
+        to.out += " <div style=\"color:" + to.link_colour +
+                  "; background-color:" + (site_has_one ? " " : "") + xsl_attribute(header_background()) +
+                  ";width:" + ex_units(to.report.width) + "\">\n";
+    }
+    return !to.out.empty();
+}
+
+void gen_xsl_toggle(section_template& to, const child_group& group) {
+    to.out += " <xsl:if test=\"" + group.paths + "\">\n <div style=\"left: 0; position: absolute\">\n";
+    to.out += "  <strong><img src=\"" + xsl_attribute(icon_address(group.starts_closed ? "open" : "close")) +
+              "\">\n";
+    to.out += "   <xsl:attribute name=\"id\">" + to.block_id('I') + "</xsl:attribute>\n";
+    to.out += "   <xsl:attribute name=\"onclick\">ToggleView(" + to.block_id('S') + ',' + to.block_id('I') +
+              ")</xsl:attribute>\n";
+    to.out += "  </img></strong>\n </div>\n </xsl:if>\n";
+}
+
+void gen_xsl_children(section_template& to, const child_group& group, bool drill_down) {
+    if (group.paths.empty()) return;
+    if (drill_down) {
+        to.out += std::string(" <div style=\"DISPLAY: ") + (group.starts_closed ? "none" : "block") + "\">";
+        to.out += "<xsl:attribute name=\"id\">" + to.block_id('S') + "</xsl:attribute>\n";
+        ++to.blocks;
+    }
+    to.out += " <xsl:apply-templates select=\"" + group.paths + "\"/>\n";
+    if (drill_down) to.out += " </div>\n";
+}
+
+std::string field_value(const section_template& to, const xml_field& field) {
+    if (field.fld_flags & xml_literal) return field.literal;
+    const std::string own = "./" + field.elem_name;
+    if (!field.link) return xsl_value_of(own);
+    const std::string style = to.link_colour.empty() ? "" : " style=\"color:" + to.link_colour + '"';
+    return "<a href=\"#" + field.elem_name + '"' + style + '>' +
+           link_address(*field.link, own, link_element(field)) + xsl_value_of(own) + "</a>";
+}
+
+void gen_xsl_field(section_template& to, const xml_field& field, bool beside_icon) {
+    constexpr int behind_icon = 3;
+    to.report.max_width = std::max(to.report.max_width, field.column + field.fld_width - 1);
+    const int column = std::max(field.column, beside_icon ? behind_icon : 1);
+    to.out += ' ';
+    open_attribute_tags(to.out, field.fld_flags);
+    to.out += "<div style=\"left: " + ex_units(column - 1) + "; position: absolute";
+    if (field.fld_flags & xml_right) to.out += "; text-align:right; width: " + ex_units(field.fld_width);
+    if (field.colours.foreground) to.out += ';' + colour_style(field.colours);
+    to.out += "\">" + field_value(to, field) + "</div>";
+    close_attribute_tags(to.out, field.fld_flags);
+    to.out += '\n';
+}
+
+void gen_xsl_line(section_template& to, int line) {
+    const child_group block = children_at(to.section, line, true);
+    if (!block.paths.empty()) gen_xsl_toggle(to, block);
+    if (const auto row = to.section.rows.find(line); row != to.section.rows.end()) {
+        for (const xml_field& field : row->second) gen_xsl_field(to, field, !block.paths.empty());
+        to.out += " <br/>\n";
+    }
+    gen_xsl_children(to, children_at(to.section, line, false), false);
+    gen_xsl_children(to, block, true);
+}
+
+std::string gen_xsl_section(spool_ctx& report, const xml_section& section) {
+    section_template to{report, section};
+    const bool has_block = open_block(to);
+    for (int line = 0; line <= section.sect_max_line; ++line) gen_xsl_line(to, line);
+    if (has_block) to.out += " </div>\n";
+    const std::string match = "/report" + section.path;
+    return xml_comment("Section: " + match) + '\n' + xsl_template(match, to.out);
+}
+
+}  // namespace
+
+int xml_gen_xsl(spool_ctx& report) {
+    if (report.flags & sf_custom_stylesheet) return 0;
+    const char* const rule = " <CENTER><HR/></CENTER>\n";
+    std::string out = stylesheet_start(gen_xml_style(report) + toggle_script());
+    out += "<!-- Suppress all undefined sections -->\n" + xsl_template("/report/*", "");
+    out += "<!-- Process a page break -->\n" + xsl_template("/report/page", rule);
+    out += "<!-- Process a soft (auto generated) page break -->\n" + xsl_template("/report/soft_page", rule);
+    out += "<!-- Process a soft line break (skip to) -->\n" + xsl_template("/report/br", " <br/>\n");
+    for (const auto& [path, section] : report.sections->by_path) out += gen_xsl_section(report, section);
+    return write_stylesheet(report, out + "</xsl:stylesheet>\n");
+}

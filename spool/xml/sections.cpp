@@ -1,0 +1,227 @@
+#include "spool/xml/sections.h"
+
+#include <algorithm>
+
+#include "display/widgets/dialogs.h"
+#include "lib/program_hooks.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "spool/writer/output.h"
+#include "spool/xml/stylesheets.h"
+#include "spool/xml/xml_text.h"
+
+static constexpr std::size_t longest_name = 39;
+
+// --- sections ---
+
+// With a name of an element between the separators.
+static std::string element_path(std::string_view given) {
+    std::string path;
+    while (!given.empty()) {
+        const std::string_view step = given.substr(0, given.find_first_of("/\\"));
+        if (!step.empty()) path += '/' + xml_name(step);
+        given.remove_prefix(std::min(step.size() + 1, given.size()));
+    }
+    return path.empty() ? "/detail" : path;  // outside all sections nothing would be shown
+}
+
+static bool lies_within(std::string_view path, std::string_view outer) {
+    return path.starts_with(outer) && (path.size() == outer.size() || path[outer.size()] == '/');
+}
+
+static xml_section& find_xml_section(spool_ctx& report, const std::string& path) {
+    const auto [entry, is_new] = report.sections->by_path.try_emplace(path);
+    xml_section& section = entry->second;
+    if (!is_new) return section;
+    section.path = path;
+    report.flags |= sf_stale_stylesheet;
+    if (const std::size_t end = path.rfind('/'); end > 0) {
+        xml_section& parent = find_xml_section(report, path.substr(0, end));
+        if (parent.takes_no_lines()) section.sect_flags = section_inside_closed;
+        section.parent_line = parent.sect_line - 1;
+        parent.children.push_back(&section);
+    }
+    return section;
+}
+
+int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break) {
+    std::string& open = report.sections->open_path;
+    while (!lies_within(path, open)) {
+        xml_section& section = find_xml_section(report, open);
+        section.sect_line = 1;
+        section.page_break |= page_break;
+        const std::size_t last = open.rfind('/');
+        (report.out_buf += "</" + open.substr(last + 1) + '>') += xml_line_end;
+        open.resize(last);
+    }
+    while (open.size() < path.size()) {
+        const std::size_t from = open.size() + 1;
+        open = path.substr(0, path.find('/', from));
+        report.out_buf += text_format("<%s tag=\"%lu\">", open.c_str() + from, report.sections->next_tag++);
+        report.out_buf += xml_line_end;
+    }
+    return sf_line_done(report);
+}
+
+int xml_set_section(spool_ctx& report, std::string_view path, const section_style& style) {
+    if (!report.sections) report.sections = std::make_shared<xml_sections>();
+    report.section_path = element_path(path);
+    xml_section& section = find_xml_section(report, report.section_path);
+    report.sections->current = &section;
+    section.sect_flags |= style.flags & section_closed ? section_closed : style.flags & section_open;
+    if (style.colours.foreground) section.colours.foreground = style.colours.foreground;
+    if (style.colours.background) section.colours.background = style.colours.background;
+    if (section.class_name.empty()) section.class_name = style.class_name.substr(0, longest_name);
+
+    if (section.line_state == xml_section::line_empty && !(report.flags & sf_keep_sections) &&
+        lies_within(report.sections->open_path, section.path))
+        xml_output_sect(report, section.path);
+    return section.takes_no_lines() ? -1 : section.sect_max_line;
+}
+
+// --- rows and fields ---
+
+static std::vector<xml_field>& find_xml_row(spool_ctx& report, xml_section& section, int line) {
+    const auto [row, is_new] = section.rows.try_emplace(line);
+    if (is_new) report.flags |= sf_stale_stylesheet;
+    section.sect_max_line = std::max(section.sect_max_line, line);
+    return row->second;
+}
+
+// The stylesheet finds a value by this name, so no other field of the section may have it.
+static std::string element_name(xml_section& section, const std::string& field) {
+    std::string name = field;
+    std::ranges::replace(name, '-', '_');
+    const int earlier_rows = section.rows_with_field[field]++;
+    if (name.starts_with("expr_") || name.starts_with("text_"))
+        name = "ln" + std::to_string(section.sect_line) + '_' + name;
+    else if (earlier_rows > 0)
+        name += '_' + std::to_string(earlier_rows);
+    name = xml_name(name);
+    while (!section.element_names.insert(name).second) name += '_';
+    return name;
+}
+
+static std::string literal_text(std::string_view text) {
+    std::string literal;
+    for (const char c : xml_text(text)) literal += c == ' ' ? xml_hard_blank : std::string_view(&c, 1);
+    return literal;
+}
+
+static xml_field& find_xml_field(spool_ctx& report, xml_section& section, const xml_value& value) {
+    std::vector<xml_field>& row = find_xml_row(report, section, section.sect_line);
+    const std::string_view name = value.name.substr(0, longest_name);
+    if (const auto known = std::ranges::find(row, name, &xml_field::fld_name); known != row.end())
+        return *known;
+    xml_field& field = *row.emplace(std::ranges::lower_bound(row, value.column, {}, &xml_field::column));
+    field.fld_name = name;
+    field.elem_name = element_name(section, field.fld_name);
+    field.column = value.column;
+    field.fld_flags = value.flags;
+    field.colours = value.colours;
+    field.link = value.link;
+    if (value.flags & xml_literal) field.literal = literal_text(value.text);
+    report.flags |= sf_stale_stylesheet;
+    return field;
+}
+
+static void put_element(std::string& out, const std::string& name, std::string_view text) {
+    ((out += '<') += name) += '>';
+    append_xml(out, text);
+    ((out += "</") += name) += '>';
+}
+
+std::string link_element(const xml_field& field) {
+    return text_format("xtra_drill_%02d", field.link_no);
+}
+
+int print_sf_xml(spool_ctx& report, const xml_value& value) {
+    if (!report.sections) return -1;
+    xml_section& section = *report.sections->current;
+    if (report.sections->open_path != section.path) xml_output_sect(report, section.path);
+    if (section.line_state == xml_section::line_empty) section.line_state = xml_section::line_entered;
+    report.flags &= ~sf_page_fresh;
+
+    xml_field& field = find_xml_field(report, section, value);
+    if (field.column != value.column) {
+        if (!field.warned) {
+            field.warned = true;
+            message("Field '%s' occurs multiple times in XML print line", field.fld_name.c_str());
+            ackmsg();
+        }
+        return -1;
+    }
+    field.fld_width = std::max(field.fld_width, static_cast<int>(value.text.size()));
+
+    const std::size_t first = value.text.find_first_not_of(' '), last = value.text.find_last_not_of(' ');
+    if ((value.flags & xml_literal) || first == value.text.npos) return sf_status(report);
+    put_element(report.out_buf, field.elem_name,
+                value.flags & xml_right ? value.text.substr(first) : value.text.substr(0, last + 1));
+    section.line_state = xml_section::line_written;
+    if (field.link && !field.link->other_name.empty()) {
+        if (field.link_no == 0) field.link_no = ++section.link_count;
+        put_element(report.out_buf, link_element(field), field.link->value);
+    }
+    return sf_status(report);
+}
+
+// --- lines and pages ---
+
+static void skip_to_line(spool_ctx& report, xml_section& section, int line) {
+    section.sect_line = std::max(line, 1);
+    find_xml_row(report, section, section.sect_line);
+    xml_output_sect(report, "");
+    for (; report.line_no < line; ++report.line_no) report.out_buf += "<br/>";
+    report.out_buf += xml_line_end;
+}
+
+static void skip_lines(spool_ctx& report, xml_section& section, int lines) {
+    if (!section.takes_no_lines()) {
+        if (report.depth > 0 && section.sect_line > report.depth && !(report.flags & sf_no_page_check)) {
+            message("FATAL: Section '%s' has too many lines for report!", section.path.c_str());
+            tidy_up(-1);
+        }
+        report.line_no += lines;
+    }
+    section.sect_line += lines;
+    for (int line = section.sect_max_line; line < section.sect_line; ++line)
+        find_xml_row(report, section, line);
+}
+
+int skip_sf_xml(spool_ctx& report, int lines, bool to_line) {
+    if (!report.sections) return -1;
+    xml_section& section = *report.sections->current;
+    if (section.line_state == xml_section::line_written) report.out_buf += xml_line_end;
+    section.line_state = xml_section::line_empty;
+    if (to_line)
+        skip_to_line(report, section, lines);
+    else
+        skip_lines(report, section, lines);
+    report.flags &= ~(sf_keep_sections | sf_page_fresh);
+    report.max_line = std::max(report.max_line, report.line_no - 1);
+    return sf_line_done(report);
+}
+
+int page_sf_xml(spool_ctx& report, bool soft) {
+    xml_output_sect(report, "", true);
+    (report.out_buf += soft ? "<soft_page/>" : "<page/>") += xml_line_end;
+    return sf_status(report);
+}
+
+// The lines of such a section come again on the next page, which its programmer should know.
+static void warn_of_page_breaks(const xml_sections& sections) {
+    constexpr int programmer = 9;
+    if (security < programmer || _batched) return;
+    for (const auto& [path, section] : sections.by_path) {
+        if (!section.page_break || section.rows.empty() || path == "/page_footer") continue;
+        message_box("XML Report Warning",
+                    path + (section.takes_no_lines() ? ": Page break in hidden section"
+                                                     : ": Page break in non-empty (parent) section"));
+    }
+}
+
+void fin_sf_xml(spool_ctx& report) {
+    xml_output_sect(report, "");
+    xml_gen_xsl(report);
+    warn_of_page_breaks(*report.sections);
+}

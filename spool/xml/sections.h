@@ -1,0 +1,86 @@
+// The full style of XML reports. The program prints into sections with paths like /detail/order, which become
+// nested elements, and each value becomes an element with its field's name. Where the values stand on the
+// page is noted here on the way, and goes into the stylesheet at the end.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "spool/spool.h"
+
+// Beside the attributes of a printed value.
+inline constexpr report_attr xml_right = 0x800, xml_centred = 0x1000;
+inline constexpr report_attr xml_literal = 0x2000;  // never changes, and so stands in the stylesheet only
+
+struct xml_colours {
+    std::uint32_t foreground = 0, background = 0;  // 15-bit RGB, 0 for none
+};
+
+struct xml_field {
+    std::string fld_name, elem_name;
+    int column = 0;
+    int fld_width = 0;  // of its longest value
+    report_attr fld_flags = 0;
+    bool warned = false;
+    xml_colours colours;
+    const report_link* link = nullptr;
+    int link_no = 0;      // of the element with the link's other value; 0 while there is none
+    std::string literal;  // escaped
+};
+
+enum xml_section_flag {
+    section_closed = 1,  // a block that the reader can open
+    section_open = 2,    // or close
+    section_inside_closed = 4,
+};
+
+struct xml_section {
+    std::string path, class_name;
+    std::vector<xml_section*> children;          // oldest first
+    std::map<int, std::vector<xml_field>> rows;  // by line, each in the order of its columns
+    int sect_flags = 0;
+    int sect_line = 1;  // in the element that is open
+    int sect_max_line = 1;
+    int parent_line = 0;  // it comes behind this line of its parent
+    enum { line_empty, line_entered, line_written } line_state = line_empty;
+    bool page_break = false;  // came while it was open
+    xml_colours colours;
+
+    int link_count = 0;
+    std::map<std::string, int> rows_with_field;
+    std::set<std::string> element_names;
+
+    bool takes_no_lines() const { return sect_flags & (section_closed | section_inside_closed); }
+};
+
+struct xml_sections {
+    std::map<std::string, xml_section> by_path;
+    xml_section* current = nullptr;  // declared or printed into last
+    std::string open_path;           // the elements that are open in the file
+    unsigned long next_tag = 0;
+};
+
+struct section_style {
+    int flags = 0;
+    xml_colours colours = {};
+    std::string_view class_name = {};
+};
+// Makes the path the report's `section_path`. Gives the section's lines, or -1 when it is in a closed block.
+int xml_set_section(spool_ctx& report, std::string_view path, const section_style& style = {});
+// Closes and opens elements until those of a declared path are open.
+int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break = false);
+
+struct xml_value {
+    std::string_view name, text;
+    report_attr flags = 0;
+    int column = 1;
+    xml_colours colours = {};
+    const report_link* link = nullptr;
+};
+// Into the section declared last. Also -1, after a message, when the field has another column in this line.
+int print_sf_xml(spool_ctx& report, const xml_value& value);
+int skip_sf_xml(spool_ctx& report, int lines, bool to_line);
+int page_sf_xml(spool_ctx& report, bool soft);
+void fin_sf_xml(spool_ctx& report);
+
+std::string link_element(const xml_field& field);  // the name that its `link_no` gives

@@ -1,0 +1,99 @@
+// Stylesheets as files: the report's own, and those that a site keeps.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <optional>
+
+#include "lib/descriptor.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+#include "spool/writer/output.h"
+#include "spool/xml/stylesheet_parts.h"
+#include "spool/xml/stylesheets.h"
+#include "spool/xml/xml_text.h"
+
+std::string stylesheet_path(const spool_ctx& report) {
+    std::string path = report.full_path;
+    change_ext(path, ".xsl");
+    return path == report.full_path ? path + ".xsl" : path;
+}
+
+// Always a new file: in a shared directory the old one may be a link to somebody else's.
+static file_descriptor create_anew(const std::string& path) {
+    unlink(path.c_str());
+    return {path, O_WRONLY | O_CREAT | O_EXCL};
+}
+
+static int fill_and_close(spool_ctx& report, file_descriptor& file, std::string_view text) {
+    return write_all(file.get(), text) && file.close() ? 0 : sf_note_loss(report);
+}
+
+int write_stylesheet(spool_ctx& report, const std::string& text) {
+    report.flags &= ~sf_stale_stylesheet;
+    const std::string path = stylesheet_path(report);
+    file_descriptor file = create_anew(path);
+    if (file) return fill_and_close(report, file, text);
+    const int error = errno;
+    message("Could not create XSL file '%s' (errno=%d)", path.c_str(), error);
+    errno = error;
+    return -1;
+}
+
+// --- the site's ---
+
+enum class last_resort { installation, application };
+
+// A title may come from anywhere, so it must not lead out of the folder.
+static std::string find_custom(const spool_ctx& report, std::string_view name, const std::string& kind,
+                               last_resort last) {
+    if (name.empty() || name.find('/') != name.npos) return {};
+    get_talven();
+    std::vector<std::string> places = {"", report.full_path.substr(0, report.full_path.rfind('/') + 1),
+                                       nettalvendir};
+    if (const std::string application = environment_text("KVX"); !application.empty())
+        places.insert(places.end() - (last == last_resort::installation), application + '/');
+    for (const std::string& place : places) {
+        const std::string path = place + "custom_" + kind + '/' + std::string(name) + '.' + kind;
+        if (access(path.c_str(), F_OK) == 0) return path;
+    }
+    return {};
+}
+
+static std::optional<std::string> contents(const std::string& path) {
+    const file_descriptor file(path, O_RDONLY);
+    std::string text;
+    const auto take = [&](std::string_view block) {
+        text += block;
+        return true;
+    };
+    if (!file || !read_blocks(file.get(), take)) return {};
+    return text;
+}
+
+void find_custom_xsl(spool_ctx& report, std::string_view name) {
+    const std::string source = find_custom(report, name, "xsl", last_resort::installation);
+    if (source.empty()) return;
+    report.flags |= sf_custom_stylesheet;
+    const std::optional<std::string> text = contents(source);
+    if (!text) return message("Can't open '%s' (errno=%d)", source.c_str(), errno);
+    const std::string path = stylesheet_path(report);
+    file_descriptor file = create_anew(path);
+    if (!file) return message("Can't create '%s' (errno=%d)", path.c_str(), errno);
+    fill_and_close(report, file, *text);
+}
+
+std::string sf_insert_css(const spool_ctx& report, std::string_view name) {
+    const std::string path = find_custom(report, name, "css", last_resort::application);
+    const std::optional<std::string> rules = path.empty() ? std::nullopt : contents(path);
+    if (!rules) return {};
+    std::string block = " <style>\n  " + xml_comment("Custom CSS file : " + path) + '\n';
+    for (std::string_view rest = *rules; !rest.empty();) {
+        const char c = rest[0];
+        const bool as_it_is =
+            c == '\n' || c == '\r' || c == '\t' || c == '"' || (c == '>' && !block.ends_with("]]"));
+        if (as_it_is) block += c;
+        rest.remove_prefix(as_it_is ? 1 : map_xml_char(block, rest));
+    }
+    return block + " </style>\n";
+}

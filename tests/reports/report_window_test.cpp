@@ -1,0 +1,43 @@
+#include <gtest/gtest.h>
+
+#include "tests/support/screen_program.h"
+
+TEST(report_window, waits_for_ok_at_each_full_window_and_at_the_end) {
+    const screen_program program(R"(
+FIELD n PIC 99
+PROCEDURE main
+  REPORT TO-SCREEN DEPTH 0
+  FOR n = 1 TO 30 PRINT "row" n "." END-FOR
+  PAGE
+  PRINT "sum" ascii-char(25) NO-NEWLINE
+END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for(" OK");
+    EXPECT_EQ(user.line(0), "row  1 .");
+    EXPECT_EQ(user.line(21), "row 22 .");
+    EXPECT_EQ(user.find("row 23").row, -1);
+    user.type(keys::enter);
+    user.wait_for("row 30");
+    user.wait_for(" OK");
+    EXPECT_EQ(user.line(0), "row 23 .");
+    user.type(keys::enter);
+    user.wait_for("Report finished");
+    EXPECT_EQ(user.line(0), "sum |");
+    user.type(keys::enter);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(program.run("ls | grep -c 'xml\\|#P' || true"), "0\n");
+}
+
+TEST(report_window, user_may_spool_what_no_printer_takes) {
+    const screen_program program(R"(
+PROCEDURE main REPORT "Bill" DIRECT TO "nowhere" NO-XML PRINT "pay" END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("nowhere");
+    user.type(keys::enter);
+    user.wait_for("Spool instead?");
+    user.type(keys::enter);
+    user.wait_for("SPOOLING: ");
+    user.type(keys::enter);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(program.run("head -1 \\#P*; tail -1 \\#P*"), " Bill\n\fpay\n");
+}

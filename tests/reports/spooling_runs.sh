@@ -1,0 +1,134 @@
+#!/usr/bin/env bash
+# Reports of 4GL programs as they arrive in the spool, and what the user hears when they can't. TALVEN names the
+# installation.
+set -u
+[ -x "${TALVEN:-}/bin/zorspl" ] || exit 77
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+cd "$work" || exit 1
+export LC_ALL=C
+unset REPORTDIR ZORXMLREPORTS
+failed=0
+
+check() { # WHAT GOT WANTED
+    [ "$2" = "$3" ] && return
+    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
+    failed=1
+}
+program() { # NAME: compiles the standard input
+    cat > "$1.spl"
+    "$TALVEN/bin/zorcmp" -ln "$1" < /dev/null > messages 2>&1 || { cat messages; failed=1; }
+}
+run() { # ARGUMENTS...: fills status and output, with an empty spool
+    rm -rf reports && mkdir reports
+    output=$("$TALVEN/bin/zorspl" -b "$@" < /dev/null 2>&1)
+    status=$?
+}
+said() { grep -c -- "$1" <<< "$output"; }
+
+program hello <<'END'
+PROCEDURE main REPORT "Hello" LENGTH 20 WIDTH 40 NO-XML PRINT "hello" END-PROCEDURE
+END
+run hello
+check 'the message' "$(said '^SPOOLING: .*/reports/#P[0-9]\{5\} - Hello$')" 1
+printf 'BHello\n20,40\n0000000001\n\n%80s\n\fhe\x82lo\n' '' | cmp - reports/* || failed=1
+
+program long <<'END'
+FIELD n PIC 9999
+PROCEDURE main REPORT "Long" NO-MESSAGE FOR n = 1 TO 3000 PRINT "line" n END-FOR END-PROCEDURE
+END
+export ZORXMLREPORTS=no
+run long
+mv reports/* alone
+for _ in 1 2 3 4 5 6 7 8; do "$TALVEN/bin/zorspl" -b long < /dev/null & done
+wait
+check 'eight at once' "$(for file in reports/*; do cmp alone "$file" && echo whole; done | wc -l) $(sed -n 3p alone)" \
+    '8 0000000050'
+
+program watched <<'END'
+PROCEDURE main REPORT NO-MESSAGE PRINT "so far" COMMAND "grep" PARAMETERS "-rch" "so.far" "reports" END-PROCEDURE
+END
+run watched
+check 'a child sees what was printed' "$(said '^1$')" 1
+
+# --- failures ---
+
+program lost <<'END'
+PROCEDURE main PARAMETERS how PIC X(8)
+  REPORT NAME good1 NO-MESSAGE
+  PRINT "kept" ON good1
+  REPORT FILE "/dev/full" NO-XML NO-MESSAGE
+  IF how = "line" PRINT "x" MESSAGE "went on" END-IF
+  IF how = "end" PRINT "x" NO-NEWLINE END-IF
+  IF how = "finished" REPORT FINISHED ON good1 PRINT "x" ON good1 END-IF
+END-PROCEDURE
+END
+for how in line end; do
+    run lost $how
+    check "a full device at the $how" "$status $(said 'Error writing to spool file - /dev/full') $(said 'went on')" '255 1 0'
+    check 'and the other report' "$(grep -c '^B$\|kept' reports/*)" 2
+done
+run lost finished
+check 'a finished report' "$status $(said "Report 'good1' is not active")" '255 1'
+REPORTDIR=$work/missing run hello
+check 'no directory' "$status $(said "CAN'T CREATE SPOOL FILE '$work/missing/#P.*(errno=2)")" '255 1'
+
+# A limit on the size of files stands for a full disk. The log of errors may be beyond it.
+for ZORXMLREPORTS in no spool; do
+    output=$(trap '' XFSZ; ulimit -f 8; run long; echo "$output"; echo "status $status")
+    check "a full disk, $ZORXMLREPORTS XML" "$(said 'status 255') $(said 'Error writing to spool file - ')" '1 1'
+    check 'what was written stays, as unfinished' "$(cat reports/* | grep -ac '^SLong\|<printed>S<')" 1
+done
+
+# --- XML, as far as the reader ---
+
+page_text() {
+    "$TALVEN/bin/xsltpage" -Q -IN reports/*.xml -OUT page.html && "$TALVEN/bin/pagetext" -t page.html page.txt &&
+        sed 's/\f/<page>/' page.txt | iconv -f latin1 -t utf-8 | tr -d '\r' | sed 's/\xC2\xA0/ /g; s/ *$//' | grep .
+}
+program orders <<'END'
+FIELD order-no PIC 99   DRILL-BACK "show %town%"
+FIELD town PIC X(6)
+FIELD sums PIC 999.9 OCCURS 2
+PROCEDURE main
+  REPORT "Orders" FULL-XML NO-MESSAGE DEPTH 3 WIDTH 40 HEADER top1
+  PAGE
+  SET town = concat("K", ascii-char(246), "ln") SET sums[2] = 12.5
+  FOR order-no = 9 TO 11
+    REPORT SECTION "/detail/Order"
+    PRINT order-no IN COLUMN 3 town TAG "a<b" IN COLUMN 10 sums[2] IN COLUMN 20
+    REPORT SECTION "lines" HIDDEN
+    PRINT "one" STATIC IN COLUMN 5
+    PRINT "two" IN COLUMN 5
+    REPORT SECTION "/detail"
+  END-FOR
+END-PROCEDURE
+PROCEDURE top1 PRINT "Page" STATIC page-no PIC 9 END-PROCEDURE
+END
+run orders
+check 'sections and elements' "$(sed '1,/<\/report_info>/d; /<\/order>/q; s/ tag="[0-9]*"//' reports/*.xml | tr -d '\r\n')" \
+    "$(printf %s '<page_header><pageno>1</pageno></page_header><detail><order><order_no>9</order_no>' \
+        '<xtra_drill_01>K&#246;ln</xtra_drill_01><a_b>K&#246;ln</a_b><sums_2>12.5</sums_2>' \
+        '<lines><ln2_expr_5>two</ln2_expr_5></lines></order>')"
+check 'their page' "$(page_text)" 'Page 1
+   9     Köln       12.5
+  10     Köln       12.5
+<page>Page 2
+  11     Köln       12.5'
+
+program towns <<'END'
+FIELD n PIC 99
+PROCEDURE main
+  REPORT NO-MESSAGE DEPTH 3 MARGIN 2 HEADER top1
+  PAGE
+  FOR n = 9 TO 11 PRINT n BOLD concat("K", ascii-char(246), "ln <&>") IN COLUMN 10 END-FOR
+END-PROCEDURE
+PROCEDURE top1 PRINT "Page" page-no PIC 9 END-PROCEDURE
+END
+run towns
+check 'the page of lines' "$(page_text)" '  Page 1
+   9       Köln <&>
+  10       Köln <&>
+<page>  Page 2
+  11       Köln <&>'
+exit $failed
