@@ -40,6 +40,10 @@ enum : std::uint32_t {
     update_strict = 0x10000,  // somebody else's equal change is a conflict too
 };
 
+// Errors of the record layer's own, in `iserrno`.
+inline constexpr int err_index_changed = 10000, err_current_changed = 10002, err_before_first = 10004;
+inline constexpr int err_changed_by_another = 10011;
+
 // The state of the record layer that others read and set.
 extern std::uint32_t io_sequence;      // counts uses, so that the file used longest ago can be told
 extern std::int16_t io_internal;       // the interpreter's own call: report failures even to quiet callers

@@ -13,8 +13,6 @@
 #include "lib/program_hooks.h"
 #include "lib/table/table_format.h"
 
-static constexpr int changed_by_another = 10011;
-
 // The log comes to know the file before its first change.
 static int log_open(object_info& object) {
     if (!tr_permanent() || !is_local(object)) return 0;
@@ -138,7 +136,7 @@ static int merge_changes(object_info& object, std::uint32_t options, const std::
     object.known = std::move(known);  // the program has not seen what was read here
     object.place = place;
     if (was_read && merge_record(object, list, record, (options & update_strict) != 0)) return 0;
-    const int error = was_read ? changed_by_another : iserrno;
+    const int error = was_read ? err_changed_by_another : iserrno;
     if (!was_read && is_locked_error()) object.o_flags &= ~ob_no_record;  // it can be tried again
     release_previous_lock(object);
     object.lock_state &= ~lock_record;  // also in a transaction: the next try must merge, too
@@ -178,7 +176,7 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
 static int check_identity(object_info& object) {
     if (!is_open_to_others(object) || !keep_known(object)) return 0;
     if (object_io(object, io_op::read, mode_current, scratch_record()) != 0) return -1;
-    return is_same_record(object, scratch_record()) ? 0 : io_fail(changed_by_another);
+    return is_same_record(object, scratch_record()) ? 0 : io_fail(err_changed_by_another);
 }
 
 int delete_rec(object_info& object) {

@@ -37,6 +37,21 @@ enum di_key_code : int {
     di_key_run_quick_links = -44,
     di_key_edit_quick_links = -45,
 
+    // What only the workstation client sends, mostly about the rows of a screen
+    di_key_nothing = -28,
+    di_key_correct_field = -32,  // x_field_id
+    di_key_column_sort = -34,
+    di_key_column_filter = -35,
+    di_key_first_row = -36,
+    di_key_last_row = -37,
+    di_key_export = -38,
+    di_key_review_click = -39,
+    di_key_review_double_click = -40,
+    di_key_column_aggregate = -43,
+    di_key_column_highlight = -46,
+    di_key_export_report = -47,
+    di_key_export_custom = -48,
+
     di_key_copy = 1,
     di_key_ctrl_w = 2,
     di_key_insert = 3,

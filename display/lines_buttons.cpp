@@ -263,6 +263,7 @@ int di_curses_button(di_window* window, di_key current) {
     settle_buttons(window);
     for (auto& field : window->fields) {
         if (field->type != di_button_field || field->key != current || field->help.empty()) continue;
+        if (msgflag) break;  // a text such as "At end" must stay to be read
         int row = window->body->cur_row, col = window->body->cur_col;
         info_str(field->help);
         wmove(window->body, row, col);

@@ -30,7 +30,14 @@ static op_link find_field_of_program(std::string_view name) {
     return field_named(get(head, op_header::h_fields), name);
 }
 
+static running_mode mode_of_screen() {
+    if (!scr) return {};
+    if (!scr->mode) return {.has_list = scr->has_modes()};
+    return {static_cast<int>(scr->mode->mode), scr->mode->name, scr->has_modes()};
+}
+
 void install_function_hooks() {
+    fn_hooks.mode = mode_of_screen;
     fn_hooks.get_fld_info = get_fld_info;
     fn_hooks.find_field = find_field_of_program;
     fn_hooks.report = report_state;

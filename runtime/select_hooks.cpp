@@ -4,6 +4,8 @@
 #include "runtime/expressions.h"
 #include "runtime/program/signals.h"
 #include "runtime/program/text_items.h"
+#include "runtime/screens/lists/list_ends.h"
+#include "runtime/screens/lists/user_filters.h"
 #include "runtime/select/select.h"
 
 // Without the dispatch loop, for as long as the chain is an expression.
@@ -12,6 +14,8 @@ static void evaluate_onto_stack(op_link chain) {
 }
 
 void install_select_hooks() {
+    sel_hooks.user_filter = scr_user_filter;
+    sel_hooks.pos_at_start = [] { pos_at_start(scr->routine, true); };
     sel_hooks.evaluate = evaluate_onto_stack;
     sel_hooks.holds = condition_holds;
     sel_hooks.field_addr = field_addr;

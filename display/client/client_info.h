@@ -2,6 +2,7 @@
 // most of this does nothing.
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -11,6 +12,9 @@ extern std::string talven_name;  // the product name, title of message boxes
 extern std::string di_curr_function_code, di_curr_module_code;
 extern std::int16_t di_cancel_sort;
 extern std::uint8_t di_3d_static;
+// What the user of a data grid has asked for: the keys of the columns to sort by, up to a 0, and filters.
+inline std::array<di_key, 5> di_sort_ids{};
+inline std::int16_t di_filter_count = 0;
 
 void di_tree_root(std::string_view text);
 void di_data_area(std::string_view text, int flag);

@@ -18,5 +18,6 @@ constexpr std::uint32_t di_fld_screen_button = 0x100000;  // an option that is n
 constexpr std::uint32_t di_fld_fixed_pitch = 0x2000000;
 
 constexpr std::uint32_t di_win_menu = 0x1000, di_win_tree_menu = 0x8000;
+constexpr std::uint32_t di_win_correctable = 0x4000;  // a click on a field may start a correction
 constexpr std::uint32_t di_win_quick_links = 0x80000, di_win_has_quick_links = 0x100000;
 constexpr std::uint32_t di_win_function_keys_sent = 0x400000;

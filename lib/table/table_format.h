@@ -159,6 +159,8 @@ struct mode_rec {
     static constexpr int next_record = 0x0020, previous_record = 0x0040, next_scr = 0x0080, prev_scr = 0x0100;
     static constexpr int no_hide = 0x0200, lock = 0x0400, show = 0x1000, once = 0x2000, process = 0x4000;
     static constexpr int duplicate = 0x8000;
+    static constexpr int row_moves = next_record | previous_record, page_moves = next_scr | prev_scr;
+    static constexpr int moves = row_moves | page_moves;
 };
 
 struct field_rec {

@@ -19,6 +19,7 @@ function_hooks fn_hooks = {
     .xml_reports = [] { return false; },
     .arguments = [] { return std::span<const std::string>{}; },
     .escape = [] { return 0; },
+    .mode = [] { return running_mode{}; },
     .exit_status = [] { return 0; },
     .directory = [] { return std::string_view{}; },
     .cd = [](std::string, bool, bool) { return false; },

@@ -49,6 +49,12 @@ struct report_argument {
     std::string_view spool_file, printer;
 };
 
+struct running_mode {
+    int number = -1;  // by which programs know it
+    std::string_view name = "show";
+    bool has_list = false;  // of modes: the screen is neither only shown nor searched
+};
+
 struct function_hooks {
     const function_set* allowed = nullptr;  // none: all functions
     void (*unknown_function)(int code);     // ends the run; the default reports a miscellaneous error
@@ -60,6 +66,7 @@ struct function_hooks {
     bool (*xml_reports)();                               // the installation spools reports as XML
     std::span<const std::string> (*arguments)();         // the program's name and its parameters
     int (*escape)();                                     // the user has left a screen
+    running_mode (*mode)();                              // of the running screen
     int (*exit_status)();                                // of the last child
     std::string_view (*directory)();                     // where the data is
     // `directory` as the program gives it, blanks behind it included; own: the process's, not the server's.

@@ -116,6 +116,17 @@ void pause_seconds(int at, int) {
     stack[at].number = seconds > 0 ? sleep(static_cast<unsigned>(seconds)) : 0;
 }
 
+void screen_mode(int at, int) {
+    give_number(at, fn_hooks.mode().number);
+}
+void search_mode(int at, int) {
+    const running_mode mode = fn_hooks.mode();
+    give_number(at, mode.has_list ? 0 : mode.number);
+}
+void mode_name(int at, int) {
+    give_copy(at, fn_hooks.mode().name);
+}
+
 constexpr built_in list[] = {
     {fn_login_id, login_id},
     {fn_user_group, group_letter},
@@ -123,6 +134,9 @@ constexpr built_in list[] = {
     {fn_talven_user_flags, user_flags},
     {fn_batch, batch},
     {fn_escape, escape},
+    {fn_screen_mode, screen_mode},
+    {fn_search, search_mode},
+    {fn_mode_name, mode_name},
     {fn_exit_status, last_exit_status},
     {fn_param_cnt, param_count},
     {fn_get_param, get_param},

@@ -7,8 +7,11 @@
 #include "lib/program_hooks.h"
 #include "runtime/dispatch.h"
 #include "runtime/program/procedures.h"
+#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/modes/modes.h"
 #include "runtime/screens/routine_windows.h"
-#include "runtime/screens/screens.h"
+#include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statement_operations.h"
 #include "runtime/statements/statements.h"
@@ -30,7 +33,8 @@ static io_counters* count_run(op_link routine) {
 }
 
 static void run_screen(op_link routine, int call_flags, op_link initial_mode) {
-    if (scr->modes.empty()) return;
+    if (has_review(routine)) draw_review_area();
+    show_prompts(routine);
     proc_screen(routine, call_flags, initial_mode);
     if (scr->selection) sel_finish(scr->selection);
     scr->selection = nullptr;
@@ -38,7 +42,7 @@ static void run_screen(op_link routine, int call_flags, op_link initial_mode) {
 
 // Without modes a routine is shown, not run.
 static void show_only(op_link routine) {
-    ref(routine, false);
+    ref(routine, true);
     show(routine, table_get(routine, screen_rec::s_after));
     if (scr->caller && scr->window != scr->caller->window) press_return(scr->window);
 }
@@ -98,11 +102,15 @@ void do_procedure(op_link routine, int call_flags, op_link modes, op_link initia
     io_counters* const outer_counters = prg->db.screen;
     prg->db.screen = count_run(routine);
 
+    if (!prg->customisations.empty())
+        frame.customisation = find_scr_cust(table_text(table_get(routine, screen_rec::s_name)));
     const routine_window window = open_routine_window(frame);
     const abandoned_frame guard{frame, window};
     make_current(&frame);
     exit_status = 0;
+    if (frame.customisation) call_trigger(frame.customisation, trigger_screen_load);
     run_routine(routine, call_flags, modes, initial_mode);
+    if (frame.customisation) call_trigger(frame.customisation, trigger_screen_exit);
 
     exit_status = frame.status;
     prg->db.screen = outer_counters;

@@ -21,6 +21,5 @@ void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* 
 
 // The body of a procedure: 0, -1 when the user cancelled, or the code of the operation that ended it.
 int procedure(op_link routine);
-void mode_list(op_link routine, int call_flags, op_link modes);
 
 extern std::string return_file;  // zorspl -p: receives the main procedure's return values

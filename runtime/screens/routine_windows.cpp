@@ -7,6 +7,8 @@
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "runtime/dispatch.h"
+#include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/steps/labels.h"
 
 std::int16_t need_ref_all = 0;
 
@@ -43,9 +45,16 @@ static di_window* parent_window(const scr_frame& frame) {
     tidy_up(-1);
 }
 
+static void customise_size(const scr_frame& frame, double& rows, double& columns) {
+    const cust_entry* const custom = find_window_override(frame.customisation);
+    if (custom && custom->orig_row > 0) rows = custom->orig_row;
+    if (custom && custom->orig_col > 0) columns = custom->orig_col;
+}
+
 static void first_window(scr_frame& frame, di_window* parent, std::uint32_t style) {
-    constexpr int rows = 23, columns = 80;
-    frame.window = define_window(parent, style | di_win_main, rows, columns, 0, 0);
+    double rows = 23, columns = 80;
+    customise_size(frame, rows, columns);
+    frame.window = define_window_fp(parent, style | di_win_main, rows, columns, 0, 0);
     if (!frame.window) miscerror("Can't allocate initial window (%s)", std::strerror(errno));
     frame.flags |= frame_own_window;
 }
@@ -61,12 +70,13 @@ static extent between(std::uint32_t one, std::uint32_t other) {
 static void window_with_corners(scr_frame& frame, const std::uint8_t* routine, di_window* parent,
                                 std::uint32_t style) {
     extent rows = between(get(routine, screen_rec::s_window), get(routine, screen_rec::s_window_bottom));
-    const extent columns =
+    extent columns =
         between(get(routine, screen_rec::s_window_left), get(routine, screen_rec::s_window_right));
     if (get(routine, screen_rec::s_relpos) != 0) {
         frame.row = row_col_int(get(routine, screen_rec::s_relpos)) - 1;
         frame.column = row_col_int(get(routine, screen_rec::s_relpos_column)) - 1;
     }
+    customise_size(frame, rows.length, columns.length);
     const double top = rows.start + frame.row, left = columns.start + frame.column;
     if (top < 0 || left < 0 || rows.length <= 0 || columns.length <= 0)
         miscerror("Invalid coordinates for window");
@@ -89,10 +99,12 @@ static void dress_window(di_window* window, const std::uint8_t* routine) {
     if (position >= 1 && position <= 9) window->client_value = static_cast<std::int16_t>(position);
 }
 
-static void show_window(di_window* window, const std::uint8_t* routine) {
+static void show_window(const scr_frame& frame, const std::uint8_t* routine) {
+    di_window* const window = frame.window;
     di_window_tag(window, prg->path, table_text(get(routine, screen_rec::s_name)));
-    const op_link title = get(routine, screen_rec::s_title);
-    const std::string text = title ? std::string(chain_text(title)) : std::string();
+    const cust_entry* const custom = find_window_override(frame.customisation);
+    const std::string text =
+        custom && custom->title ? *custom->title : eval_text(get(routine, screen_rec::s_title));
     if (activate_window(window, text) < 0) give_up("Can't activate new window - aborting");
 }
 
@@ -117,7 +129,7 @@ routine_window open_routine_window(scr_frame& frame) {
         frame.flags = frame.caller->flags & (frame_own_window | frame_exporting);
         if (is_procedure) return routine_window::callers;
         const std::uint32_t wanted = window_style(routine) & ~(di_win_main | di_win_dialog | di_win_hidden);
-        show_window(frame.window, routine);
+        show_window(frame, routine);
         if ((frame.window->style & wanted) != wanted) update_window(frame.window, 0, wanted);
         check_review_area(frame, routine);
         return routine_window::callers;
@@ -128,7 +140,7 @@ routine_window open_routine_window(scr_frame& frame) {
     else
         first_window(frame, parent_window(frame), style);
     dress_window(frame.window, routine);
-    show_window(frame.window, routine);
+    show_window(frame, routine);
     check_review_area(frame, routine);
     return routine_window::own;
 }

@@ -11,8 +11,3 @@ void clear_area_statement(const std::uint8_t* op, int refresh);
 void disp_bitmap(op_link from, op_link to, op_link file, int options);
 void box_statement(const std::uint8_t* op, bool refresh);
 void refresh_statement(const std::uint8_t* op);
-
-// The user's part of a routine: 0, -1 when it was cancelled, or the operation at which the walk goes on.
-int proc_confirm(op_link confirm, op_link routine, int mode_flags);
-void menu(op_link routine);
-int proc_screen(op_link routine, int call_flags, op_link initial_mode);

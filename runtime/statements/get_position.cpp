@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int end_of_run = ISERR_END, not_found = ISERR_NOT_FOUND, before_first = 10004;
+constexpr int end_of_run = ISERR_END, not_found = ISERR_NOT_FOUND;
 
 int fail(int error) {
     iserrno = error;
@@ -66,7 +66,7 @@ bool run_has_ended(const object_info& object, bool forwards) {
 
 int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
-    if (run_has_ended(r.object, forwards)) return fail(before_first);
+    if (run_has_ended(r.object, forwards)) return fail(err_before_first);
     if (r.read_on() != 0) return -1;
     if (is_same(r.object, r.spec.key_fields)) return r.finish();
     // The record read belongs to the next run: reading on brings it, reading back the end of this one.
@@ -169,7 +169,7 @@ int get_neighbour(reading& r, int caller, bool& from_log) {
             if (logged < 0) reposition_object(object);
         } else if (r.spec.has(index_spec::prev) && !(object.o_flags & ob_backwards) &&
                    caller == get_internal) {
-            return fail(before_first);
+            return fail(err_before_first);
         }
     }
     if (r.spec.has(index_spec::same)) return get_same(r);

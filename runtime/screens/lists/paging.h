@@ -28,5 +28,6 @@ int show_row(op_link routine);
 // The same, or on a review screen the page that starts with the current row.
 void show_rows(op_link routine);
 
-bool has_current_row(op_link routine);
+// Before the user types a key or a new record: the window shows no row that could have any.
+void withdraw_quick_links();
 void open_bottom_line(op_link routine);  // scrolls the review area up and makes its last line current

@@ -6,3 +6,11 @@
 void arrowon(op_link routine);
 void arrowoff(op_link routine);
 void clr_rev(op_link routine, int first_line, int last_line);
+
+inline void set_review_line(int line) {
+    scr->review_line = static_cast<std::int16_t>(line);
+}
+int row_of_review_line(op_link routine, int line);  // on the screen, from 1
+
+enum scroll_bar_place { scroll_bar_top = 1, scroll_bar_middle = 50, scroll_bar_bottom = 100 };
+void set_scroll_bar(scroll_bar_place place);

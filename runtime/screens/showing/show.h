@@ -48,14 +48,14 @@ std::uint32_t conv_disp_attr(int attributes, int review_flags, bool for_accept, 
 // --- options ---
 
 enum option_state { option_pressed = -1, option_plain = 0, option_current = 1, option_not_allowed = 99 };
-enum option_style { option_as_text = -1, option_as_button = 0, option_second_style = 2 };
+enum option_style { option_as_text = -1, option_as_button = 0, option_as_mode = 1, option_second_style = 2 };
 
 struct button_form {
     di_key key = 0;
     double row = 0, column = 0;  // of the screen, from 1
     std::string text = {};
     int state = option_plain;
-    int style = option_as_button;  // 1: the first style of a mode bar
+    int style = option_as_button;
     int icon = 0;
     std::uint16_t foreground = 0, background = 0;
     di_text help = {};

@@ -8,6 +8,10 @@
 
 struct cust_entry;
 
+inline op_link option_of(op_link operation) {
+    return table_get(operation, op_stored_operands::record);
+}
+
 bool option_hidden(op_link option);     // HIDDEN: only its hot key reaches it
 bool option_permitted(op_link option);  // by the user's level and the customisation
 bool option_available(op_link option);  // permitted, and its WHEN holds

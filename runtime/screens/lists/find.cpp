@@ -1,0 +1,211 @@
+#include "runtime/screens/lists/find.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "curses/curses.h"
+#include "display/client/client_info.h"
+#include "lib/site/message_texts.h"
+#include "runtime/program/procedures.h"
+#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/entry/field_checks.h"
+#include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/help/help.h"
+#include "runtime/screens/lists/paging.h"
+#include "runtime/screens/lists/review_marker.h"
+#include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/screen_state.h"
+#include "runtime/screens/showing/show.h"
+#include "runtime/statements/statements.h"
+
+static const sel_item* ordering_item(op_link field) {
+    const auto names_field = [&](const sel_item* item) { return item->field.field == field; };
+    const sel_state& select = *scr->selection;
+    if (!select.order.empty()) {
+        const auto found = std::ranges::find_if(select.order, names_field);
+        return found == select.order.end() ? nullptr : *found;
+    }
+    for (const sel_object* object : select.objects)
+        if (const auto found = std::ranges::find_if(object->items, names_field); found != object->items.end())
+            return (*found)->has(sel_item_rec::order_key) ? *found : nullptr;
+    return nullptr;
+}
+
+int keyfield(op_link field, op_link when_chain) {
+    const sel_item* const item = scr->selection ? ordering_item(field) : nullptr;
+    if (!item || item->has(sel_item_rec::one_equality) || !condition_holds(when_chain)) return 0;
+    return item->has(sel_item_rec::descending) ? -1 : 1;
+}
+
+static bool has_default(const accept_desc& input) {
+    return input.custom->default_text || input.get(accept_rec::default_value) != 0;
+}
+
+bool is_fixed_key_part(const accept_desc& input) {
+    return input.has(accept_rec::suppress) || (input.has(accept_rec::read_only) && has_default(input));
+}
+
+namespace {
+
+constexpr int text_not_found = 10007;
+constexpr int ends_the_key = di_pending_close | di_pending_down;
+
+// How the user leaves the key fields.
+enum class find_outcome { key_typed, cancelled, next_row, previous_row };
+
+bool is_key(const accept_desc& input) {
+    return keyfield(input.field(), input.get(accept_rec::when)) != 0;
+}
+
+void store_fixed_part(const accept_desc& input) {
+    if (!has_default(input)) return;
+    constexpr std::size_t size = 256;
+    valid(input, put_default(input, size), true);
+    show_field(input, true);
+}
+
+// True when the field is to be entered again.
+bool find_help(op_link routine, const accept_desc& input, std::span<mode_entry> modes) {
+    const set_aside list(scr->modes, modes);
+    re_enter = 0;
+    if (find_accept_trigger(scr->customisation, input, trigger_on_help)) {
+        std::string text = put_field(input);
+        call_accept_trigger(scr->customisation, input, trigger_on_help, &text, input.width);
+        re_enter = re_enter_optional;
+    } else if (const op_link screen = input.get(accept_rec::help_screen)) {
+        do_procedure(screen, 0, 0, 0, 0, 0, nullptr);
+    } else if (const auto statements = on_key_statements(input, di_key_help)) {
+        proc_group(routine, *statements, mode_rec::entry);
+    } else {
+        di_call_help(prg->help_file.empty() ? "talven" : prg->help_file, static_cast<int>(prg->help_id));
+    }
+    return re_enter != 0;
+}
+
+bool is_under_mouse(const accept_desc& input) {
+    return x_field_id == static_cast<di_key>(input.key) ||
+           (x_mouse_row == input.row - 1 && x_mouse_col >= input.column - 1 &&
+            x_mouse_col < input.column - 1 + input.width);
+}
+
+int read_key_field(accept_desc& input) {
+    input.flags &= ~accept_rec::read_only;
+    const bool offers_default = input.get(accept_rec::default_value) != 0 && !input.custom->returned_text;
+    if (offers_default)
+        show_default(input);
+    else
+        show_field_ex(input, true, display_item_rec::underline, value_returned, true);
+    const set_aside own_help(dont_help, has_own_help(input));
+    const set_aside mouse(x_mouse_allowed, 1);
+    const int key = accept_field(input, offers_default ? new_entry : free_movement, false, false, false);
+    re_enter = 0;
+    input.custom->returned_text.reset();
+    return key == di_key_lookup && is_under_mouse(input) ? di_key_help : key;
+}
+
+// The key that the user leaves the field with; 0 or more when it has its value.
+int enter_key_field(op_link routine, accept_desc input, std::span<mode_entry> modes) {
+    for (;;) {
+        const int key = read_key_field(input);
+        if (key == di_key_help && find_help(routine, input, modes)) continue;
+        switch (key) {
+            case di_key_mouse_select:
+            case di_key_mouse_moved:
+            case di_key_lookup:
+            case di_key_review_click:
+            case di_key_review_double_click: continue;
+            default: show_field(input, true); return key == di_key_help ? 0 : key;
+        }
+    }
+}
+
+op_link previous_key_field(const accept_desc& from) {
+    for (op_link operation = from.get(accept_rec::previous); operation != 0;) {
+        const accept_desc input = get_acc(operation, false);
+        if (!input.is_control() && is_key(input) && !is_fixed_key_part(input)) return operation;
+        operation = input.get(accept_rec::previous);
+    }
+    return 0;
+}
+
+// None for a key that leads to another field.
+std::optional<find_outcome> outcome_of(int key) {
+    if (key == di_key_first_row || key == di_key_last_row)
+        sel_restart(scr->selection, false, key == di_key_last_row);
+    switch (key) {
+        case di_key_cancel: return find_outcome::cancelled;
+        case di_key_first_row:
+        case di_key_down:
+        case di_key_finish: return find_outcome::next_row;
+        case di_key_last_row:
+        case di_key_up:
+        case di_key_previous: return find_outcome::previous_row;
+        default: return {};
+    }
+}
+
+// Without a list of modes nothing that is typed must pass the fields' edit checks.
+find_outcome ask_for_key(op_link routine) {
+    const set_aside modes(scr->modes, {});
+    bool finished = false;  // behind a typed value: the parts that follow stay as they are shown
+    op_link operation = table_get(routine, screen_rec::s_detail);
+    while (operation != 0) {
+        const op_link here = std::exchange(operation, table_get(operation, op_record::next));
+        if (table_get(here, op_record::code) != op_accept) continue;
+        const accept_desc input = get_acc(here, true);
+        if (!is_key(input)) continue;
+        if (is_fixed_key_part(input)) store_fixed_part(input);
+        if (is_fixed_key_part(input) || finished) continue;
+        const int key = enter_key_field(routine, input, modes.kept());
+        finished = key >= 0 && (have_pending_key & ends_the_key);
+        if (key >= 0) continue;
+        if (const auto outcome = outcome_of(key)) return *outcome;
+        if ((operation = previous_key_field(input)) == 0) return find_outcome::cancelled;
+    }
+    return find_outcome::key_typed;
+}
+
+// Enter wants the key itself; the finish key is content with the next one.
+int position_at_key(op_link routine) {
+    const bool or_next = std::exchange(have_pending_key, 0) & ends_the_key;
+    const int result = sel_find(scr->selection, false, false, true);
+    scr->selection->flags |= sel_log_reset;
+    set_scroll_bar(scroll_bar_middle);
+    if (result == 0 || (or_next && get_next_row(routine) != no_row)) return 1;
+    message_str(lang_trans(text_not_found));
+    clr_data(routine, 1);
+    return 0;
+}
+
+int step_out(op_link routine, bool down) {
+    if (has_review(routine)) {
+        clr_rev(routine, 0, 0);
+        if (down) set_review_line(-1);
+    }
+    return (down ? get_next_row(routine) : get_prev_row(routine)) != no_row;
+}
+
+}  // namespace
+
+int find(op_link routine) {
+    if (has_review(routine)) {
+        set_review_line(0);
+        clr_rev(routine, 0, review_occurs(routine) - 1);
+        arrowoff(routine);
+    }
+    if (!scr->selection) return -1;
+    const bool keeps_row = has_current_row(routine) &&
+                           !(table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency);
+    withdraw_quick_links();
+    re_enter = 0;
+    switch (ask_for_key(routine)) {
+        case find_outcome::key_typed: return position_at_key(routine);
+        case find_outcome::next_row: return step_out(routine, true);
+        case find_outcome::previous_row: return step_out(routine, false);
+        case find_outcome::cancelled: break;
+    }
+    // A part of the key may have been typed over.
+    if (keeps_row && current_row_into_fields(routine)) return 1;
+    clr_data(routine, 1);
+    return -1;
+}

@@ -1,0 +1,44 @@
+#include "runtime/screens/lists/review_marker.h"
+
+#include "display/widgets/review_list.h"
+#include "runtime/screens/showing/drawing.h"
+
+int row_of_review_line(op_link routine, int line) {
+    const int rows_of_one = std::max<int>(table_get(routine, screen_rec::s_lines), 1);
+    return table_get(routine, screen_rec::s_base) + scr->row + line * rows_of_one;
+}
+
+static int row_in_window(op_link routine, int line) {
+    return row_of_review_line(routine, line) - scr->window->row - 1;
+}
+
+static bool has_marker_line(op_link routine) {
+    return has_review(routine) && scr->review_line >= 0 && scr->review_line < review_occurs(routine);
+}
+
+void arrowon(op_link routine) {
+    scr->flags &= ~frame_filling;
+    if (!has_marker_line(routine)) return;
+    const int line = scr->review_line;
+    disp_rev_curr(scr->window, nullptr, is_data_grid(routine) ? line + 1 : row_in_window(routine, line));
+    disp_refresh(scr->window);
+}
+
+void arrowoff(op_link routine) {
+    if (!has_marker_line(routine)) return;
+    disp_rev_curr(scr->window, nullptr, -1);
+    disp_refresh(scr->window);
+}
+
+void clr_rev(op_link routine, int first_line, int last_line) {
+    if (is_data_grid(routine)) return disp_rev_clear(scr->window, nullptr, first_line + 1, last_line + 1);
+    const int top = row_in_window(routine, first_line);
+    disp_clear_area_ex(scr->window, top, 0, row_in_window(routine, last_line + 1) - top, scr->window->width,
+                       di_clear_texts, colour_operand(table_get(routine, screen_rec::s_rcolour)),
+                       colour_operand(table_get(routine, screen_rec::s_rbackground)));
+    disp_refresh(scr->window);
+}
+
+void set_scroll_bar(scroll_bar_place place) {
+    disp_set_scroll_bar(scr->window, nullptr, place);
+}

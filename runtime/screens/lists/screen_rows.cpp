@@ -1,0 +1,76 @@
+#include "runtime/screens/lists/screen_rows.h"
+
+#include <chrono>
+
+#include "display/client/client_info.h"
+#include "runtime/screens/lists/user_filters.h"
+#include "runtime/screens/screen_state.h"
+
+bool has_current_row(op_link routine) {
+    if (scr->selection) return sel_status(scr->selection) == sel_on_row;
+    const object_info* const object = primary_object(routine);
+    return !object || !(object->o_flags & ob_no_current);
+}
+
+bool reread_row(op_link routine, bool lock) {
+    return sel_reread(table_get(routine, screen_rec::s_primary), scr->selection, lock, true) == 0;
+}
+
+bool current_row_into_fields(op_link routine) {
+    if (scr->selection->has(sel_rowid_mode) && primary_object(routine)) return reread_row(routine, false);
+    sel_mv_fields(scr->selection);
+    return true;
+}
+
+op_link selected_fields() {
+    return scr->selection && !scr->selection->objects.empty() ? scr->selection->objects.front()->field_list
+                                                              : 0;
+}
+
+static bool fetch_into_fields(sel_direction direction) {
+    if (sel_fetch(scr->selection, direction) != 0) return false;
+    sel_mv_fields(scr->selection);
+    return true;
+}
+
+static void abandon_filters() {
+    scr->grid->filters.clear();
+    message(
+        "NOTE: Ignoring all existing column filters!\nExit the data grid or change views to reactivate "
+        "filters.");
+    scr->flags |= frame_filter_abandoned;
+}
+
+// A filter of the user's may keep out most of a large file, so he may give up waiting for the next row.
+static bool fetch_with_progress(sel_direction direction) {
+    constexpr int progress_over = 0, progress_filtering = 3;
+    const auto patience_ends = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    bool found = false, progress_shown = false, cancelled = false;
+    {
+        const set_aside may_cancel(are_sorting, 1);
+        di_cancel_sort = 0;
+        while (!cancelled && fetch_into_fields(direction) && !(found = scr_user_filter())) {
+            if (!progress_shown && std::chrono::steady_clock::now() > patience_ends) {
+                di_sorting(progress_filtering);
+                progress_shown = true;
+            }
+            cancelled = progress_shown && di_cancel_sort != 0;
+        }
+    }
+    if (progress_shown) {
+        di_sorting(progress_over);
+        clrmsg();
+    }
+    if (cancelled) abandon_filters();
+    di_cancel_sort = 0;
+    return found;
+}
+
+bool scr_fetch(sel_direction direction) {
+    if (scr->flags & frame_filter_abandoned) return false;
+    if (scr->grid && !scr->grid->filters.empty() && !(scr->flags & frame_exporting))
+        return fetch_with_progress(direction);
+    while (fetch_into_fields(direction))
+        if (scr_user_filter()) return true;
+    return false;
+}

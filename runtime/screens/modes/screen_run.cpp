@@ -1,0 +1,130 @@
+// A screen from its first row to its AFTER section.
+#include <algorithm>
+
+#include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/entry/accept_desc.h"
+#include "runtime/screens/help/quick_links.h"
+#include "runtime/screens/lists/find.h"
+#include "runtime/screens/lists/paging.h"
+#include "runtime/screens/lists/review_marker.h"
+#include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/modes/grid_requests.h"
+#include "runtime/screens/modes/modes.h"
+#include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/steps.h"
+
+// The headings of the columns that FIND asks for show the order of the rows.
+static void mark_sorted_columns(op_link routine) {
+    for (const auto operation :
+         table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
+        if (table_get(operation, op_record::code) != op_accept) continue;
+        const accept_desc input = get_acc(operation, false);
+        if (is_fixed_key_part(input) || !in_rev_area(input.row)) continue;
+        const int order = keyfield(input.field(), input.get(accept_rec::when));
+        if (order == 0) continue;
+        const int column = static_cast<int>(input.column) - scr->window->col - 1;
+        if (di_field* const field = di_find_column(scr->window, grid_key(routine), column))
+            di_col_sort_order(field, runs_bottom_to_top(routine) ? -order : order);
+    }
+}
+
+// False when the user has cancelled its sort.
+static bool start_selection(op_link routine) {
+    const op_link select = table_get(routine, screen_rec::s_select);
+    if (select == 0 || scr->selection) return true;
+    if (column_sort_requested()) sel_set_col_sort();
+    if (!scr->selection) scr->selection = sel_start(select);
+    if (!scr->selection) return false;
+    sel_set_pcs_col_filter();
+    sel_set_col_filter();
+    if (is_data_grid(routine) && (scr->flags & frame_can_find)) mark_sorted_columns(routine);
+    return true;
+}
+
+// A screen in its caller's window shares the caller's buttons.
+static bool has_ok_and_cancel(op_link routine) {
+    if (!zorclient_mode || (table_get(routine, screen_rec::s_options) & screen_rec::no_ok_cancel) ||
+        has_review(routine) || is_data_grid(routine) || scr->window->height <= 3)
+        return false;
+    if (!scr->caller || scr->caller->window != scr->window) return true;
+    const di_field* const ok = find_field(scr->window, di_button_field, di_ok_button_key, -1, -1);
+    return ok && !(ok->flags & di_fld_hidden);
+}
+
+static bool uses_mode_bar(int call_flags) {
+    return scr->modes.size() > 1 && !(call_flags & do_flags::same);
+}
+
+static void return_to_key_values() {
+    sel_find(scr->selection, false, true, true);
+}
+
+static bool starts_on_current_record(op_link routine, int call_flags, op_link initial_mode) {
+    if (!scr->selection || !(table_get(routine, screen_rec::s_flags) & screen_rec::start_on_current_record))
+        return false;
+    if (initial_mode == 0) return uses_mode_bar(call_flags) || (scr->modes.front().flags & mode_rec::current);
+    const op_link mode = table_get(initial_mode, list_rec::item);
+    return mode == 0 || (table_get(mode, mode_rec::m_flags) & mode_rec::current);
+}
+
+static int proc_init_mode(op_link routine, op_link item, int call_flags) {
+    const op_link record = table_get(item, list_rec::item);
+    if (record == 0 || valid_mode(routine, entry_of_mode(record)) != mode_usable) return 0;
+    const int flags = table_get(record, mode_rec::m_flags);
+    const bool keeps_place = scr->selection && !(flags & mode_rec::find);
+    if (keeps_place)
+        for (sel_object* object : scr->selection->objects) object->info->o_flags &= ~ob_moved;
+    int result = 0;
+    {
+        const only_mode mode(record);
+        result = run_mode(routine, flags, {.once = (call_flags & do_flags::once) != 0, .back_out = true});
+    }
+    const auto has_moved = [](const sel_object* object) { return object->info->o_flags & ob_moved; };
+    if (keeps_place && scr->selection && std::ranges::any_of(scr->selection->objects, has_moved))
+        return_to_key_values();
+    return result;
+}
+
+static void show_first_row(op_link routine) {
+    if (!scr->selection || has_current_row(routine) || get_a_rec(routine) != no_row) show_row(routine);
+}
+
+static int run_modes(op_link routine, int call_flags, bool fill) {
+    if (uses_mode_bar(call_flags)) return get_mode(routine, fill);
+    scr->mode = &scr->modes.front();
+    const int flags = scr->mode->flags;
+    return run_mode(routine, flags, {.once = !only_enters(flags) || (call_flags & do_flags::once)});
+}
+
+static int run_detail(op_link routine, int call_flags, op_link initial_mode) {
+    if (has_review(routine)) clr_rev(routine, 0, review_occurs(routine) - 1);
+    if (!start_selection(routine)) return 0;
+    if (has_ok_and_cancel(routine)) scr->flags |= frame_has_buttons;
+    if (starts_on_current_record(routine, call_flags, initial_mode)) return_to_key_values();
+    if (initial_mode != 0) {
+        if (const int result = proc_init_mode(routine, initial_mode, call_flags)) return result;
+    } else if (!has_review(routine) &&
+               (uses_mode_bar(call_flags) || !only_enters(scr->modes.front().flags))) {
+        show_first_row(routine);
+    }
+    if (scr->selection) quick_links_lookup(scr->selection, links_of_file);
+    return run_modes(routine, call_flags, initial_mode == 0);
+}
+
+static bool goes_back_to_detail(op_link routine) {
+    scr->flags &= ~frame_review_line;
+    const set_aside line(scr->review_line, 0);
+    return after_section_goes_back(routine);
+}
+
+void proc_screen(op_link routine, int call_flags, op_link initial_mode) {
+    scr->flags |= frame_review_line;
+    have_pending_key = 0;
+    int result = run_detail(routine, call_flags, initial_mode);
+    while (result != op_exit && goes_back_to_detail(routine)) {
+        scr->flags |= frame_review_line;
+        result = run_modes(routine, call_flags, false);
+    }
+    scr->flags &= ~frame_review_line;
+    have_pending_key = 0;
+}

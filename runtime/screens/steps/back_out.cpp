@@ -1,0 +1,119 @@
+// Puts a screen right after a step: back on its record after a cancel, and its review area in step with the
+// file after a change. Both redraw as little as they can, so that the user keeps his place.
+#include "dbaccess/scroll_log.h"
+#include "lib/site/message_texts.h"
+#include "runtime/field_addressing.h"
+#include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/lists/paging.h"
+#include "runtime/screens/lists/review_marker.h"
+#include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/file_work.h"
+#include "runtime/screens/steps/steps.h"
+#include "runtime/statements/statements.h"
+
+static constexpr int text_not_updated = 10057;
+
+// The record that was inserted last goes back into the fields, if it is one of the screen's rows.
+static void get_inserted_rec(object_info& object) {
+    const op_link fields = selected_fields();
+    if (get_rec_buf(object, altrec.data(), fields) != 0 || !sel_qualifies(scr->selection, altrec.data()))
+        return;
+    copy_fl_fields(object, fields, object.record(), altrec.data());
+    copyout_fl(object, fields);
+}
+
+// An object has no current record after an insert, so the selection goes there by its key.
+static bool return_by_key(op_link routine, object_info& object, scroll_log* outdated) {
+    sel_state* const select = scr->selection;
+    reset_scroll_log(outdated, false);
+    get_inserted_rec(object);
+    select->flags &= ~sel_no_row_yet;
+    sel_position(select);
+    object.rowid = sel_rowid(select);
+    return get_next_row(routine) != no_row;
+}
+
+static void return_to_current_row(op_link routine, object_info& object, int mode_flags) {
+    sel_state* const select = scr->selection;
+    const bool moved = select->has(sel_rowid_mode) && object.rowid != sel_rowid(select);
+    if ((scr->flags & frame_resort) && sel_ask_re_sort()) return;
+    bool found = reread_row(routine, false);
+    if (found)
+        sel_reset_log(table_get(routine, screen_rec::s_primary), select);
+    else
+        found = return_by_key(routine, object, moved ? select->scroll : nullptr);
+
+    if (has_review(routine))
+        only_enters(mode_flags) ? prev_screen(routine, true, true) : next_screen(routine, true, true);
+    else if (found)
+        show_row(routine);
+    else
+        clr_data(routine, 1);
+}
+
+int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
+    int stop = walk_ended;
+    if (with_confirm) {
+        proc_unlock(routine, mode_flags, true);
+        if (const op_link confirm = confirm_of(routine))
+            stop =
+                std::max(proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags), 0);
+        mode_trigger(trigger_not_confirmed);
+    }
+    object_info* const object = primary_object(routine);
+    if (!object) return stop;
+    if (has_all(mode_flags, mode_rec::correct | mode_rec::process) && changed &&
+        !(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
+        message_str(lang_trans(text_not_updated));
+    if (stop == walk_ended && !(mode_flags & mode_rec::correct) && scr->selection)
+        return_to_current_row(routine, *object, mode_flags);
+    return stop;
+}
+
+// --- the review area ---
+
+// What has happened to the screen's object; sets `ref_rev` when that is more than one line can show.
+static std::uint32_t changes_of(op_link routine, const object_info& object) {
+    if (object.o_flags & ob_scroll_stale) {
+        ref_rev = 1;
+        sel_reset_log(table_get(routine, screen_rec::s_primary), scr->selection);
+    }
+    if ((object.o_flags & ob_moved) == ob_moved || (object.o_fd < 0 && (object.o_flags & ob_all_keys)))
+        ref_rev = 1;
+    return object.o_flags & ob_any_change;
+}
+
+static void redraw_from_current_row(op_link routine) {
+    if (ref_rev && scr->selection) sel_find(scr->selection, false, true, true);
+    next_screen(routine, true, true);
+}
+
+static void close_gap(op_link routine) {
+    scroll_up(routine, true);
+    if (get_next_row(routine) == no_row) {
+        if (get_prev_row(routine) == no_row) return;
+        set_review_line(std::max(scr->review_line - 1, 0));
+    }
+    show_row(routine);
+}
+
+void fin_review(op_link routine, int mode_flags) {
+    const object_info* const object = primary_object(routine);
+    if (!object && !(scr->selection && ref_rev)) return;
+    const std::uint32_t changes = object ? changes_of(routine, *object) : 0;
+    if (ref_rev || (changes & ob_moved)) {
+        only_enters(mode_flags) ? void(show_row(routine)) : redraw_from_current_row(routine);
+    } else if ((changes & ob_updated) && !(mode_flags & mode_rec::correct)) {
+        show_row(routine);
+    } else if ((changes & ob_inserted) && !(mode_flags & mode_rec::entry)) {
+        open_bottom_line(routine);
+        show_row(routine);
+    } else if (changes & ob_deleted) {
+        close_gap(routine);
+    } else if (only_enters(mode_flags) && (mode_flags & mode_rec::process) && !(changes & ob_inserted)) {
+        clr_rev(routine, scr->review_line, scr->review_line);
+    }
+    has_current_row(routine) ? arrowon(routine) : arrowoff(routine);
+    ref_rev = 0;
+}

@@ -1,0 +1,137 @@
+// CONFIRM, for screens, procedures and menus: the question, the work that it allows, and its sections.
+#include "display/display.h"
+#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/entry/confirmation.h"
+#include "runtime/screens/entry/field_entry.h"
+#include "runtime/screens/steps/file_work.h"
+#include "runtime/screens/steps/forms.h"
+#include "runtime/screens/steps/steps.h"
+
+op_link confirm_of(op_link routine) {
+    const op_link operation = table_get(routine, screen_rec::s_confirm);
+    return operation ? table_get(operation, op_confirm_operands::record) : 0;
+}
+
+bool mode_trigger(std::uint32_t point) {
+    if (!scr->customisation || !scr->mode) return true;
+    return call_trigger(scr->customisation, static_cast<cust_flag>(point), scr->mode->name) >= 0;
+}
+
+int last_checks(op_link routine, bool& clicked) {
+    int stop = have_pending_key && scr->field ? proc_pending_key(clicked) : walk_ended;
+    if (stop == walk_ended && is_form(routine)) {
+        stop = check_form_fields(routine);
+        if (stop > 0 && re_enter == 0 && is_input_operation(operation_code(stop)))
+            re_enter = re_enter_mandatory;
+    }
+    if (stop != walk_ended) stop_finishing();
+    return stop;
+}
+
+namespace {
+
+constexpr int in_menu = -1;  // in place of mode flags
+
+struct confirmation {
+    op_link record, routine;
+    int mode_flags;
+    bool buttons_disabled = false;
+
+    bool takes_input() const { return mode_flags != in_menu && (mode_flags & input_modes); }
+    op_link last_field() const { return table_get(record, confirm_rec::input); }
+    bool trigger(cust_flag point) const { return mode_flags == in_menu || mode_trigger(point); }
+
+    int run(be24_at section) const {
+        return proc_group(routine, table_get(record, section),
+                          mode_flags == in_menu ? mode_rec::entry : mode_flags);
+    }
+    // OK and Cancel have no meaning while a section behind the answer runs.
+    void disable_buttons_for(be24_at section) {
+        if ((scr->flags & frame_has_buttons) && table_get(record, section) != 0 &&
+            show_ok_cancel(ok_cancel_disable))
+            buttons_disabled = true;
+    }
+};
+
+int go_back(const confirmation& confirm) {
+    if (confirm.last_field() != 0) re_enter = re_enter_optional;
+    return static_cast<int>(confirm.last_field());
+}
+
+// The stop that the CONFIRM ends with before it asks anything, if any.
+int before_question(const confirmation& confirm) {
+    scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
+    scr->field = 0;
+    if (const int stop = confirm.run(confirm_rec::before)) return stop;
+    if (!confirm.trigger(trigger_before_confirm) && confirm.takes_input()) return go_back(confirm);
+    return walk_ended;
+}
+
+// As ok_cancel_step.
+int wait_for_button(const confirmation& confirm, bool& clicked) {
+    const cust_entry* const custom =
+        find_confirm_override(scr->customisation, scr->mode ? std::string_view(scr->mode->name) : "");
+    if ((table_get(confirm.record, confirm_rec::flags) & confirm_rec::is_auto) || is_suppressed(custom) ||
+        !condition_holds(table_get(confirm.record, confirm_rec::when)) ||
+        (have_pending_key & di_pending_close))
+        return 0;
+    bool ok_first = table_get(confirm.record, confirm_rec::default_answer) != 'N';
+    if (custom && custom->default_text) {
+        const char letter = custom->default_text->c_str()[0];
+        if (letter == 'y' || letter == 'Y') ok_first = true;
+        if (letter == 'n' || letter == 'N') ok_first = false;
+    }
+    return ok_cancel_step(ok_first, &clicked);
+}
+
+int after_answer(confirmation& confirm, bool confirmed) {
+    const be24_at section = confirmed ? confirm_rec::confirmed : confirm_rec::not_confirmed;
+    confirm.disable_buttons_for(section);
+    if (!confirmed) {
+        escape = 1;
+        proc_unlock(confirm.routine, confirm.mode_flags, true);
+    }
+    int stop = confirm.run(section);
+    confirm.trigger(confirmed ? trigger_confirmed : trigger_not_confirmed);
+    if (stop == walk_ended) {
+        confirm.disable_buttons_for(confirm_rec::after);
+        stop = confirm.run(confirm_rec::after);
+    }
+    if (confirm.buttons_disabled) show_ok_cancel(ok_cancel_enable);
+    if (stop != walk_ended || confirmed || confirm.mode_flags == in_menu) return stop;
+    return confirm.mode_flags & mode_rec::correct ? backed_out : declined;
+}
+
+}  // namespace
+
+int proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked) {
+    confirmation confirm{record, routine, mode_flags};
+    if (confirm.takes_input())
+        if (const int stop = last_checks(routine, clicked)) return stop;
+    const bool ok_pressed = confirm.takes_input() && (scr->flags & frame_ok);
+    if (const int stop = before_question(confirm)) return stop;
+
+    int answer = confirm_yes;
+    if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {
+        const int chosen = wait_for_button(confirm, clicked);
+        if (chosen > 0) return chosen;
+        answer = chosen == 0 ? confirm_yes : confirm_no;
+    } else if (!ok_pressed) {
+        answer = get_conf(record, mode_flags);
+    }
+    if (answer == confirm_go_back && confirm.last_field() != 0) return go_back(confirm);
+    return after_answer(confirm, answer == confirm_yes && proc_file(routine, mode_flags));
+}
+
+int confirm_option(op_link record, op_link routine, op_link option_operation) {
+    confirmation confirm{record, routine, in_menu};
+    if (const int stop = before_question(confirm)) return stop;
+    const int answer = get_conf(record, in_menu);
+    if (answer == confirm_go_back) return walk_ended;
+    if (answer == confirm_yes) {
+        const int stop = run_option(routine, option_operation);
+        if (stop == backed_out) return stop;
+        if (stop > 0 && operation_code(stop) != op_option && operation_code(stop) != op_confirm) return stop;
+    }
+    return after_answer(confirm, answer == confirm_yes);
+}

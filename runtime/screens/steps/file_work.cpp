@@ -1,0 +1,105 @@
+#include "runtime/screens/steps/file_work.h"
+
+#include <algorithm>
+
+#include "display/display.h"
+#include "lib/site/message_texts.h"
+#include "lib/site/settings.h"
+#include "runtime/field_addressing.h"
+#include "runtime/program/procedures.h"
+#include "runtime/screens/lists/paging.h"
+#include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/modes/modes.h"
+#include "runtime/screens/steps/steps.h"
+#include "runtime/statements/statements.h"
+
+static constexpr int text_cant_reread = 10056, text_cant_insert = 10059, text_cant_update = 10060;
+static constexpr int text_cant_remove = 10061, text_changed_by_another = 10091;
+
+// An optimistic correction holds no lock: the update finds out whether somebody else has changed the record.
+static bool is_optimistic(op_link object, int mode_flags) {
+    constexpr int always_locked = 0x01;
+    return _use_opt_locks && (mode_flags & mode_rec::correct) &&
+           table_get(object, object_rec::o_filtype) == 'I' &&
+           !(table_get(object, object_rec::o_indexed) & always_locked);
+}
+
+bool take_record(op_link routine, int mode_flags) {
+    const op_link object = table_get(routine, screen_rec::s_primary);
+    if (reread_row(routine, !is_optimistic(object, mode_flags))) return true;
+    const int error = iserrno;
+    unlock(object_at(object));  // of a record that was locked and then no longer qualified
+    message("%s (errno=%d)", lang_trans(text_cant_reread), error);
+    return false;
+}
+
+void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
+    object_info* const object = primary_object(routine);
+    if (!object) return;
+    if (has_all(mode_flags, mode_rec::correct | mode_rec::process)) {
+        if (reread_row(routine, false) && redisplay) show_row(routine);
+    } else if ((mode_flags & mode_rec::lock) || has_all(mode_flags, mode_rec::remove | mode_rec::process) ||
+               object->lock_state != 0) {
+        unlock(*object);
+    }
+}
+
+// Nobody waits for the record while the user reads why the work failed.
+static bool succeeded(int result, op_link object, int text) {
+    if (result == 0) return true;
+    const int error = iserrno;
+    unlock(object_at(object));
+    if (text == text_cant_update && error == err_changed_by_another)
+        message_str(lang_trans(text_changed_by_another));
+    else
+        message("%s (%s)", lang_trans(text), err_desc(error));
+    ackmsg();
+    return false;
+}
+
+static bool change_record(op_link routine, op_link object, int mode_flags) {
+    const set_aside by_the_screen(io_internal, 1);
+    switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
+        case mode_rec::entry:
+        case mode_rec::duplicate | mode_rec::correct:
+            return succeeded(sel_insert(object), object, text_cant_insert);
+        case mode_rec::correct:
+        case mode_rec::correct | mode_rec::entry:
+            return succeeded(sel_update(object, selected_fields(), 0), object, text_cant_update);
+        case mode_rec::remove: {
+            const bool removed = succeeded(sel_delete(object), object, text_cant_remove);
+            if (!has_review(routine)) clr_data(routine, 1);
+            return removed;
+        }
+        default: return true;
+    }
+}
+
+bool proc_file(op_link routine, int mode_flags) {
+    const op_link object = table_get(routine, screen_rec::s_primary);
+    if (object != 0 && (mode_flags & mode_rec::process) && !change_record(routine, object, mode_flags))
+        return false;
+    if (!scr->mode) return true;
+    const in_program_of program(*scr->mode);
+    if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform))
+        do_procedure(performed, 0, 0, 0, 0, 0, nullptr);
+    return true;
+}
+
+void init_ob_rec(object_info& object) {
+    const object_layout& layout = object.layout;
+    std::vector<std::uint8_t> fresh(layout.record_size);
+    for (const object_field& field : layout.fields) {
+        if (field.type == 'A') std::fill_n(&fresh[field.offset], field.width(), ' ');
+        if (field.type == 'B' || field.type == 'Z') std::fill_n(&fresh[field.offset], field.width(), '0');
+    }
+    if (object.o_index < 1) object.o_index = 1;
+    const auto key = std::ranges::find(layout.keys, object.o_index, &object_key::number);
+    if (key != layout.keys.end())
+        for (const object_key_part& part : key->parts) {
+            const object_field& field = field_in(object, part.field);
+            std::copy_n(object.record() + field.offset, field.width(), &fresh[field.offset]);
+        }
+    std::ranges::copy(fresh, object.record());
+    copyout(object);
+}

@@ -1,0 +1,17 @@
+// What the modes of a screen do to its primary object.
+#pragma once
+
+#include "runtime/program/program_state.h"
+
+// Reads the current record again for a mode that changes or locks it, with a lock unless corrections are
+// optimistic. False after a message.
+bool take_record(op_link routine, int mode_flags);
+// Lets go of the current record. A correction's changes are dropped, and with `redisplay` the stored record
+// is shown.
+void proc_unlock(op_link routine, int mode_flags, bool redisplay);
+
+// Inserts, updates or deletes as the mode says, then runs its PERFORM. False after a message.
+bool proc_file(op_link routine, int mode_flags);
+
+// Empties the record, except for the fields of the current key.
+void init_ob_rec(object_info& object);

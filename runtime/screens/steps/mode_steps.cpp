@@ -1,0 +1,232 @@
+// One step of a screen in one mode: takes the record, walks the fields, confirms, and does the file work.
+#include "lib/site/message_texts.h"
+#include "runtime/functions/functions.h"
+#include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/entry/confirmation.h"
+#include "runtime/screens/entry/field_entry.h"
+#include "runtime/screens/lists/paging.h"
+#include "runtime/screens/lists/review_marker.h"
+#include "runtime/screens/lists/screen_rows.h"
+#include "runtime/screens/showing/show.h"
+#include "runtime/screens/steps/file_work.h"
+#include "runtime/screens/steps/forms.h"
+#include "runtime/screens/steps/steps.h"
+#include "runtime/statements/statements.h"
+
+namespace {
+
+constexpr int text_no_current_record = 10055;
+
+// The functions that act on a stop give the next one; `backed_out` from them means that the step is undone.
+struct mode_step {
+    op_link routine;
+    int flags;
+    object_info* object;
+    op_link confirm;  // the operation
+    bool changed = false, met_input = false;
+    bool going_back = false, clicked = false;  // for the next field
+
+    int kind() const { return flags & input_modes; }
+    int entry_mode() const {
+        if (is_form(routine) || !(flags & mode_rec::entry)) return free_movement;
+        return flags & mode_rec::correct ? entry_over_record : new_entry;
+    }
+    bool takes_record() const {
+        const bool changes = (flags & mode_rec::process) && (flags & (mode_rec::correct | mode_rec::remove));
+        return object && (changes || (flags & mode_rec::lock));
+    }
+};
+
+int cancel(const mode_step& step, bool with_confirm) {
+    const int resumed = back_out(step.routine, step.flags, with_confirm, step.changed);
+    // Without a user nobody could answer at the field that NOT-CONFIRMED goes back to.
+    return resumed != walk_ended && must_backout <= 0 ? resumed : backed_out;
+}
+
+// --- before the walk ---
+
+void make_room_for_entry(op_link routine) {
+    if (has_review(routine)) open_bottom_line(routine);
+    if (is_form(routine))
+        show_row(routine);
+    else
+        clr_data(routine, 1);
+}
+
+bool prepare(const mode_step& step) {
+    if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
+        message_str(lang_trans(text_no_current_record));
+        return false;
+    }
+    if (only_enters(step.flags)) {
+        if (step.object && (step.flags & mode_rec::process)) init_ob_rec(*step.object);
+        if (is_form(step.routine)) preset_form_defaults(step.routine);
+    }
+    if (step.takes_record()) {
+        if (!take_record(step.routine, step.flags)) return false;
+        show_row(step.routine);
+    }
+    if (step.object) step.object->o_flags &= ~ob_any_change;
+    if (only_enters(step.flags)) make_room_for_entry(step.routine);
+    scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
+    scr->field = 0;
+    sub_screen = 0;
+    return true;
+}
+
+auto operations_from(int stop) {
+    return table_list(prg->table, static_cast<op_link>(stop), op_record::next);
+}
+
+int go_to_field(mode_step& step, int stop, op_link field) {
+    for (const auto operation : operations_from(stop)) {
+        const int at = static_cast<int>(operation);
+        if (!is_input_operation(operation_code(at)) ||
+            table_get(operation, op_stored_operands::record) != field)
+            continue;
+        step.clicked = true;
+        scr->flags |= frame_by_mouse;
+        return at;
+    }
+    return stop;
+}
+
+bool has_enterable_field(int stop) {
+    constexpr int never_entered = accept_rec::suppress | accept_rec::read_only | accept_rec::from_display;
+    for (const auto operation : operations_from(stop)) {
+        const op_code code = operation_code(static_cast<int>(operation));
+        if (code == op_confirm) break;
+        if (!is_input_operation(code)) continue;
+        const accept_desc input = get_acc(operation, false);
+        if (!input.has(never_entered) && condition_holds(input.get(accept_rec::when))) return true;
+    }
+    return false;
+}
+
+// POSITION-ON-OK: a correction starts on the button.
+int start_on_ok(mode_step& step, int stop) {
+    if (!has_enterable_field(stop)) return stop;
+    const int chosen = ok_cancel_step(true, &step.clicked);
+    if (chosen == backed_out) {
+        back_out(step.routine, step.flags, true, false);
+        return backed_out;
+    }
+    if (chosen != 0) return chosen;
+    scr->flags |= frame_ok;
+    return static_cast<int>(step.confirm);
+}
+
+int first_stop(mode_step& step, op_link start_field) {
+    int stop = proc(table_get(step.routine, screen_rec::s_detail));
+    if (stop == backed_out && (stop = cancel(step, true)) == backed_out) return stop;
+    const bool at_input = stop != walk_ended && is_input_operation(operation_code(stop));
+    if (at_input && start_field != 0 && step.entry_mode() == free_movement)
+        stop = go_to_field(step, stop, start_field);
+    if (step.kind() == 0 || !(scr->flags & frame_has_buttons)) return stop;
+    show_ok_cancel(ok_cancel_show);
+    const bool on_ok = table_get(step.routine, screen_rec::s_options) & screen_rec::position_on_ok;
+    if (on_ok && step.kind() == mode_rec::correct && step.confirm != 0 && start_field == 0 && at_input)
+        return start_on_ok(step, stop);
+    return stop;
+}
+
+// --- the walk ---
+
+// Cancelled where the lock is still held and NOT-CONFIRMED has no say.
+int abandon(const mode_step& step) {
+    proc_unlock(step.routine, step.flags, true);
+    return cancel(step, false);
+}
+
+int run_statements(const mode_step& step, int from) {
+    const int stop = proc(static_cast<op_link>(from));
+    return stop == backed_out ? abandon(step) : stop;
+}
+
+int enter_fields(mode_step& step, int stop) {
+    step.met_input = true;
+    if (step.kind() == 0) return static_cast<int>(step.confirm);
+    const int next = proc_entry(step.routine, stop, step.entry_mode(),
+                                {.changed = &step.changed,
+                                 .going_back = std::exchange(step.going_back, false),
+                                 .redisplay = std::exchange(step.clicked, false)});
+    if (next != backed_out) return run_statements(step, next);
+    const bool loses_input =
+        step.object && step.changed && has_all(step.flags, mode_rec::entry | mode_rec::process);
+    if (loses_input && scr->field != 0 && !conf_backout()) return static_cast<int>(scr->field);
+    return cancel(step, true);
+}
+
+int confirm(mode_step& step) {
+    step.met_input = true;
+    const int next = proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked);
+    if (next == backed_out) return abandon(step);
+    step.going_back = next > 0;
+    return next;
+}
+
+int behind_last_statement(mode_step& step) {
+    if (std::exchange(sub_screen, 0)) return cancel(step, true);
+    if (step.confirm != 0) return walk_ended;
+    if (step.kind() != 0) {
+        const int back = last_checks(step.routine, step.clicked);
+        step.going_back = back > 0;
+        if (back != walk_ended) return back == backed_out ? cancel(step, true) : back;
+    }
+    if (proc_file(step.routine, step.flags))
+        mode_trigger(trigger_confirmed);
+    else
+        proc_unlock(step.routine, step.flags, true);
+    return walk_ended;
+}
+
+int finish(const mode_step& step, bool was_declined) {
+    if (has_review(step.routine)) fin_review(step.routine, step.flags);
+    if (!was_declined) escape = 0;
+    conf_esc = escape;
+    return step.met_input ? 0 : backed_out;
+}
+
+int leave_by(const mode_step& step, op_code code) {
+    if (code == op_continue && has_review(step.routine) && scr->mode) fin_review(step.routine, step.flags);
+    proc_unlock(step.routine, step.flags, false);
+    return code;
+}
+
+int walk(mode_step& step, int stop) {
+    for (;;) {
+        if (stop == backed_out) return backed_out;
+        if (stop == walk_ended || stop == declined) {
+            const bool was_declined = stop == declined;
+            stop = behind_last_statement(step);
+            if (stop == walk_ended) return finish(step, was_declined);
+            continue;
+        }
+        reset_cbuf();
+        switch (const op_code code = operation_code(stop)) {
+            case op_break:
+            case op_continue:
+            case op_exit:
+            case op_continue_entry:
+            case op_back_to_detail: return leave_by(step, code);
+            case op_accept:
+            case op_check_box:
+            case op_radio_button: stop = enter_fields(step, stop); break;
+            case op_option:
+                stop = run_statements(step, table_get(static_cast<op_link>(stop), op_record::next));
+                break;
+            case op_confirm: stop = confirm(step); break;
+            default: stop = run_statements(step, stop);
+        }
+    }
+}
+
+}  // namespace
+
+int proc_modes(op_link routine, int mode_flags, op_link start_field) {
+    mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
+    const int result = prepare(step) ? walk(step, first_stop(step, start_field)) : backed_out;
+    if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
+        unlock(*step.object);
+    return result;
+}

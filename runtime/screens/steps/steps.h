@@ -1,0 +1,50 @@
+// The steps in which a user works: one record entered, corrected or removed, one CONFIRM, one menu.
+// `routine` is a screen_rec, `mode_flags` are a mode_rec's; stops are explained in screen_state.h.
+#pragma once
+
+#include "runtime/screens/screen_state.h"
+
+inline constexpr int input_modes = mode_rec::entry | mode_rec::correct;
+inline bool has_all(int flags, int wanted) {
+    return (flags & wanted) == wanted;
+}
+// A mode that starts a new record.
+inline bool only_enters(int mode_flags) {
+    return (mode_flags & input_modes) == mode_rec::entry;
+}
+
+// One step of a screen: 0, -1 when it was cancelled or had nothing to enter, or the code of the operation
+// that ended it. A correction starts at `start_field` (the key of an input) when that isn't 0. Whatever it
+// locks of the screen's object is released when it returns.
+int proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
+
+// Undoes a cancelled step and shows the record that was current. `with_confirm` also releases the lock and
+// runs NOT-CONFIRMED. Returns 0, or the operation at which those statements want the step to go on.
+int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
+
+// Brings the review area up to date with what a step has done to the screen's object.
+void fin_review(op_link routine, int mode_flags);
+
+// The CONFIRM (a confirm_rec) of a screen or procedure: a stop, or `declined`. `clicked` is set when that
+// stop is a field that the user clicked on.
+int proc_confirm(op_link confirm, op_link routine, int mode_flags, bool& clicked);
+// The same for the menu's option with this operation, which runs when it is confirmed.
+int confirm_option(op_link confirm, op_link routine, op_link option_operation);
+// The confirm_rec of the routine, 0 when it has none.
+op_link confirm_of(op_link routine);
+
+// What can send the user back when he has passed the last field: a key that is still pending, or a field of a
+// form that fails its checks. A stop.
+int last_checks(op_link routine, bool& clicked);
+
+// Runs the customisation's trigger for the current mode, if it has one. False when it refuses.
+bool mode_trigger(std::uint32_t point);
+
+void menu(op_link routine);
+int run_option(op_link routine, op_link option_operation);  // a stop
+
+// The key that the user presses on an option or a mode.
+int wait_on_button(std::int32_t button);
+// Runs the AFTER section of a screen or menu; true when it ends with BACK-TO-DETAIL and there is a user to go
+// back to.
+bool after_section_goes_back(op_link routine);

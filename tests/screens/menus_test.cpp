@@ -1,0 +1,86 @@
+// Menus: moving between options, choosing, and leaving.
+#include "tests/screens/clerk.h"
+
+using namespace keys;
+
+TEST(menus, are_worked_with_arrows_and_letters) {
+    const screen_program program(R"(
+        FIELD runs PIC 9  FIELD chosen PIC X(8)
+        MENU main
+        DETAIL
+            SET runs += 1
+            OPTION "Orders" @ 3,5 HELP "To orders"
+                SET chosen = "orders"  DO tell
+            OPTION "Old" @ 4,5 HELP "To old"
+                SET chosen = "old"  DO tell
+            OPTION "S&tock" @ 5,5 HELP "To stock" DEFAULT-BUTTON 1 LOG "stock room"
+                SET chosen = "stock"  DO tell
+            OPTION "Once" @ 6,5 HELP "To once" WHEN chosen <> "once" LOG
+                SET chosen = "once"  DO tell
+            OPTION "Secret" @ 7,5 SECURITY 100
+            OPTION "Hidden" HIDDEN HOT-KEY 3
+            OPTION "Quit" @ 8,5
+                EXIT 0
+        AFTER
+            DISPLAY "not yet" @ 12,1
+            BACK-TO-DETAIL
+        END-MENU
+        PROCEDURE tell DISPLAY runs @ 10,1  DISPLAY chosen @ 10,3 END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("To stock");
+    EXPECT_EQ(user.find("Secret").row, -1);
+    EXPECT_EQ(user.find("Hidden").row, -1);
+    reply(user, up + enter, "1 old");
+    reply(user,
+          "sh"
+          "t",
+          "2 stock");
+    reply(user, "o", "To once");  // three options have this letter
+    reply(user, "O", "To orders");
+    reply(user, down + down + down + enter, "3 once");
+    user.wait_until_gone("Once");
+    reply(user, enter, "4 stock");
+    reply(user, cancel, "not yet");
+    user.type("q");
+    EXPECT_EQ(user.wait_for_end(), 0);
+
+    const std::string user_and_times = R"(\|[^|]+\|0(\|[ 0-9]+-[A-Z]+-[0-9]+\|[ 0-9:]+){2}\|$)";
+    EXPECT_EQ(program.run("sed -E 's/" + user_and_times + "//' \"$TALVEN/lib/menu.log\""),
+              "main|stock room\nmain|Once\nmain|stock room\n");
+}
+
+TEST(menus, run_an_option_only_when_it_is_confirmed) {
+    const screen_program program(R"(
+        FIELD runs PIC 9  FIELD refusals PIC 9
+        MENU main
+            OPTION "Post" @ 3,5
+                SET runs += 1
+            CONFIRM
+                NOT-CONFIRMED SET refusals += 1
+                AFTER DISPLAY runs @ 10,1  DISPLAY refusals @ 10,3
+            END-CONFIRM
+        END-MENU)");
+    terminal user = program.start();
+    user.wait_for("Post");
+    reply(user, "pn\r", "0 1");
+    reply(user, "py\r", "1 1");
+    leave(user);
+    EXPECT_NE(program.run("zorspl -b 0 main; true").find("Menu OPTION in batched program"),
+              std::string::npos);
+}
+
+TEST(procedures, enter_the_fields_of_their_loops) {
+    const screen_program program(R"(
+        FIELD amount PIC 99  FIELD sum1 PIC 999
+        PROCEDURE main
+            WHILE sum1 < 10
+                ACCEPT amount @ 3,5 HELP "Amount?"
+                SET sum1 += amount
+            END-WHILE
+            EXIT sum1
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("Amount?");
+    user.type("4\r8\r");
+    EXPECT_EQ(user.wait_for_end(), 12);
+}

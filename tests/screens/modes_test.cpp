@@ -1,0 +1,199 @@
+// A form over one record: its modes, and two clerks at one customer.
+#include <fstream>
+
+#include "lib/site/settings.h"
+#include "tests/screens/clerk.h"
+
+using namespace keys;
+
+namespace {
+
+const std::string fields = R"(
+    ACCEPT code @ 2,10 HELP "Code?"
+    ACCEPT town @ 3,10 HELP "Town?"
+    ACCEPT credit @ 4,10 HELP "Credit?"
+)";
+const std::string question = "Confirm", correct_help = "Correct values";
+
+std::string form(const std::string& clauses = "", const std::string& end = "CONFIRM END-CONFIRM") {
+    return "SCREEN main PRIMARY cust " + clauses + " DETAIL " + fields + end + " END-SCREEN";
+}
+
+}  // namespace
+
+TEST(modes, step_through_the_file_and_find_by_key) {
+    const customers shop(3, form());
+    terminal user = shop.start();
+    user.wait_for("Remove");
+    EXPECT_EQ(user.line(22), " Find Entry Correct Remove");
+    user.wait_for("town10");
+    reply(user, up, "At start");
+    reply(user, down, "town20");
+    reply(user, down + down, "At end");
+    reply(user, up, "town20");
+
+    reply(user, "f10\r", "town10");
+    refused(user, "f25\r", "Record not found with key specified");
+    user.wait_until_gone("town");
+    refused(user, "c", "You are not positioned on a current record");
+    reply(user, "f25" + finish, "town30");
+    reply(user, "f" + up, "town20");
+    reply(user, "f" + cancel + down, "town30");
+    leave(user);
+}
+
+TEST(modes, change_the_file_only_when_confirmed) {
+    const customers shop(2, form());
+    terminal user = shop.start();
+    user.wait_for("town10");
+    reply(user, "e15\rnew\r7\ry\r16\rnever\r7\rn\r", "Code?");
+    reply(user, cancel, "Enter values");
+    refused(user, "f20\rc\rother\r\rn\r", "Record not updated");
+    user.wait_for("town20");
+    refused(user, "c\rother\r" + cancel, "Record not updated");
+    user.wait_for("town20");
+    reply(user, "c\r\r9\ry\rf10\rrn\r", "town10");
+    reply(user, "ry\r" + down, "new");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 15 new       7\n 20 town20    9\n");
+}
+
+TEST(modes, entry_leaves_the_new_record_current) {
+    const customers shop(2, form("ALLOW search entry-once correct duplicate"));
+    terminal user = shop.start();
+    user.wait_for("town10");
+    reply(user, "e15\rnew\r7\ry\rc\r\r8\ry\r" + down, "town20");
+    reply(user, "d25\r\r\ry\r" + up + up, "new");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       8\n 20 town20    5\n 25 town20    5\n");
+}
+
+TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
+    const customers shop(1, form());
+    terminal first = shop.start(), second = shop.start();
+    second.wait_for("town10");
+    reply(first, "c\rBern\r", "Credit?");
+    reply(second, "c", "WAITING FOR cust");
+    reply(first, "\ry\r", correct_help);
+    second.wait_for("Bern");
+    reply(second, "\r\r77\r", question);
+    reply(second, "y\r", correct_help);
+    EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
+}
+
+TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
+    const customers shop(1, form());
+    std::fstream(shop.installation / "lib/zorctrl").seekp(ctrl_opt_locks).put('Y');
+    terminal first = shop.start(), second = shop.start();
+    const auto both_correct = [&](const std::string& by_first, const std::string& by_second) {
+        reply(first, "c" + by_first, question);
+        reply(second, "c" + by_second, question);
+        reply(first, "y\r", correct_help);
+    };
+    both_correct("\rBern\r\r", "\r\r77\r");
+    reply(second, "y\r", correct_help);
+    EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
+
+    both_correct("\rChur\r\r", "\rZug\r\r");
+    refused(second, "y\r", "Record changed by another process");
+    second.wait_for("Chur");
+    EXPECT_EQ(shop.stored(), " 10 Chur     77\n");
+}
+
+TEST(modes, no_lock_is_held_on_the_mode_bar) {
+    const std::string asks = "CONFIRM END-CONFIRM";
+    const struct {
+        std::string end_of_detail, typed, message;
+    } cases[] = {
+        {asks, "c\r" + cancel, ""},
+        {asks, "c\r\r\rn\r", ""},
+        {asks, "rn\r", ""},
+        {asks, "hy\r", ""},
+        {"", "h", ""},
+        {"", "d20\r\r\r", "Can't insert"},
+        {"", "c20\r\r\r", "Can't update"},
+        {"IF mode-name = \"correct\" CONTINUE END-IF", "c\r\r\r", ""},
+        {"WHILE mode-name = \"correct\" ACCEPT credit @ 5,10 END-WHILE", "c\r\r\r" + cancel, ""},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.end_of_detail + " " + test.typed);
+        const customers shop(2,
+                             "MODE hold PROMPT \"Hold\" LOCK " +
+                                 form("ALLOW next prev correct remove duplicate hold", test.end_of_detail));
+        terminal user = shop.start();
+        user.wait_for("town10");
+        if (test.message.empty())
+            user.type(test.typed);
+        else
+            refused(user, test.typed, test.message);
+        reply(user, up, "At start");
+        EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n");
+    }
+}
+
+TEST(modes, the_bar_offers_what_is_allowed_now) {
+    const customers shop(2, R"(
+        MODE copy1 PROMPT "Copy" HELP "Copies" PERFORM copying
+        MODE later PROMPT "Later" WHEN credit = 9
+        MODE quit1 PROMPT "E&xit" CURRENT
+        SCREEN main PRIMARY cust ALLOW next later correct copy1 quit1
+        DETAIL
+            ACCEPT town @ 3,10
+            CONFIRM AUTO CONFIRMED IF screen-mode = quit1 BREAK END-IF END-CONFIRM
+        AFTER
+            DISPLAY "after" @ 6,1
+            IF code = 10 BACK-TO-DETAIL END-IF
+        END-SCREEN
+        PROCEDURE copying DISPLAY "copied" @ 5,1 END-PROCEDURE)");
+    terminal user = shop.start();
+    user.wait_for(correct_help);
+    EXPECT_EQ(user.line(22), " Correct Copy Exit");
+    reply(user, "c", "Copies");  // two modes have this letter
+    reply(user, "c", correct_help);
+    reply(user, left + left + enter, "copied");
+    reply(user, "x", "after");
+    reply(user, down, "town20");
+    user.type("x");
+    EXPECT_EQ(user.wait_for_end(), 0);
+}
+
+TEST(modes, a_call_chooses_the_modes) {
+    const struct {
+        std::string call, clauses, typed, stored;
+    } cases[] = {
+        {"DO s entry ONCE", "", "5\ra\r1\ry\r", "  5 a         1\n 10 town10    5\n 20 town20    5\n"},
+        {"DO s INITIAL-MODE entry", "", "5\ra\r1\ry\r" + cancel + down + "ry\r" + cancel,
+         "  5 a         1\n 20 town20    5\n"},
+        {"GET cust KEY IS 20 DO s correct", "START-ON-CURRENT-RECORD", "\rb\r\ry\r",
+         " 10 town10    5\n 20 b         5\n"},
+        {"DO s correct", "STAY-IN-CORRECT", "\ra\r\ry\r\rb\r\ry\r", " 10 a         5\n 20 b         5\n"},
+        {"DO s remove", "FIND-FOR-CURRENCY", "20\ry\r" + cancel, " 10 town10    5\n"},
+    };
+    for (const auto& test : cases) {
+        const customers shop(2, "PROCEDURE main " + test.call + " END-PROCEDURE SCREEN s PRIMARY cust " +
+                                    test.clauses + " DETAIL " + fields + " CONFIRM END-CONFIRM END-SCREEN");
+        terminal user = shop.start();
+        user.wait_for("Code?");
+        user.type(test.typed);
+        EXPECT_EQ(user.wait_for_end(), 0) << test.call;
+        EXPECT_EQ(shop.stored(), test.stored) << test.call;
+    }
+}
+
+TEST(modes, a_form_checks_all_fields_before_the_confirm) {
+    const customers shop(1, R"(
+        SCREEN main PRIMARY cust FORM-ENTRY ALLOW entry-once
+        DETAIL
+            ACCEPT code @ 2,10 DEFAULT 44 HELP "Code?"
+            ACCEPT town @ 3,10 DEFAULT "Bern"
+            ACCEPT credit @ 4,10 ALLOW 1 TO 9 HELP "Credit?"
+            CONFIRM END-CONFIRM
+        END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("Bern");
+    refused(user, finish, "1 to 9");
+    reply(user, "3\r", question);
+    user.type("y\r");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 44 Bern      3\n");
+}
