@@ -68,6 +68,8 @@ bool on_clauses(select_draft& draft, code_link entry) {
 code_link read_object() {
     const std::string name = word;
     if (!select_rules->define_alias) return add_object(name);
+    const scoped_value commas_are_words(gw_return_comma, true);
+    if (skip_word(kw_comma)) return add_object(name);
     const bool announced = skip_word(kw_as);
     if (getword() != w_name && !(announced && wordid == w_string)) {
         if (announced) return fail(ce_object_name_expected);

@@ -27,7 +27,8 @@ void trace_select(const std::string& line) {
 std::string get_qualified_name(std::string_view first_word) {
     std::string name(first_word);
     if (name.starts_with(':')) return name;
-    if (name.find('.') == name.npos && peek_word() == w_name && word.starts_with('.')) {
+    if (name.find('.') == name.npos &&
+        (peek_word() == w_name ? word.starts_with('.') : word == "." && wordid != w_string)) {
         getword();
         name += word;
     }

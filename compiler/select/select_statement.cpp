@@ -92,7 +92,9 @@ bool read_select(select_draft& draft) {
     const scoped_value names_are_columns(use_sel_fields, true);
     const scoped_value totals(aggregate_ok, true);
     const scoped_value of_the_select(aggr_context, -1);
+    const int errors_before = error_cnt;
     parse_select_list(draft);
+    if (error_cnt != errors_before && (peek_word() & endstat)) return false;  // skipped, FROM and all
     aggregate_ok = false;
     if (!parse_from(draft)) return false;
     parse_clauses(draft);

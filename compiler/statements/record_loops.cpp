@@ -93,6 +93,7 @@ void do_sel_loop() {
             gwflag = 0;
             put_code(operation, op_select_operands::detail, select_section(keyword));
         } else {
+            consume();  // a statement's keyword would come back for ever
             skip_after(ce_statement_unknown);
             continue;
         }
