@@ -79,7 +79,7 @@ key_part::key_part(const object_field& of, bool is_descending, char driver)
     if (desc & fd_binary) {
         if (in_value_order && ((desc & fd_signed) || (driver == 'M' && field.size == 8)))
             order = by_signed_bytes;
-    } else if ((desc & fd_float) || (in_value_order && (desc & fd_digits) && (desc & fd_signed))) {
+    } else if ((desc & fd_float) || driver == 'M') {
         order = by_number;
     }
     most = capacity(field);
@@ -97,6 +97,12 @@ static void put_signed_extreme(std::uint8_t* to, int size, bool highest) {
     to[0] ^= 0x80;
 }
 
+// Every pair of digits 99, behind the largest exponent: a field may hold more than its picture says.
+static void put_packed_extreme(std::uint8_t* to, int size, bool highest) {
+    std::memset(to, highest ? 99 : 0, size);
+    to[0] = highest ? 0xFF : 1;  // an exponent byte of 0 reads as zero
+}
+
 void key_part::put_extreme(std::uint8_t* to, bool highest) const {
     if (order == by_signed_bytes)
         put_signed_extreme(to, field.size, highest);
@@ -104,6 +110,8 @@ void key_part::put_extreme(std::uint8_t* to, bool highest) const {
         std::memset(to, highest ? 0xFF : 0, field.size);
     else if (field.desc & fd_float)
         store_val(highest ? endless : -endless, field.desc, to);
+    else if (!(field.desc & fd_digits))
+        put_packed_extreme(to, field.size, highest);
     else
         (highest ? high_val : low_val)(to, field.desc, 'N');
 }
