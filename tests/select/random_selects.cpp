@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr int work_fields = 12;  // of each kind
+constexpr int work_fields = 12;    // of each kind
+constexpr int pattern_length = 3;  // of host fields, whose padding would be part of the pattern
 
 // A piece of a statement in both languages.
 struct phrase {
@@ -65,16 +66,17 @@ struct generator {
         return random.one_in(2) ? random.pick(awkward) : std::to_string(random.between(-2, 7));
     }
 
-    phrase as_value(const std::string& literal, bool is_text) {
+    // `kind` names the host fields that may stand for the literal: n numbers, t texts, p patterns.
+    phrase as_value(const std::string& literal, char kind) {
         const std::string theirs = literal == "' '" ? "''" : literal;
         if (!in_program || hosts == work_fields || !random.one_in(3)) return {literal, theirs};
-        const std::string host = text_format("host-%c%d", is_text ? 't' : 'n', ++hosts);
+        const std::string host = text_format("host-%c%d", kind, ++hosts);
         result.preparation += "SET " + host + " = " + literal + ' ';
         return {':' + host, theirs};
     }
 
     phrase value(bool is_text) {
-        return as_value(is_text ? quoted(random_text(random, 4)) : number_literal(), is_text);
+        return as_value(is_text ? quoted(random_text(random, 4)) : number_literal(), is_text ? 't' : 'n');
     }
 
     // "_" is never last: here it would match the blank that pads a field.
@@ -82,7 +84,7 @@ struct generator {
         static const char* const patterns[] = {"a%",  "ab%", "b%",  "z%", "zz%", "%a",     "%b%",
                                                "a%b", "_a%", "a_b", "ab", "%",   "aaaaaa%"};
         const std::string text = quoted(random.pick(patterns));
-        return text.ends_with("%'") ? phrase(text) : as_value(text, true);
+        return text.size() == pattern_length + 2 ? as_value(text, 'p') : phrase(text);
     }
 
     phrase relation() {
@@ -94,7 +96,7 @@ struct generator {
     operand calculated(const operand& number) {
         static const char* const steps[] = {" - 1", " + 0.5", " * 2", " * -1"};
         const phrase sum = number.text + random.pick(steps);
-        return {{sum.ours, "round(" + sum.theirs + ", 4)"}};
+        return {{sum.ours, "round(" + sum.theirs + ", 4) + 0"}};
     }
 
     phrase test(const operand& column, const operands& others) {
@@ -158,7 +160,7 @@ struct generator {
             if (is_tie && !with_tie) continue;
             const std::string full = table.name + '.' + column.name;
             columns.push_back({{with_prefixes || is_tie ? full : column.name,
-                                outer ? "coalesce(" + full + (column.is_text() ? ", '')" : ", 0)") : full},
+                                outer ? "coalesce(" + full + (column.is_text() ? ", '')" : ", 0.0)") : full},
                                column.is_text(),
                                column.name,
                                place});
@@ -401,10 +403,10 @@ random_select make_random_select(dice& random, const sample_tables& tables, sele
 
 std::string work_field_definitions() {
     std::string text;
-    for (int i = 1; i <= work_fields; i++)
-        text += text_format(
-            "FIELD host-n%d PIC S9(7).99 FIELD host-t%d PIC X(8) FIELD outn%d PIC S9(8).9(6) FIELD outt%d "
-            "PIC X(8)\n",
-            i, i, i, i);
+    for (int i = 1; i <= work_fields; i++) {
+        text += text_format("FIELD host-n%d PIC S9(7).99 FIELD host-t%d PIC X(8) FIELD host-p%d PIC X(%d)\n",
+                            i, i, i, pattern_length);
+        text += text_format("FIELD outn%d PIC S9(8).9(6) FIELD outt%d PIC X(8)\n", i, i);
+    }
     return text;
 }

@@ -24,11 +24,14 @@ std::string joined(const std::vector<std::string>& words, const std::string& bet
 // --- making tables ---
 
 static sample_column number_column(dice& random, std::string name) {
-    return {.name = std::move(name),
-            .type = "NNNZPF"[random.between(0, 5)],
-            .size = random.one_in(4) ? 6 : 2,
-            .decimals = random.one_in(3) ? 1 : 0,
-            .is_signed = random.one_in(2)};
+    sample_column column{.name = std::move(name),
+                         .type = "NNNZPF"[random.between(0, 5)],
+                         .size = random.one_in(4) ? 6 : 2,
+                         .decimals = random.one_in(3) ? 1 : 0,
+                         .is_signed = random.one_in(2)};
+    // A shorter one has single precision, in which no tenth equals its literal.
+    if (column.type == 'F' && column.decimals > 0) column.size = 6;
+    return column;
 }
 
 static std::string random_value(dice& random, const sample_column& column) {
