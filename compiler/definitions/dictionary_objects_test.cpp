@@ -217,6 +217,8 @@ TEST(dictionary_objects, have_the_fields_that_the_program_needs) {
         int flags;
     } cases[] = {
         {"GET cust KEY 5", "code@0 town@2 ", object_rec::used_fields_only},
+        {"LOCAL town PIC 9 SELECT * FROM cust DETAIL SET town = 1 END-SELECT", "code@0 town@2 sums@12 ",
+         object_rec::fields_complete},
         {"INSERT cust", "code@0 town@2 sums@12 ", object_rec::inserts | object_rec::fields_complete},
     };
     for (const auto& test : cases) {
@@ -271,6 +273,9 @@ TEST(dictionary_objects, must_agree_with_themselves_and_the_program) {
         {"FIELD code PIC 9 PROCEDURE main GET cust END", [](test_dictionaries&) {},
          "WARNING  Defined field is present in Object/s - 'code'; ERROR  Defined field is present in "
          "Object/s - 'code'"},
+        {"OBJECT o TYPE SEQUENTIAL RECORD n PIC 9 END-RECORD "
+         "PROCEDURE main GET cust SELECT n FROM o WHERE n = code DETAIL SET n = 1 END-SELECT END",
+         [](test_dictionaries&) {}, "WARNING  Host fields should have a colon (:) prefix - 'code'"},
         {"OBJECT cust PROCEDURE main END", [](test_dictionaries&) {},
          "ERROR  Object contained in dictionary - 'cust'"},
         {"PROCEDURE main SET big = \"x\" END",
