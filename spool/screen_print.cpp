@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "curses/curses.h"
-#include "display/internal.h"
+#include "display/display.h"
 #include "display/process/child_process.h"
+#include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "spool/spool.h"
 

@@ -7,7 +7,7 @@
 namespace {
 
 void give_success(int at, int status) {
-    give_number(at, status == 0, make_desc(fd_binary, 4, 0));
+    give_number(at, status == 0, binary_desc(4));
 }
 bool flag_at(int entry) {
     return whole_number(entry) != 0;

@@ -1,0 +1,111 @@
+// Reports that go straight to a printer, as text and as XML, and the converters on their way.
+#include "tests/printing/site.h"
+
+struct direct_reports : site {
+    direct_reports() {
+        set_printers("office, lpr=cp $1 paper, type=marks");
+        write_file("../lib/printcap", "marks, lf=\\n, bold=[, bold0=]\n");
+    }
+    void compile_report(const std::string& clauses) {
+        compile("main", "PROCEDURE main REPORT \"List\" NO-MESSAGE " + clauses + R"(
+            PRINT "one" IN COLUMN 3 "bold" IN COLUMN 10 BOLD
+            PAGE PRINT "two" IN COLUMN 1
+            PAGE PRINT "three" IN COLUMN 1
+            END-PROCEDURE)");
+    }
+};
+
+TEST_F(direct_reports, reach_the_spooler_and_leave_nothing_behind) {
+    for (const std::string kind : {"NO-XML", "", "FULL-XML"}) {
+        compile_report("DIRECT \"Office\" " + kind);
+        EXPECT_EQ(run_batch(), "");
+        // The job begins by switching bold off; empty lines at the ends of pages depend on the stylesheet.
+        EXPECT_EQ(run("tr -s '\\n' < paper; rm paper"), "]  one    [bold]\n\ftwo\n\fthree\n\f") << kind;
+        EXPECT_EQ(left_over(), "");
+    }
+}
+
+TEST_F(direct_reports, are_kept_when_the_spooler_is_missing) {
+    set_printers("office, lpr=no-such-lp $1");
+    write_file("../lib/printcap", "dumb, sheet_feed\n");
+    compile_report("DIRECT \"office\" NO-XML");
+    std::string shown = run_batch();
+    EXPECT_HOLDS(shown, "Can't run line printer spooler 'no-such-lp'\nThe report is kept in '" + run("printf %s $TMPDIR/*/*"));
+    EXPECT_EQ(run("grep -c three $TMPDIR/*/*; rm $TMPDIR/*/*"), "1\n");
+
+    compile_report("DIRECT \"office\"");
+    shown = run_batch();
+    EXPECT_HOLDS(shown, "Can't run line printer spooler 'no-such-lp'\nError: print_end\nError printing file (status 65280)");
+    EXPECT_EQ(run("ls reports | cut -c6-"), ".xml\n.xsl\n");
+}
+
+TEST_F(direct_reports, are_kept_when_their_stylesheet_is_broken) {
+    stand_in("printfault", "echo the site hears of it");
+    run("mkdir custom_xsl; echo '<xsl:stylesheet' > custom_xsl/List.xsl");
+    compile_report("DIRECT \"office\"");
+    const std::string shown = run_batch();
+    EXPECT_HOLDS(shown, "xsltpage exit(1)\nPrint status: <printed>B</printed>");
+    EXPECT_HOLDS(shown, "the site hears of it\nError printing file (status 65280)");
+    EXPECT_EQ(run("ls reports | cut -c6-; test ! -e paper"), ".xml\n.xsl\n");
+}
+
+TEST_F(direct_reports, zorxmlprint_prints_the_pages_asked_for) {
+    set_printers("office, lpr=cp $1 paper$2, type=marks, no_ff");
+    compile_report("");
+    run_batch();
+    const std::pair<std::string, std::string> cases[] = {
+        {"-f 2 -t 2 -c 3", "<0>\npaper3\n]two\n"},
+        {"-t 1 -c 0", "<0>\npaper1\n]  one    [bold]\n"},
+        {"-f 2 -t 9 -c", "<0>\npaper1\n]two\n\fthree\n"},
+        {"-f 4", "<255>\n"},
+        {"-f 3 -t 2", "<255>\n"},
+    };
+    for (const auto& [options, result] : cases) {
+        const std::string status = status_of("zorxmlprint reports/*.xml office " + options);
+        EXPECT_EQ(status + run("find paper* -print -exec cat {} + -delete 2> /dev/null | tr -s '\\n'"), result) << options;
+    }
+    stand_in("pagetext", "exit 1");
+    EXPECT_EQ(status_of("zorxmlprint reports/*.xml office"), "<255>\n");
+    EXPECT_EQ(run("ls reports | cut -c6-"), ".xml\n.xsl\n");
+}
+
+using converters = site;
+
+static std::string stylesheet(const std::string& body) {
+    return R"(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"
+                  xmlns:e="http://exslt.org/common" extension-element-prefixes="e">
+              <xsl:output method="html"/><xsl:template match="/">)" + body + "</xsl:template></xsl:stylesheet>";
+}
+
+TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
+    run("mkdir -- '-a #%41'");
+    write_file("-a #%41/r.xml", "<?xml-stylesheet type=\"text/xsl\" href=\"r.xsl\" ?><r>&#160;&#233;</r>");
+    write_file("-a #%41/r.xsl", stylesheet("<xsl:value-of select='r'/>"));
+    const std::string command = "xsltpage -Q -IN -a*/r.xml -OUT page 2> /dev/null";
+    EXPECT_EQ(run(command + " && cat page"), "&nbsp;&#233;\n");
+
+    write_file("writes.xsl", stylesheet("a<e:document href='written'>b</e:document>"));
+    write_file("stops.xsl", stylesheet("a<xsl:message terminate='yes'/>"));
+    for (const std::string other : {"writes.xsl", "stops.xsl", "none.xsl"})
+        EXPECT_EQ(status_of("touch page; " + command + " -XSL " + other) + run("find . -name page -o -name written"), "<1>\n");
+    EXPECT_EQ(status_of("rm ./-a*/r.xsl; " + command) + run("find . -name page"), "<1>\n");
+}
+
+TEST_F(converters, say_what_is_wrong_with_their_command_line) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"pagetext -x a b", "Usage:\npagetext html-file text-file\npagetext -t html-file text-file\n<255>\n"},
+        {"pagetext a b", "Can't open a to read.<255>\n"},
+        {"pagetext /dev/null no/b", "Can't open no/b to write.<255>\n"},
+        {"pclconv a b", "Usage: pclconv [-f <form-file>] [ <HP-LaserJet-report> ]\r\n<255>\n"},
+        {"pclconv -f a", "pclconv: Can't open 'a' (errno=2)\r\n<255>\n"},
+        {"pclconv > /dev/full", "<255>\n"},
+        {"escfilter a", "Usage: escfilter <infile >outfile\n<1>\n"},
+        {"zorxmlspool host r.xml", "Cannot open the XML file 'r.xml', aborting !!!\n<255>\n"},
+    };
+    for (const auto& [command, result] : cases) EXPECT_EQ(status_of(command), result);
+}
+
+TEST_F(converters, escfilter_makes_control_characters) {
+    write_file("in", R"(a\tb\\n\x\b\r\n\)");
+    EXPECT_EQ(run("escfilter < in"), "a\tb\\nx\b\r\n\\");
+}
