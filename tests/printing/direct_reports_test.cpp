@@ -86,9 +86,10 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
 
     write_file("writes.xsl", stylesheet("a<e:document href='written'>b</e:document>"));
     write_file("stops.xsl", stylesheet("a<xsl:message terminate='yes'/>"));
+    const std::string or_look = " || { echo failed; find . -name page -o -name written; }";
     for (const std::string other : {"writes.xsl", "stops.xsl", "none.xsl"})
-        EXPECT_EQ(status_of("touch page; " + command + " -XSL " + other) + run("find . -name page -o -name written"), "<1>\n");
-    EXPECT_EQ(status_of("rm ./-a*/r.xsl; " + command) + run("find . -name page"), "<1>\n");
+        EXPECT_EQ(run("touch page; " + command + " -XSL " + other + or_look), "failed\n");
+    EXPECT_EQ(run("rm ./-a*/r.xsl; " + command + or_look), "failed\n");
 }
 
 TEST_F(converters, say_what_is_wrong_with_their_command_line) {

@@ -6,8 +6,8 @@ struct pclconv : site {
     std::string drawn(const std::string& report, const std::string& options = "") const {
         write_file("report", report);
         write_file("watch.ps", R"(
-            /put { 20 string cvs print ( ) print } def
-            /place { transform exch round cvi put round cvi put } def
+            /put { 40 string cvs print ( ) print } def
+            /place { transform matrix defaultmatrix itransform exch round cvi put round cvi put } def
             /show { currentpoint place currentfont /FontName get put dup print (\n) print
                     systemdict /show get exec } def
             /stroke { (line ) print { place } { place } {} {} pathforall (\n) print newpath } def
