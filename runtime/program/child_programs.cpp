@@ -256,7 +256,7 @@ static bool add_runtime_words(outside_run& run) {
     }
     if (on_terminal()) {
         if (get_tmp_name_ext(run.screen_file, "", "scr", true) != 0) return false;
-        if (dump_screen(run.screen_file.c_str()) == 0) add("-i", run.screen_file);
+        if (dump_screen(run.screen_file.c_str())) add("-i", run.screen_file);
     }
     if (input_timeout != 0) add("-t", std::to_string(input_timeout));
     if (_batched) add("-b", "0");  // without a number of its own it would take a name such as "100"
