@@ -8,7 +8,7 @@ static const std::string print_manager_key = "\5", screen_print_key = "\6";
 TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_manager) {
     stand_in("zorprint", "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing; read key");
     compile("main", R"(FIELD answer PIC X
-        PROCEDURE main WINDOW @ 1,1 TO @ 20,80 NO-BOX DO framed END-PROCEDURE
+        PROCEDURE main DO framed END-PROCEDURE
         PROCEDURE framed WINDOW @ 2,3 TO @ 5,12 DISPLAY "Hi" @ 3,5 BOLD ACCEPT answer @ 4,5 END-PROCEDURE)");
     terminal user = start();
     user.wait_for("Hi");
