@@ -28,11 +28,13 @@ TEST(html_layout, texts_stand_where_their_tags_put_them) {
         {at("", "abcdef") + at("left:1.2ex", "X") + at("left:6.0ex", "YZ"), "aXcdeYZ\n"},
         {at("left:2.4ex", "<a href='x y'>link</a>\n\n"), "  link\n"},
         {at("display: none", at("", "a") + "<br>b") + at("", "c"), "c\n"},
-        {"<table style='left:2.4ex'><tr><td style=width:4.8ex>1</td><td style='width:3.6ex;text-align:left'>a</td>"
+        {"<table style='left:2.4ex'><tr><td style=width:4.8ex>1</td><td "
+         "style='width:3.6ex;text-align:left'>a</td>"
          "</tr><tr><td style='width:4.8ex'>22</td></tr></table>",
          "\n     1a\n    22\n"},
         {"<title>t</title><script>s</script><!-- c --><body><br>a<br/>b<p>c", "\nb\n"},
-        {"<h1><pre>\nhead\n</pre></h1>\n<pre>\n a <a>b</a>\n\nc\n</pre>" + page_break + "<pre>\nd", "head\n a b\n\nc\n\fd\n"},
+        {"<h1><pre>\nhead\n</pre></h1>\n<pre>\n a <a>b</a>\n\nc\n</pre>" + page_break + "<pre>\nd",
+         "head\n a b\n\nc\n\fd\n"},
         {"<pre>a" + page_break + "b</pre>", "a\n\fb\n"},
         {at("", "total") + page_break + at("", "next") + "<br>" + page_break, "total\n\fnext\n\f"},
         {at("", "&eacute;&yuml;&#65;&#8364;&#8365;&nbsp;&lt;B&gt;&amp;nbsp;&copy;&#194;&#153;& x"),

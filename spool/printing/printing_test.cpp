@@ -56,7 +56,8 @@ TEST_F(printing, codes_become_what_the_printer_understands) {
     } cases[] = {
         {"", "\x85-\x81\xE9\3\7\t\r\4x\x82\n", "-----\xE9\7\t\n\n"},
         {"", "\x10\x83\x1C\x11\x19\x1B\7\n", "+---+|++\n"},
-        {"acs=lAkBmCjDwEvFtGuHnIxJqK", "\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1C\n", "ABCDEFGHIJKK\n"},
+        {"acs=lAkBmCjDwEvFtGuHnIxJqK", "\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1C\n",
+         "ABCDEFGHIJKK\n"},
         {"", "a\1\202b\1\200c\nd\n", "abc\r b \r b \nd\n"},
         {"", "a\1\203\202b\1\200\x19\x82\n", "abb|\r bb \r bb \r __ \n\n"},
         {"", "\1\201a\nb\0c\n"s, "a\r_\nbc\r_ \n"},

@@ -30,12 +30,15 @@ TEST_F(direct_reports, are_kept_when_the_spooler_is_missing) {
     write_file("../lib/printcap", "dumb, sheet_feed\n");
     compile_report("DIRECT \"office\" NO-XML");
     std::string shown = run_batch();
-    EXPECT_HOLDS(shown, "Can't run line printer spooler 'no-such-lp'\nThe report is kept in '" + run("printf %s $TMPDIR/*/*"));
+    EXPECT_HOLDS(shown, "Can't run line printer spooler 'no-such-lp'\nThe report is kept in '" +
+                            run("printf %s $TMPDIR/*/*"));
     EXPECT_EQ(run("grep -c three $TMPDIR/*/*; rm $TMPDIR/*/*"), "1\n");
 
     compile_report("DIRECT \"office\"");
     shown = run_batch();
-    EXPECT_HOLDS(shown, "Can't run line printer spooler 'no-such-lp'\nError: print_end\nError printing file (status 65280)");
+    EXPECT_HOLDS(
+        shown,
+        "Can't run line printer spooler 'no-such-lp'\nError: print_end\nError printing file (status 65280)");
     EXPECT_EQ(run("ls reports | cut -c6-"), ".xml\n.xsl\n");
 }
 
@@ -62,7 +65,9 @@ TEST_F(direct_reports, zorxmlprint_prints_the_pages_asked_for) {
     };
     for (const auto& [options, result] : cases) {
         const std::string status = status_of("zorxmlprint reports/*.xml office " + options);
-        EXPECT_EQ(status + run("find paper* -print -exec cat {} + -delete 2> /dev/null | tr -s '\\n'"), result) << options;
+        EXPECT_EQ(status + run("find paper* -print -exec cat {} \\; -delete 2> /dev/null | tr -s '\\n'"),
+                  result)
+            << options;
     }
     stand_in("pagetext", "exit 1");
     EXPECT_EQ(status_of("zorxmlprint reports/*.xml office"), "<255>\n");
@@ -74,7 +79,8 @@ using converters = site;
 static std::string stylesheet(const std::string& body) {
     return R"(<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform"
                   xmlns:e="http://exslt.org/common" extension-element-prefixes="e">
-              <xsl:output method="html"/><xsl:template match="/">)" + body + "</xsl:template></xsl:stylesheet>";
+              <xsl:output method="html"/><xsl:template match="/">)" +
+           body + "</xsl:template></xsl:stylesheet>";
 }
 
 TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {

@@ -4,9 +4,11 @@
 struct mail : site {
     mail() {
         stand_in("zorsendmail", "for word; do echo \"[${word##*/}]\"; done > sent; cat >> sent; echo noise");
-        stand_in("zorprint", R"(for last; do :; done; echo "$*" | sed 's|/[^ ]*/||g; s| [A-Z0-5]\{8\}\.| *.|' >> converted
+        stand_in("zorprint",
+                 R"(for last; do :; done; echo "$*" | sed 's|/[^ ]*/||g; s| [A-Z0-5]\{8\}\.| *.|' >> converted
                                 echo '<pre>the report</pre>' > "$last")");
-        run("echo 1 > reports/#P00001; echo 2 > reports/00002.xml; echo 3 > reports/00002.xsl; echo a note > note");
+        run("echo 1 > reports/#P00001; echo 2 > reports/00002.xml; echo 3 > reports/00002.xsl; echo a note > "
+            "note");
     }
     // The results of the calls, as one word.
     std::string results(const std::vector<std::string>& calls) {
@@ -24,13 +26,15 @@ struct mail : site {
 };
 
 TEST_F(mail, a_message_reaches_the_sender_with_its_files) {
-    EXPECT_EQ(results({R"(mail_add_line("early"))", R"(mail_start("Subject: Sales  "))", R"(mail_add_line(" one  "))",
-                       R"(mail_add_line(" "))", R"(mail_attach("note", " ", 1, 0, 1))",
-                       R"(mail_attach("00002.xml", " ", 1, 1, 1))", R"(mail_attach("#P00001", "sales", 0, 2, 0))",
+    EXPECT_EQ(results({R"(mail_add_line("early"))", R"(mail_start("Subject: Sales  "))",
+                       R"(mail_add_line(" one  "))", R"(mail_add_line(" "))",
+                       R"(mail_attach("note", " ", 1, 0, 1))", R"(mail_attach("00002.xml", " ", 1, 1, 1))",
+                       R"(mail_attach("#P00001", "sales", 0, 2, 0))",
                        R"(mail_attach("#P00001", " ", 0, 0, 0))", R"(mail_send("ann bob@a-b ", 0, 1))"}),
               "011111111");
     EXPECT_EQ(sent(),
-              "[-g]\n[-b]\n[*.html]\n[-a]\n[*.txt]\n[-n]\n[sales.txt]\n[-a]\n[#P00001]\n[-n]\n[#P00001]\n[ann bob@a-b]\n"
+              "[-g]\n[-b]\n[*.html]\n[-a]\n[*.txt]\n[-n]\n[sales.txt]\n[-a]\n[#P00001]\n[-n]\n[#P00001]\n["
+              "ann bob@a-b]\n"
               "Subject: Sales\n one\n\na note\nthe report\n");
     EXPECT_EQ(run("cat converted"), "-t -h -q 00002.xml *.html\n-t -q #P00001 *.txt\n");
     EXPECT_EQ(files(), "reports/#P00001 note*\n");
@@ -38,10 +42,11 @@ TEST_F(mail, a_message_reaches_the_sender_with_its_files) {
 
 TEST_F(mail, what_cant_be_attached_is_neither_sent_nor_removed) {
     stand_in("zorprint", "for last; do :; done; echo half > \"$last\"; exit 1");
-    EXPECT_EQ(results({R"(mail_start(" "))", R"(mail_attach(" ", " ", 0, 0, 1))", R"(mail_attach("none.xml", " ", 0, 0, 1))",
-                       R"(mail_attach("00002.xml", " ", 0, 1, 1))", R"(mail_send("ann,-x", 0, 0))",
-                       R"(mail_send(" ", 1, 0))", R"(mail_send("ann", 1, 0))"}),
-              "1000010");
+    EXPECT_EQ(
+        results({R"(mail_start(" "))", R"(mail_attach(" ", " ", 0, 0, 1))",
+                 R"(mail_attach("none.xml", " ", 0, 0, 1))", R"(mail_attach("00002.xml", " ", 0, 1, 1))",
+                 R"(mail_send("ann,-x", 0, 0))", R"(mail_send(" ", 1, 0))", R"(mail_send("ann", 1, 0))"}),
+        "1000010");
     EXPECT_EQ(sent(), run("echo \"[$(id -un)]\"; echo"));
     EXPECT_EQ(files(), all_files);
 }
@@ -58,7 +63,8 @@ TEST_F(mail, a_sender_that_fails_costs_no_report) {
 }
 
 TEST_F(mail, a_child_program_has_a_message_of_its_own) {
-    compile("child", R"(PROCEDURE main MESSAGE str(mail_add_line("child")) str(mail_start("child")) END-PROCEDURE)");
+    compile("child",
+            R"(PROCEDURE main MESSAGE str(mail_add_line("child")) str(mail_start("child")) END-PROCEDURE)");
     compile("main", R"(PROCEDURE main MESSAGE str(mail_start("parent")) CALL "child"
                        MESSAGE str(mail_send("ann", 1, 0)) END-PROCEDURE)");
     EXPECT_EQ(run_batch(), "1\n01\n1\n");
@@ -66,7 +72,8 @@ TEST_F(mail, a_child_program_has_a_message_of_its_own) {
 }
 
 TEST_F(mail, is_read_line_by_line) {
-    stand_in("zormail", "[ $1 = -f ] && [ ! -e read ] && touch read && printf 'one  \\r\\n\\nthree' > \"$2\"");
+    stand_in("zormail",
+             "[ $1 = -f ] && [ ! -e read ] && touch read && printf 'one  \\r\\n\\nthree' > \"$2\"");
     compile("main", R"(PROCEDURE main
         MESSAGE str(mail_logon("nobody-here", " ")) str(mail_logon(" ", " ")) str(mail_at_end()) str(mail_read(1))
         WHILE NOT mail_at_end() MESSAGE "<" mail_read_line() ">" END-WHILE

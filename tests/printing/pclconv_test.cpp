@@ -12,7 +12,9 @@ struct pclconv : site {
                     systemdict /show get exec } def
             /stroke { (line ) print { place } { place } {} {} pathforall (\n) print newpath } def
             /showpage { (page\n) print systemdict /showpage get exec } def)");
-        return run("pclconv " + options + " report > report.ps && gs -q -dBATCH -dNOPAUSE -r72 -sDEVICE=nullpage watch.ps report.ps");
+        return run(
+            "pclconv " + options +
+            " report > report.ps && gs -q -dBATCH -dNOPAUSE -r72 -sDEVICE=nullpage watch.ps report.ps");
     }
 };
 
@@ -20,20 +22,26 @@ TEST_F(pclconv, texts_are_where_the_moves_put_them) {
     const std::pair<std::string, std::string> cases[] = {
         {"", "page\n"},
         {"a(\\)\r\nb\fc\f", "18 792 Courier a(\\)\n18 780 Courier b\npage\n18 792 Courier c\npage\n"},
-        {"abcde\33&a+5Cf\33&a5Cg\33&a-72h120Vh", "18 792 Courier abcde\n90 792 Courier f\n54 792 Courier g\n54 780 Courier h\npage\n"},
+        {"abcde\33&a+5Cf\33&a5Cg\33&a-72h120Vh",
+         "18 792 Courier abcde\n90 792 Courier f\n54 792 Courier g\n54 780 Courier h\npage\n"},
         {"\33&l8d2e0E\33&a10L\33(s14.4H\na\0339\33&a+1R\rb", "68 768 Courier a\n18 759 Courier b\npage\n"},
         {"\33&a63Ra\nb\nc", "18 36 Courier a\n18 24 Courier b\npage\n18 792 Courier c\npage\n"},
-        {"\33E\33(8U\33)s3B\33(s3b1s4Ta\33(s5t0b0Sb", "18 792 Helvetica-BoldOblique a\n25 792 Times-Roman b\npage\n"},
+        {"\33E\33(8U\33)s3B\33(s3b1s4Ta\33(s5t0b0Sb",
+         "18 792 Helvetica-BoldOblique a\n25 792 Times-Roman b\npage\n"},
         // Landscape: lines run up the paper, and the first is at its left edge.
         {"\33&l1Oa\nb\fc", "30 36 Courier a\n42 36 Courier b\npage\n30 36 Courier c\npage\n"},
         {"\33&l1Oa\33&l2A\nb\f\33&l0Oc", "30 36 Courier a\n42 36 Courier b\npage\n18 744 Courier c\npage\n"},
-        {"a\33&dDbcdef\33&d@\33&dDg", "18 792 Courier a\n25 792 Courier bcdef\nline 25 791 61 791 \n61 792 Courier g\nline 61 791 68 791 \npage\n"},
+        {"a\33&dDbcdef\33&d@\33&dDg",
+         "18 792 Courier a\n25 792 Courier bcdef\nline 25 791 61 791 \n61 792 Courier g\nline 61 791 68 791 "
+         "\npage\n"},
         {"a\33&dD", "18 792 Courier a\npage\n"},
     };
-    for (const auto& [report, pages] : cases) EXPECT_EQ(drawn(report), pages) << testing::PrintToString(report);
+    for (const auto& [report, pages] : cases)
+        EXPECT_EQ(drawn(report), pages) << testing::PrintToString(report);
 }
 
 TEST_F(pclconv, the_form_is_on_every_page) {
     write_file("form", "1 2 moveto 3 4 lineto stroke");
-    EXPECT_EQ(drawn("a\fb", "-f form"), "line 1 2 3 4 \n18 792 Courier a\npage\nline 1 2 3 4 \n18 792 Courier b\npage\n");
+    EXPECT_EQ(drawn("a\fb", "-f form"),
+              "line 1 2 3 4 \n18 792 Courier a\npage\nline 1 2 3 4 \n18 792 Courier b\npage\n");
 }

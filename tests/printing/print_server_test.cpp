@@ -25,9 +25,11 @@ struct print_server : testing::Test {
     // The port is fixed, so each test takes a loopback address of its own.
     void SetUp() override {
         ASSERT_NE(mkdtemp(directory.data()), nullptr);
-        std::ofstream(directory + "/r.xml") << prologue << page_1 << "<page/>" << page_2 << "<soft_page/>" << page_3 << epilogue;
+        std::ofstream(directory + "/r.xml")
+            << prologue << page_1 << "<page/>" << page_2 << "<soft_page/>" << page_3 << epilogue;
         std::ofstream(directory + "/r.xsl") << "style";
-        sockaddr_in address{AF_INET, htons(4000), {htonl(0x7F010001 + (std::random_device()() & 0x3FFFFE))}, {}};
+        sockaddr_in address{
+            AF_INET, htons(4000), {htonl(0x7F010001 + (std::random_device()() & 0x3FFFFE))}, {}};
         host = inet_ntoa(address.sin_addr);
         ASSERT_EQ(bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
         ASSERT_EQ(listen(listener.get(), 1), 0);
@@ -66,8 +68,10 @@ TEST_F(print_server, gets_the_pages_asked_for) {
         std::string options, pages;
     } cases[] = {
         {{"-P", "laser", "-c", "3", "-f", "2", "-t", "2", "-o", "L"},
-         R"(printer="laser",copies="3",frompage="2",topage="2",orientation="2")", page_2},
-        {{"-o"}, R"(printer="",copies="1",frompage="1",topage="3",orientation="0")",
+         R"(printer="laser",copies="3",frompage="2",topage="2",orientation="2")",
+         page_2},
+        {{"-o"},
+         R"(printer="",copies="1",frompage="1",topage="3",orientation="0")",
          page_1 + "<page/>" + page_2 + "<soft_page/>" + page_3},
         {{"-f", "7", "-t", "9"}, R"(printer="",copies="1",frompage="3",topage="3",orientation="0")", page_3},
     };
@@ -75,7 +79,8 @@ TEST_F(print_server, gets_the_pages_asked_for) {
         const exchange job = serve(arguments, accepted + counted("", 2) + accepted + accepted + accepted);
         EXPECT_TRUE(job.received == "XPRN" + counted("1.0.0", 2) + counted(options, 2) +
                                         counted(prologue + pages + epilogue, 4) + counted("style", 4))
-            << options << '\n' << job.received.substr(0, 300);
+            << options << '\n'
+            << job.received.substr(0, 300);
         EXPECT_EQ(job.shown, "");
         EXPECT_EQ(job.status, 0);
     }
@@ -86,8 +91,10 @@ TEST_F(print_server, that_refuses_or_goes_away_fails_the_job) {
         {refused, "Magic number challenge failed. Transfer aborted !!!\n"},
         {accepted + version + refused, "Client/Server version challenge failed. Transfer aborted !!!\n"},
         {accepted + "\0\7ab"s, "Client/Server version challenge failed. Transfer aborted !!!\n"},
-        {accepted + version + accepted + refused, "Error in sending print files to the server. Transfer aborted !!!\n"},
-        {accepted + version + accepted + accepted + refused, "Error in receiving transfer results from the server.\n"},
+        {accepted + version + accepted + refused,
+         "Error in sending print files to the server. Transfer aborted !!!\n"},
+        {accepted + version + accepted + accepted + refused,
+         "Error in receiving transfer results from the server.\n"},
         {accepted + version + accepted + accepted, "Error in receiving transfer results from the server.\n"},
     };
     for (const auto& [answers, shown] : cases) {

@@ -13,7 +13,8 @@ struct site : screen_program, testing::Test {
         const fs::path bin = installation / "bin", built = fs::read_symlink(bin);
         fs::remove(bin);
         fs::create_directory(bin);
-        for (const fs::path& program : fs::directory_iterator(built)) fs::create_symlink(program, bin / program.filename());
+        for (const fs::path& program : fs::directory_iterator(built))
+            fs::create_symlink(program, bin / program.filename());
         fs::create_directory(directory / "reports");
     }
 

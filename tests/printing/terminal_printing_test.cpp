@@ -6,10 +6,12 @@ using terminal_printing = site;
 static const std::string print_manager_key = "\5", screen_print_key = "\6";
 
 TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_manager) {
-    stand_in("zorprint", "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing; read key");
+    stand_in(
+        "zorprint",
+        "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing; read key");
     compile("main", R"(FIELD answer PIC X
-        PROCEDURE main DO framed END-PROCEDURE
-        PROCEDURE framed WINDOW @ 2,3 TO @ 5,12 DISPLAY "Hi" @ 3,5 BOLD ACCEPT answer @ 4,5 END-PROCEDURE)");
+        PROCEDURE main BOX @ 2,3 TO @ 5,12
+          DISPLAY "Hi" @ 3,5 BOLD ACCEPT answer @ 4,5 END-PROCEDURE)");
     terminal user = start();
     user.wait_for("Hi");
     user.type(screen_print_key);
@@ -36,7 +38,7 @@ TEST_F(terminal_printing, the_terminals_printer_gets_the_report_and_nothing_of_t
     set_printers("mine, dev=slave");
     compile("main", R"(FIELD n PIC 9
         PROCEDURE main REPORT DIRECT "mine" NO-XML NO-MESSAGE
-          FOR n = 1 TO 3 PRINT "line" n DISPLAY "screen" @ n,1 REFRESH END-FOR
+          FOR n = 1 TO 3 PRINT "line" n DISPLAY "screen" @ n,1 END-FOR
           REPORT FINISHED MESSAGE "done"
         END-PROCEDURE)");
     terminal user = start();
@@ -68,5 +70,6 @@ TEST_F(terminal_printing, other_stationery_is_asked_for) {
     user.wait_for("The current indicated form type for this printer is : Letter");
     user.type("y" + keys::enter);
     EXPECT_EQ(user.wait_for_end(), 0);
-    EXPECT_EQ(run("cat paper; grep -c refused reports/*; tr -d '\\0' < ../lib/formtype"), "accepted\r\n\f1\nqLabel");
+    EXPECT_EQ(run("cat paper; grep -c refused reports/*; tr -d '\\0' < ../lib/formtype"),
+              "accepted\r\n\f1\nqLabel");
 }
