@@ -9,7 +9,7 @@ using namespace keys;
 namespace {
 
 const std::string shop = R"(
-    FIELD code PIC X(4)  town PIC X(8)  credit PIC 999  margin PIC 99
+    FIELD code PIC X(4)  town PIC X(8)  credit PIC 999  markup PIC 99
     MENU main
     DETAIL
         OPTION "Customers" @ 2,3  DO customer
@@ -22,9 +22,9 @@ const std::string shop = R"(
     DETAIL
         ACCEPT code @ 4,12 TITLE "Code"
         ACCEPT town @ 5,12 TITLE "Town"
-        ACCEPT margin @ 6,12 TITLE "Margin" DEFAULT 7
+        ACCEPT markup @ 6,12 TITLE "Markup" DEFAULT 7
         ACCEPT credit @ 7,12 TITLE "Credit"
-        CONFIRM AUTO MESSAGE "Stored " code town margin credit END-CONFIRM
+        CONFIRM AUTO MESSAGE "Stored " code town markup credit END-CONFIRM
     END-SCREEN)";
 
 // Blocks stand on lines of their own, which ';' begins here.
@@ -41,7 +41,7 @@ menu main;{
 screen customer;{
     display;{; orig_text = Client; text = 'A customer''s card';}
     accept;{; name = town; coordinates = 4,30; title = City; size = 5;}
-    accept;{; name = margin; suppress = true; nonsense;}
+    accept;{; name = markup; suppress = true; nonsense;}
     message;{; orig_text = "Stored "; text = "Kept: ";}
     trigger;{; name = credit; trigger_point = after_accept; type = unix_with_status
         run = ./check town "$town";}

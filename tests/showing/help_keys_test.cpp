@@ -10,9 +10,9 @@ const std::string items = R"(OBJECT items TYPE INDEXED FILE "stock/items" RECORD
 
 const std::string form = R"(
     VERSION-NUMBER 2.4
-    FIELD row-no PIC 99  loose PIC X
+    FIELD at-row PIC 99  loose PIC X
     PROCEDURE main
-        FOR row-no = 4 TO 22  DISPLAY "The quick brown fox jumps over the lazy dog, and over the rest of this line." @ row-no,1  END-FOR
+        FOR at-row = 4 TO 22  DISPLAY "The quick brown fox jumps over the lazy dog, and over the rest of this line." @ at-row,1  END-FOR
         ACCEPT shop @ 2,10 HELP "Which shop?"
         ACCEPT loose @ 3,10 HELP "Anything"
         MESSAGE "<" shop ">"
@@ -85,7 +85,7 @@ TEST(help_keys, help_shows_the_help_line_and_the_documentation_in_turn) {
 }
 
 TEST(help_keys, help_says_when_there_is_none) {
-    const screen_program program("FIELD k PIC X PROCEDURE main DISPLAY \"ready\" @ 1,1 ACCEPT k @ 2,1 HELP \"\" END-PROCEDURE");
+    const screen_program program("FIELD k PIC X PROCEDURE main DISPLAY \"ready\" @ 1,1 ACCEPT k @ 2,1 HELP \" \" END-PROCEDURE");
     terminal user = program.start();
     user.wait_for("ready");
     press(user, help, "Sorry, no help found on this topic");

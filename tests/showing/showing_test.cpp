@@ -5,15 +5,15 @@ using namespace keys;
 
 TEST(showing, display_places_aligns_and_cuts) {
     const screen_program program(R"(
-        FIELD n PIC s999.99  name PIC X(30)  form PIC X(9)  zero PIC 9  k PIC X
+        FIELD n PIC s999.99  word PIC X(30)  mask1 PIC X(9)  nil PIC 9  k PIC X
         PROCEDURE main
-            SET n = -12.5  SET name = "abcdefghijklmnopqrstuvwxyz"  SET form = "ZZ9.9CR"
+            SET n = -12.5  SET word = "abcdefghijklmnopqrstuvwxyz"  SET mask1 = "ZZ9.9CR"
             DISPLAY "bold" @ 1,3 BOLD  DISPLAY "inverse" @ 1,9 INVERSE
             DISPLAY "ends" @ 2,10 RIGHT-COORDINATE  DISPLAY "mid" @ 2,20 CENTRE-COORDINATE
-            DISPLAY n @ 3,1 PIC form
-            DISPLAY n / zero @ 4,1 PIC 999
-            DISPLAY name @ 5,76
-            DISPLAY name @ 6,1 PIC X(3)
+            DISPLAY n @ 3,1 PIC mask1
+            DISPLAY n / nil @ 4,1 PIC 999
+            DISPLAY word @ 5,76
+            DISPLAY word @ 6,1 PIC X(3)
             ACCEPT k @ 9,1
         END-PROCEDURE)");
     terminal user = program.start();
@@ -31,16 +31,16 @@ TEST(showing, clear_takes_data_rows_rectangles_or_everything) {
             CLEAR LINE 1
             CLEAR @ 2,1 TO @ 3,5
             CLEAR @ 4,10 TO @ 5,20 ABSOLUTE-COORDINATES
-            DO wait
+            DO hold-on
             DISPLAY "stays" @ 1,1 BACKGROUND  DISPLAY i @ 1,12 RIGHT-COORDINATE PIC 999  DISPLAY "goes" @ 1,20
-            DO wait
+            DO hold-on
             CLEAR DATA
-            DO wait
+            DO hold-on
             CLEAR
             DISPLAY "alone" @ 2,1 BACKGROUND
-            DO wait
+            DO hold-on
         END-PROCEDURE
-        PROCEDURE wait ACCEPT k @ 20,1 OPTIONAL END-PROCEDURE)");
+        PROCEDURE hold-on ACCEPT k @ 20,1 OPTIONAL END-PROCEDURE)");
     terminal user = program.start();
     expect_rows(user, 1, {"", "         right", "         right", "left", "left     right", "", "┌──┐", "│  │", "└──┘"});
     user.type(enter);
@@ -144,7 +144,7 @@ TEST(showing, acknowledge_statements_share_a_window_that_wants_a_y) {
 TEST(showing, controls_and_bitmaps_are_made_once_and_then_told_their_changes) {
     const screen_program program(R"(
         FIELD paid PIC X  rush PIC 9  way PIC 9  k PIC X
-        SCREEN main ALLOW entry-once
+        SCREEN main FORM-ENTRY ALLOW entry-once
         BEFORE
             DISPLAY BITMAP "logo" @ 10,2 TO @ 12,6 BACKGROUND NO-ASPECT-RATIO ABSOLUTE-COORDINATES
         DETAIL
