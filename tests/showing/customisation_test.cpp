@@ -44,7 +44,7 @@ screen customer;{
     accept;{; name = markup; suppress = true; nonsense;}
     message;{; orig_text = "Stored "; text = "Kept: ";}
     trigger;{; name = credit; trigger_point = after_accept; type = unix_with_status
-        run = ./check town "$town";}
+        run = ./check town "$town" credit;}
 })");
 
 void walk_through_changed_shop(const screen_program& program, terminal& user, const std::string& report) {
@@ -94,7 +94,8 @@ TEST(customisation, scrambled_files_that_are_listed_must_be_there_and_be_the_rig
     const auto expect_run = [&](const std::string& text) {
         const std::string output = program.run("ZORVMTDIR=$PWD zorspl -b 0 main; true");
         EXPECT_NE(output.find(text), output.npos) << output;
-        EXPECT_EQ(output.find("ran ") != output.npos || output.find("ran\n") != output.npos, text == "ran") << output;
+        EXPECT_EQ(output.find("ran ") != output.npos || output.find("ran\n") != output.npos, text == "ran")
+            << output;
     };
     expect_run("VMT: Required VMT index file missing");
     write_scrambled(program, "vmt.index", "other.vmt\n# vmt.index\n");
@@ -123,7 +124,9 @@ TEST(customisation, adds_fields_and_boxes_and_finds_items_by_tag_before_their_na
             ACCEPT k @ 21,1
             CONFIRM END-CONFIRM
         END-SCREEN)");
-    program.compile("double", "PROCEDURE main PARAMETERS n PIC 999 RETURNING twice PIC 999 SET twice = 2 * n END-PROCEDURE");
+    program.compile(
+        "double",
+        "PROCEDURE main PARAMETERS n PIC 999 RETURNING twice PIC 999 SET twice = 2 * n END-PROCEDURE");
     terminal user = start_customised(program, R"(
         display;{; name = sums[2]; picture = 9999;}
         display;{; tag = 5; picture = ZZ9.99;}
@@ -137,13 +140,17 @@ TEST(customisation, adds_fields_and_boxes_and_finds_items_by_tag_before_their_na
         box;{; orig_coordinates = 12,1; suppress = true;})");
     user.wait_for("k - ");
     user.type("x\r");
-    expect_rows(user, 1, {" 42.00", "0042", " 42", "c7    42", "Note", "84.0", "", "┌─┐", "│ │", "└─┘", "", ""});
+    expect_rows(user, 1,
+                {" 42.00", "0042", " 42", "c7    42", "Note", "84.0", "", "┌─┐", "│ │", "└─┘", "", ""});
     EXPECT_TRUE(user.at(4, 0).bold);
 }
 
 TEST(customisation, a_program_as_trigger_supplies_a_default_and_leaves_no_file) {
-    screen_program program(R"(FIELD code PIC X(5) PROCEDURE main ACCEPT code @ 2,2 MESSAGE "<" code ">" END-PROCEDURE)");
-    program.compile("next", R"(PROCEDURE main PARAMETERS a PIC X RETURNING b PIC X(7) SET b = concat(a, "BCDEFG") END-PROCEDURE)");
+    screen_program program(
+        R"(FIELD code PIC X(5) PROCEDURE main ACCEPT code @ 2,2 MESSAGE "<" code ">" END-PROCEDURE)");
+    program.compile(
+        "next",
+        R"(PROCEDURE main PARAMETERS a PIC X RETURNING b PIC X(7) SET b = concat(a, "BCDEFG") END-PROCEDURE)");
     terminal user = start_customised(
         program, "trigger;{; name = code; trigger_point = before_accept; type = talven; run = next 'A';}");
     user.wait_for("ABCDE");
@@ -163,22 +170,24 @@ TEST(customisation, what_a_trigger_comes_to) {
     const struct {
         std::string type, run, message;
         bool refuses;
-    } cases[] = {{"command_with_status", "./judge 'exit 2'", "", true},
-                 {"command_with_status", "./judge 'kill -9 $$'", "", true},
-                 {"command", "./judge 'exit 2'", "", false},
+    } cases[] = {{"command_with_status", "./judge 'exit 2' code", "", true},
+                 {"command_with_status", "./judge 'kill -9 $$' code", "", true},
+                 {"command", "./judge 'exit 2' code", "", false},
                  {"command_with_status", "./judge nobody", "Unknown override field: nobody", false},
                  {"command_with_status", "./missing", "Can't execute './missing'", false},
                  {"windows_with_status", "letter.DOC", "Unable to process trigger", false}};
     for (const auto& [type, run, message, refuses] : cases) {
         SCOPED_TRACE(type + " " + run);
         program.run("rm -f judged");
-        terminal user = start_customised(
-            program, "trigger;{; name = code; trigger_point = after_accept; type = " + type + "; run = " + run + ";}");
+        terminal user =
+            start_customised(program, "trigger;{; name = code; trigger_point = after_accept; type = " + type +
+                                          "; run = " + run + ";}");
         user.wait_for("code - ");
         user.type("bad\r");
         if (!message.empty()) acknowledge(user, message);
         if (refuses) {
-            user.wait_until([&] { return std::filesystem::exists(program.directory / "judged"); }, "the trigger");
+            user.wait_until([&] { return std::filesystem::exists(program.directory / "judged"); },
+                            "the trigger");
             user.wait_until([&] { return !user.echoes(); }, "the screen");
             user.type("good\r");
         }

@@ -5,7 +5,8 @@ using namespace keys;
 
 namespace {
 
-const std::string items = R"(OBJECT items TYPE INDEXED FILE "stock/items" RECORD shop PIC X(5) item PIC 999 END-RECORD
+const std::string items =
+    R"(OBJECT items TYPE INDEXED FILE "stock/items" RECORD shop PIC X(5) item PIC 999 END-RECORD
                              KEY shop item UNIQUE )";
 
 const std::string form = R"(
@@ -37,7 +38,8 @@ struct clerk {
         before = above_message_line(user);
     }
     void expect_whole_screen() {
-        user.wait_until([&] { return above_message_line(user) == before && !user.echoes(); }, "the screen as it was");
+        user.wait_until([&] { return above_message_line(user) == before && !user.echoes(); },
+                        "the screen as it was");
     }
     void finish_entry() { press(user, "rth\rx\r", "<north>"); }
 };
@@ -85,7 +87,8 @@ TEST(help_keys, help_shows_the_help_line_and_the_documentation_in_turn) {
 }
 
 TEST(help_keys, help_says_when_there_is_none) {
-    const screen_program program("FIELD k PIC X PROCEDURE main DISPLAY \"ready\" @ 1,1 ACCEPT k @ 2,1 HELP \" \" END-PROCEDURE");
+    const screen_program program(
+        "FIELD k PIC X PROCEDURE main DISPLAY \"ready\" @ 1,1 ACCEPT k @ 2,1 HELP \" \" END-PROCEDURE");
     terminal user = program.start();
     user.wait_for("ready");
     press(user, help, "Sorry, no help found on this topic");
@@ -199,7 +202,8 @@ TEST(help_keys, quick_links_follow_the_current_record) {
         END-PROCEDURE)");
     program.run("mkdir stock");
     terminal user = start_with_journal(program);
-    const auto expect_after = [&](const std::string& typed, const std::string& call, const std::string& state) {
+    const auto expect_after = [&](const std::string& typed, const std::string& call,
+                                  const std::string& state) {
         program.run(": > journal");
         user.type(typed);
         if (!call.empty()) acknowledge(user, "called with " + call);

@@ -24,7 +24,8 @@ inline void expect_rows(terminal& user, int first_row, const std::vector<std::st
     user.wait_until(
         [&] {
             std::string shown;
-            for (std::size_t i = 0; i < rows.size(); ++i) shown += user.line(first_row - 1 + static_cast<int>(i)) + "\n";
+            for (std::size_t i = 0; i < rows.size(); ++i)
+                shown += user.line(first_row - 1 + static_cast<int>(i)) + "\n";
             return shown == wanted;
         },
         "from row " + std::to_string(first_row) + ":\n" + wanted);

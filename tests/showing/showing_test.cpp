@@ -17,7 +17,9 @@ TEST(showing, display_places_aligns_and_cuts) {
             ACCEPT k @ 9,1
         END-PROCEDURE)");
     terminal user = program.start();
-    expect_rows(user, 1, {"  bold  inverse", "      ends        mid", " 12.5CR", "???", std::string(75, ' ') + "abcde", "abc"});
+    expect_rows(user, 1,
+                {"  bold  inverse", "      ends        mid", " 12.5CR", "???", std::string(75, ' ') + "abcde",
+                 "abc"});
     EXPECT_TRUE(user.at(0, 2).bold);
     EXPECT_TRUE(user.at(0, 8).reverse);
 }
@@ -42,7 +44,9 @@ TEST(showing, clear_takes_data_rows_rectangles_or_everything) {
         END-PROCEDURE
         PROCEDURE hold-on ACCEPT k @ 20,1 OPTIONAL END-PROCEDURE)");
     terminal user = program.start();
-    expect_rows(user, 1, {"", "         right", "         right", "left", "left     right", "", "┌──┐", "│  │", "└──┘"});
+    expect_rows(
+        user, 1,
+        {"", "         right", "         right", "left", "left     right", "", "┌──┐", "│  │", "└──┘"});
     user.type(enter);
     expect_rows(user, 1, {"stays    006       goes"});
     user.type(enter);
@@ -89,7 +93,7 @@ TEST(showing, refresh_shows_fields_as_their_conditions_say) {
             CONFIRM END-CONFIRM
         END-SCREEN)");
     terminal user = program.start();
-    press(user, "", "Count");
+    user.wait_for("Count");
     user.type("x\r");
     expect_rows(user, 2, {" 1  1  1  1", "abcd Count  1"});
     user.type("y\r");
@@ -98,8 +102,9 @@ TEST(showing, refresh_shows_fields_as_their_conditions_say) {
 
 TEST(showing, a_review_area_scrolls_by_whole_lines_under_its_headings) {
     const screen_program program(R"(
-        FIELD code PIC X(3)  note PIC X(5)
-        SCREEN main REVIEW OCCURS 2 LINES 2 ALLOW entry
+        OBJECT codes TYPE INDEXED FILE "codes" RECORD code PIC X(3) END-RECORD KEY code UNIQUE
+        PROCEDURE main  OPEN codes CREATE  DO listing  END-PROCEDURE
+        SCREEN listing PRIMARY codes REVIEW OCCURS 2 BY 2 ALLOW entry
         BEFORE
             DISPLAY "below" @ 7,1
         DETAIL
@@ -108,7 +113,7 @@ TEST(showing, a_review_area_scrolls_by_whole_lines_under_its_headings) {
             CONFIRM AUTO END-CONFIRM
         END-SCREEN)");
     terminal user = program.start();
-    press(user, "", "Code");
+    user.wait_for("Code");
     user.type("eaa\rbb\rcc\r");
     user.wait_for("ofcc");
     expect_rows(user, 2, {"  Code", "  cc", "    ofcc", "◆", "", "below"});
@@ -124,7 +129,8 @@ TEST(showing, options_get_a_hot_letter_and_one_width) {
         END-MENU)");
     terminal user = program.start();
     expect_rows(user, 2, {"  Orders", "  Debit & credit", ""});
-    user.wait_until([&] { return user.at(1, 15).reverse && !user.at(1, 16).reverse; }, "a bar as wide as the widest");
+    user.wait_until([&] { return user.at(1, 15).reverse && !user.at(1, 16).reverse; },
+                    "a bar as wide as the widest");
 }
 
 TEST(showing, acknowledge_statements_share_a_window_that_wants_a_y) {
@@ -160,7 +166,7 @@ TEST(showing, controls_and_bitmaps_are_made_once_and_then_told_their_changes) {
             CONFIRM END-CONFIRM
         END-SCREEN)");
     terminal user = start_with_journal(program);
-    press(user, "", "k - ");
+    user.wait_for("k - ");
     press(user, "x\r", "shown");
     EXPECT_EQ(program.run("cat journal"), R"(new 7 @9,1 2x4 110
 new 13 @1,4 1x1 0 P&&L

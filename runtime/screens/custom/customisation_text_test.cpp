@@ -53,7 +53,8 @@ TEST(customisation_text, an_unquoted_default_that_is_no_number_names_a_field) {
 }
 
 TEST(customisation_text, faults_are_reported_and_the_rest_is_read) {
-    const parsed file = accept_with("first\nscale = 30\nallow = 'a', 'b'\ndisallow = c\ntype = second\nreadonly = yes");
+    const parsed file =
+        accept_with("first\nscale = 30\nallow = 'a', 'b'\ndisallow = c\ntype = second\nreadonly = yes");
     EXPECT_TRUE(file.reported("(line 5) Invalid/unknown Screen Cust entry: first")) << file.reports;
     EXPECT_TRUE(file.reported("(line 6) Scaling factor invalid: a.pcs"));
     EXPECT_TRUE(file.reported("Can't have both allowed and disallowed"));
@@ -72,7 +73,8 @@ TEST(customisation_text, window_entries_of_a_screen_are_one) {
 
 TEST(customiser, learns_the_shares_that_have_a_path) {
     std::istringstream configuration(
-        "path = /early\n[global]\n  NETBIOS NAME = books \n[none]\npath =\n[data]\n\tpath = /srv/data\n[lib]\nPATH=/l\n");
+        "path = /early\n[global]\n  NETBIOS NAME = books \n[none]\npath =\n[data]\n\tpath = "
+        "/srv/data\n[lib]\nPATH=/l\n");
     std::string host = "own";
     EXPECT_EQ(smb_share_map(configuration, host), "data=/srv/data:lib=/l");
     EXPECT_EQ(host, "books");
