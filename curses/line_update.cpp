@@ -43,6 +43,9 @@ void write_cell(line_update& line, int col) {
     cell character = line.from[col];
     if (!looks_same(character)) _attron(character & A_ATTRIBUTES);
     if (!line.redraw) line.shown[col] = character;
+    // Some terminals start a new line behind a repeat that ends one column before the last.
+    if (_terminal_col == (_are_wide ? WCOLS : COLS) - 2 && col < line.last && line.from[col + 1] != character)
+        multi_putchar(0);
     multi_putchar(character);
     _terminal_col++;
 }

@@ -36,16 +36,16 @@ dictionary_place place_dictionary(const std::string& name) {
 }
 
 // Looks a local dictionary up along the search path.
-static void find_dictionary(const std::string& name, std::string& path, io_mode& mode) {
+static bool find_dictionary(const std::string& name, std::string& path, io_mode& mode) {
     const dictionary_place place = place_dictionary(name);
     path = place.path;
     mode = place.mode;
     const bool is_elsewhere = use_network > 0 || (mode & mode_server);
-    if (is_elsewhere || path.starts_with('/') || path.starts_with('\\')) return;
+    if (is_elsewhere || path.starts_with('/') || path.starts_with('\\')) return true;
     const std::string tail = dictionary_files[object_file].path("") + ".idx";
     const std::string found = findfile(path + tail, environment_text("ZORPATH"));
-    if (found.empty()) end_with("Can't find dict. '" + name + "' in search path");
-    path = found.substr(0, found.size() - tail.size());
+    if (!found.empty()) path = found.substr(0, found.size() - tail.size());
+    return !found.empty();
 }
 
 // The same path can name one dictionary here and another on a server.
@@ -101,7 +101,10 @@ int dict_open(const std::string& name, bool read_only) {
     const int number = num_dicts;
     if (number == static_cast<int>(dictname.size())) end_with("Too many dictionaries open");
     curr_dict = number;
-    find_dictionary(name, dictname[number], dict_mode[number]);
+    if (!find_dictionary(name, dictname[number], dict_mode[number])) {
+        if (!trap_errors) end_with("Can't find dict. '" + name + "' in search path");
+        return io_fail(ENOENT);
+    }
     for (int other = 0; other < number; ++other)
         if (is_same(other, number)) return 0;
     const std::string& path = dictname[number];

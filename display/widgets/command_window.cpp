@@ -132,7 +132,9 @@ static int fast_key(const std::vector<site_command>& commands) {
     for (std::string typed; typed.size() < longest;) {
         disp_text_sz(window.get(), 0, 1, answer_column, typed, longest);
         di_cursor_pos(window.get(), 1, answer_column + static_cast<int>(typed.size()));
-        const int key = di_input_char(window.get());
+        int key = di_input_char(window.get());
+        if (key == di_key_left)
+            key = di_key_backspace;  // a terminal gives that for it when no field is edited
         if (key < 0 || (key == di_key_enter && typed.empty())) {
             clrmsg();
             return key == di_key_help ? show_all : no_choice;

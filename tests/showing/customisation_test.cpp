@@ -44,12 +44,12 @@ screen customer;{
     accept;{; name = markup; suppress = true; nonsense;}
     message;{; orig_text = "Stored "; text = "Kept: ";}
     trigger;{; name = credit; trigger_point = after_accept; type = unix_with_status
-        run = ./check town "$town" credit;}
+        run = check-credit town "$town" credit;}
 })");
 
 void walk_through_changed_shop(const screen_program& program, terminal& user, const std::string& report) {
     program.write_file("check", "#!/bin/sh\necho \"$#:$1:$2:$3\" >> checked\n[ $3 -le 500 ]\n");
-    program.run("chmod +x check");
+    program.run("install check \"$TALVEN/lbin/check-credit\"");
     acknowledge(user, report);
     expect_rows(user, 2, {"  Customers", "  Warehouse", ""});
     user.type(enter);
@@ -166,15 +166,15 @@ TEST(customisation, what_a_trigger_comes_to) {
             MESSAGE "<" code ">"
         END-PROCEDURE)");
     program.write_file("judge", "#!/bin/sh\n: > judged\n[ \"$2\" = bad ] && eval \"$1\"\nexit 0\n");
-    program.run("chmod +x judge");
+    program.run("install judge \"$TALVEN/lbin\"");
     const struct {
         std::string type, run, message;
         bool refuses;
-    } cases[] = {{"command_with_status", "./judge 'exit 2' code", "", true},
-                 {"command_with_status", "./judge 'kill -9 $$' code", "", true},
-                 {"command", "./judge 'exit 2' code", "", false},
-                 {"command_with_status", "./judge nobody", "Unknown override field: nobody", false},
-                 {"command_with_status", "./missing", "Can't execute './missing'", false},
+    } cases[] = {{"command_with_status", "judge 'exit 2' code", "", true},
+                 {"command_with_status", "judge 'kill -9 $$' code", "", true},
+                 {"command", "judge 'exit 2' code", "", false},
+                 {"command_with_status", "judge nobody", "Unknown override field: nobody", false},
+                 {"command_with_status", "missing", "Can't execute 'missing'", false},
                  {"windows_with_status", "letter.DOC", "Unable to process trigger", false}};
     for (const auto& [type, run, message, refuses] : cases) {
         SCOPED_TRACE(type + " " + run);

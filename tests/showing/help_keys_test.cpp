@@ -124,7 +124,7 @@ Payroll|: > paid|7
     clerk at_work(program, options);
     terminal& user = at_work.user;
     press(user, command, "Tells the directory");
-    for (const char* hidden : {"Payroll", "shell", "Command"}) EXPECT_EQ(user.find(hidden).row, -1) << hidden;
+    for (const char* hidden : {"Payroll", "Shell", "Command"}) EXPECT_EQ(user.find(hidden).row, -1) << hidden;
     press(user, enter, "in stock");
     user.type(enter);
     at_work.expect_whole_screen();
@@ -159,7 +159,7 @@ TEST(help_keys, commands_are_chosen_by_their_first_letters_and_typed_by_those_wh
     user.type("p\177REs");
     expect_made("restore");
     press(user, command, "Hot key:");
-    press(user, help, "shell");
+    press(user, help, "Shell");
     press(user, "c", "Command:");
     user.type(" : > typed\r");
     expect_made("typed");
@@ -192,13 +192,15 @@ TEST(help_keys, quick_links_follow_the_current_record) {
         OBJECT links TYPE INDEXED FILE "$TALVEN/sysinfo/QLINKS0"
             RECORD area-name PIC X(30) object-name PIC X(30) key-text PIC X(50) seq PIC 9999 filler PIC X(368) END-RECORD
             KEY area-name object-name key-text seq UNIQUE
-        PROCEDURE main PARAMETERS a PIC X(30) b PIC X(30) c PIC X(50) d PIC X(50)
+        FIELD a PIC X(30)  b PIC X(30)  c PIC X(50)  d PIC X(50)
+        PROCEDURE main
+            SET a = get-param(1)  SET b = get-param(2)  SET c = get-param(3)  SET d = get-param(4)
             IF a = "-maint"
                 OPEN links ON ERROR OPEN links CREATE END-ON
                 SET area-name = b  SET object-name = c  SET key-text = d
                 INSERT links ON ERROR SET key-text = "/////IMPLIED" INSERT links END-ON
             END-IF
-            MESSAGE concat("called with ", a, "|", b, "|", c, "|", d, ".")
+            MESSAGE "called with " a PIC X(6) "|" b PIC X(5) "|" c PIC X(5) "|" d PIC X(6)
         END-PROCEDURE)");
     program.run("mkdir stock");
     terminal user = start_with_journal(program);
@@ -210,7 +212,12 @@ TEST(help_keys, quick_links_follow_the_current_record) {
         user.wait_until([&] { return program.run("tail -1 journal") == state + "\n"; }, state);
     };
     user.wait_until([&] { return std::filesystem::exists(program.directory / "journal"); }, "the mode bar");
-    expect_after(down, "", "none");
     expect_after("Q", "", "none");
-    expect_after("M", "-maint|stock|items|AB/1", "links");
+    expect_after("M", "-maint|stock|items|AB/12", "links");
+    expect_after(up, "", "none");
+    expect_after(down, "", "links");
+    expect_after("Q", "stock |items|AB/12", "links");
+    expect_after("M", "-maint|stock|items|AB/12", "links");
+    expect_after(up, "", "links");
+    expect_after("Q", "stock |items|AB/11", "links");
 }

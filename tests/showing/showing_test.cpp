@@ -116,7 +116,7 @@ TEST(showing, a_review_area_scrolls_by_whole_lines_under_its_headings) {
     user.wait_for("Code");
     user.type("eaa\rbb\rcc\r");
     user.wait_for("ofcc");
-    expect_rows(user, 2, {"  Code", "  cc", "    ofcc", "◆", "", "below"});
+    expect_rows(user, 2, {"  Code", "  cc", "    ofcc", "", "", "below"});
 }
 
 TEST(showing, options_get_a_hot_letter_and_one_width) {
@@ -173,7 +173,9 @@ new 13 @1,4 1x1 0 P&&L
 new 13 @2,4 1x1 1000000 Rush
 new 12 @3,4 1x1 0 Rail
 new 12 @4,4 1x1 0 Road
+set 12 @3,4 800
 set 13 @1,4 800
+set 12 @3,4 0
 set 12 @4,4 800
 set 12 @3,4 800
 set 12 @4,4 0
@@ -199,9 +201,9 @@ TEST(showing, a_data_grid_has_its_prompts_as_headings_and_its_values_in_cells) {
     user.wait_for_end();
     EXPECT_EQ(program.run("grep -v '^none' journal | head -6"), R"(new 10 @2,0 4x80 400000
 new 11 @0,2 1x2 a2000 Code
-new 11 @0,7 1x4 1002000 Town
+new 11 @0,7 1x4 1082000 Town
 set 10 @2,0 0
 set 11 @1,2 a2000  1
-set 11 @1,7 1002000 Ulm
+set 11 @1,7 1082000 Ulm
 )");
 }

@@ -64,9 +64,11 @@ static std::string dict_by_basename(std::string_view path) {
 static bool open_documentation_at(const std::string& path) {
     constexpr int kit_out_of_files = 104;
     const scoped_value<int> only(to_open, dict_opens_documentation);
-    while (open_dict(path, true) < 0)
-        if ((iserrno != EMFILE && iserrno != kit_out_of_files) || !close_one(1, true)) return false;
-    return true;
+    do {
+        dict_trap_open_errors = 1;
+        if (open_dict(path, true) >= 0) return true;
+    } while ((iserrno == EMFILE || iserrno == kit_out_of_files) && close_one(1, true));
+    return false;
 }
 
 static bool open_documentation(const std::string& path) {
