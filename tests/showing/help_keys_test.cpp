@@ -161,7 +161,8 @@ TEST(help_keys, commands_are_chosen_by_their_first_letters_and_typed_by_those_wh
     press(user, command, "Hot key:");
     press(user, help, "Shell");
     press(user, "c", "Command:");
-    user.type(" : > typed\r");
+    press(user, " : > typed\r", "Press RETURN to continue");
+    user.type(enter);
     expect_made("typed");
     at_work.finish_entry();
     EXPECT_EQ(program.run("ls report paid 2> /dev/null; true"), "");
