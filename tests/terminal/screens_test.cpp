@@ -148,7 +148,7 @@ TEST_F(session, shows_a_notice_only_where_nothing_is_half_done) {
 TEST_F(session, unwinds_when_the_user_stops_all) {
     user.wait_for("Quit");
     user.type("i");
-    user.wait_for("Prev");
+    user.wait_for("Take");
     user.type("\x0b");
     user.wait_for("stopped");
     EXPECT_EQ(user.line(5), "desk 5");
