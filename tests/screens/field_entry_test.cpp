@@ -1,0 +1,318 @@
+// Fields as a clerk enters them: what is refused, what is stored, and where the keys lead.
+#include <gtest/gtest.h>
+
+#include "tests/support/screen_program.h"
+
+using namespace keys;
+
+namespace {
+
+// Types the keys, and acknowledges the message that they bring.
+void expect_message(terminal& user, const std::string& typed, const std::string& message) {
+    user.type(typed);
+    user.wait_for(message);
+    user.wait_for("OK");
+    user.type(enter);
+    user.wait_until_gone(message);
+}
+
+void expect_cursor(terminal& user, const std::string& typed, int row, int column) {
+    user.type(typed);
+    user.wait_until(
+        [&] {
+            return user.cursor() == terminal::position{row - 1, column - 1};
+        },
+        "the cursor at " + std::to_string(row) + "," + std::to_string(column));
+}
+
+// Items 1 and 2 of the shop "north", and 3 of "south".
+const std::string stock = R"(
+    OBJECT items TYPE INDEXED FILE "items" RECORD shop PIC X(5) item PIC 999 END-RECORD
+        KEY item UNIQUE  KEY shop item
+    PROCEDURE fill-stock
+        OPEN items CREATE
+        SET shop = "north" SET item = 1 INSERT items SET item = 2 INSERT items
+        SET shop = "south" SET item = 3 INSERT items
+    END-PROCEDURE
+)";
+
+}  // namespace
+
+TEST(field_entry, refuses_malformed_values_and_stores_good_ones) {
+    screen_program program(R"(
+        FIELD due TYPE DATE  clock TYPE TIME  stamp TYPE DATE-TIME  price PIC 999.99  owed PIC s999
+        PROCEDURE main
+            ACCEPT due @ 2,10
+            ACCEPT clock @ 3,10
+            ACCEPT stamp @ 4,10
+            ACCEPT price @ 5,10 PIC ---9.99
+            ACCEPT owed @ 6,10 PIC zz9dr
+            MESSAGE due " " clock " " stamp " " price owed
+        END-PROCEDURE)");
+    terminal user = program.start("main", {.environment = {{"TZ", "XYZ-2"}}});
+    user.wait_for("due - Date format (DD-MMM-YYYY)");
+    const std::pair<const char*, const char*> steps[] = {
+        {"\r", "Field is mandatory"},
+        {"31/2/2024\r", "Incorrect number of days in month"},
+        {"1/13/2024\r", "Incorrect month name/number"},
+        {"?\r", "Invalid date - try format of DD/MM/YY"},
+        {"29/2/2024\r25:00\r", "Time is invalid"},
+        {"9:05\r?\r", "Invalid date-time value"},
+        {"1/3/2024 1:30\r12x\r", "Value must be numeric"},
+        {"1.234\r", "Maximum decimal places is: 2"},
+        {"1000\r", "Maximum integer places is: 3"},
+        {"-5\r", "Value cannot be negative"},
+        {"0012.5\r15DR\r", "29-FEB-2024 09:05:00 01-MAR-2024 01:30:00"},
+    };
+    for (const auto& [typed, message] : steps) {
+        if (message[0] == '2') {
+            user.type(typed);
+            user.wait_for(message);
+        } else {
+            expect_message(user, typed, message);
+        }
+    }
+    user.wait_for("12.50");
+    user.wait_for("-15");
+    EXPECT_EQ(user.text(5, 9, 5), " 15DR");
+}
+
+TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_key) {
+    screen_program program(R"(
+        FIELD code PIC X(5)  town PIC X(4)  due TYPE DATE  stamp TYPE DATE-TIME  clock TYPE TIME
+              qty PIC 99.9  share PIC .99  note PIC X(3)  tax PIC 99  last-one PIC X
+        PROCEDURE main
+            SET qty = 3 SET tax = 9 SET due = 40000
+            ACCEPT code @ 2,10 FILL LEADING ZEROS UPPER-CASE
+            ACCEPT town @ 3,10 DEFAULT "Ulm" FILL "."
+            ACCEPT due @ 4,10 OPTIONAL
+            ACCEPT stamp @ 5,10 OPTIONAL
+            ACCEPT clock @ 6,10 OPTIONAL
+            ACCEPT share @ 7,10 OPTIONAL
+            ACCEPT qty @ 8,10 DEFAULT qty + 0.5
+            ACCEPT note SUPPRESS DEFAULT "s"
+            ACCEPT tax @ 9,10 WHEN qty > 50
+            ACCEPT last-one @ 10,10 HELP "The last one"
+            IF due = 0 AND stamp = 0 AND clock = 0 AND share = 0
+                MESSAGE "<" code town qty note tax last-one ">"
+            END-IF
+        END-PROCEDURE)");
+    for (const std::string& typed : {"a1\r\r\r\r\r\r\r" + std::string(), "a1" + finish}) {
+        terminal user = program.start();
+        user.wait_for("code - Alpha-numeric. Size = 5");
+        user.type(typed);
+        user.wait_for("The last one");
+        user.type("z\r");
+        user.wait_for("<000A1Ulm. 3.5s   9z>");
+    }
+}
+
+TEST(field_entry, checks_lists_of_values_and_look_ups) {
+    screen_program program(R"(
+        FIELD size PIC XX  qty PIC 99  other PIC 999  place PIC X(5) )" +
+                           stock + R"(
+        PROCEDURE main
+            DO fill-stock
+            ACCEPT size @ 2,10 ALLOW "S" "XL" TO "XX" UPPER-CASE HELP "Size"
+            ACCEPT qty @ 3,10 DISALLOW 0 13 TO 15
+            ACCEPT item @ 4,10 LOOK-UP items
+            ACCEPT other @ 5,10 LOOK-UP NOT items
+            ACCEPT shop @ 6,10 LOOK-UP items ON INDEX shop item
+            ACCEPT place @ 7,10 LOOK-UP items ON INDEX shop KEY IS place
+            MESSAGE "<" size qty item other shop place ">"
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("Size");
+    expect_message(user, "m\r", "Allowed: 'S', 'XL' -> 'XX'");
+    user.type("xm\r");
+    user.wait_for("Disallowed: 0, 13 -> 15");  // the help line
+    user.type("15\r");
+    user.wait_for("OK");
+    expect_message(user, "\r16\r9\r", "Value not present in object - items");
+    expect_message(user, "2\r3\r", "Value already present in object - items");
+    expect_message(user, "4\rsouth\r", "Value not present in object - items");
+    expect_message(user, "north\reast\r", "Value not present in object - items");
+    user.type("south\r");
+    user.wait_for("<XM16  2  4northsouth>");
+}
+
+TEST(field_entry, runs_the_statements_of_its_clauses) {
+    screen_program program(R"(
+        FIELD qty PIC 99  limit PIC 99 )" +
+                           stock + R"(
+        PROCEDURE main
+            DO fill-stock
+            ACCEPT item @ 2,10 LOOK-UP items
+                ON HELP-KEY  GET items NEXT ON ERROR SET item = 1 END-ON  RE-ENTER OPTIONAL END-ON
+            ACCEPT qty @ 3,10 ALLOW 1 TO 50
+                BEFORE-ACCEPT SET limit = item * 10 END-BEFORE-ACCEPT
+                ON ERROR MESSAGE "Not " qty  RE-ENTER END-ON
+                VALIDATIONS IF qty > limit MESSAGE "At most " limit  RE-ENTER END-IF END-VALIDATIONS
+            ACCEPT limit @ 4,10 TIME-OUT 1 ON ERROR MESSAGE "Too late for " qty " of " item END-ON
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("item - Positive numeric. Decimal places = 0");
+    expect_message(user, "0\r", "Value not present in object");  // then the help starts at the value typed
+    user.wait_until([&] { return user.line(1).ends_with(" 1"); }, "the item that the help has chosen");
+    expect_message(user, "\r60\r", "Not 60");
+    expect_message(user, "11\r", "At most 10");
+    expect_message(user, down, "Re-entry of field is mandatory");
+    user.type("7\r");
+    user.wait_for("Too late for  7 of   1");
+}
+
+TEST(field_entry, asks_for_a_value_that_fails_when_it_is_checked_again_unasked) {
+    screen_program program(R"(
+        FIELD rate PIC 99.999  turns PIC 9
+        PROCEDURE main
+            ACCEPT rate @ 2,10 PIC **9.9 ALLOW 1 TO 5 HELP "Rate"
+            SET turns += 1
+            IF turns = 1  SET rate = 7  RE-ENTER AUTO END-IF
+            IF turns = 2  SET rate = 1.234  RE-ENTER AUTO END-IF
+            IF turns = 3  RE-ENTER OPTIONAL END-IF
+            MESSAGE "<" rate ">"
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("Rate");
+    expect_message(user, "2\r", "Allowed: 1.000 -> 5.000");
+    user.type("3\r");
+    user.wait_for("**1.2");
+    user.type(enter);
+    user.wait_for("< 1.234>");
+}
+
+TEST(field_entry, a_closed_field_with_a_bad_default_is_opened_or_ends_the_entry) {
+    screen_program program(R"(
+        FIELD shown PIC 9  unseen PIC 9
+        PROCEDURE main
+            ACCEPT shown @ 2,10 READ-ONLY DEFAULT 9 ALLOW 1 HELP "Shown"
+            ACCEPT unseen SUPPRESS DISALLOW 0
+            MESSAGE "Not reached"
+        END-PROCEDURE)");
+    terminal user = program.start();
+    expect_message(user, "", "Allowed: 1");
+    expect_message(user, "", "shown: Suppressed/readonly field has invalid default");
+    expect_message(user, "1\r", "Disallowed: 0");
+    expect_message(user, "", "unseen: Suppressed/readonly field has invalid default");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(user.bytes().find("Not reached"), std::string::npos);
+}
+
+TEST(field_entry, goes_back_over_fields_that_cannot_be_entered_also_from_the_confirmation) {
+    screen_program program(R"(
+        FIELD a PIC 9  b PIC 9  c PIC 9  d PIC 9
+        PROCEDURE main
+            ACCEPT a @ 2,10
+            ACCEPT b @ 3,10 READ-ONLY DEFAULT a + 1
+            ACCEPT c @ 4,10 WHEN a = 5
+            ACCEPT d @ 5,10
+            CONFIRM @ 8,10 PROMPT "Sure?" DEFAULT YES
+                CONFIRMED MESSAGE "<" a b c d ">"
+            END-CONFIRM
+        END-PROCEDURE)");
+    terminal user = program.start();
+    expect_cursor(user, "", 2, 10);
+    expect_cursor(user, up + "1\r", 5, 10);
+    expect_cursor(user, up, 2, 10);
+    user.type("2\r7\r");
+    user.wait_for("Enter 'Y' to confirm, 'N' to cancel, or Up-Arrow");
+    EXPECT_EQ(user.line(7), "          Sure? Y");
+    expect_message(user, "x\r", "Enter 'Y' or 'N' only");
+    expect_cursor(user, up, 5, 10);
+    user.type("\r\r");
+    user.wait_for("<2307>");
+}
+
+TEST(field_entry, the_arrows_follow_the_places_of_fields_in_a_correction) {
+    screen_program program(R"(
+        FIELD a PIC X OCCURS 7
+        SCREEN main ALLOW correct
+            ACCEPT a[1] @ 2,10
+            ACCEPT a[2] @ 4,30
+            ACCEPT a[3] @ 4,12
+            ACCEPT a[4] @ 3,10 READ-ONLY
+            ACCEPT a[5] @ 6,11
+            ACCEPT a[6] @ 2,40
+            ACCEPT a[7] @ 5,11 WHEN a[1] = "y"
+            CONFIRM AUTO MESSAGE "<" a[1] a[2] a[3] ">" END-CONFIRM
+        END-SCREEN
+        MODE correct)");
+    terminal user = program.start();
+    const struct {
+        std::string typed;
+        int row, column;
+    } moves[] = {{"", 2, 10},   {right, 2, 40}, {right, 4, 12}, {down, 6, 11}, {right, 2, 10},
+                 {left, 6, 11}, {down, 2, 10},  {down, 4, 12},  {up, 2, 10},   {"y\r", 4, 30},
+                 {up, 2, 40},   {up, 6, 11},    {up, 5, 11},    {left, 4, 30}};
+    for (const auto& move : moves) expect_cursor(user, move.typed, move.row, move.column);
+    user.type("z" + finish);
+    user.wait_for("<yz >");
+}
+
+TEST(field_entry, a_batch_run_can_take_defaults_but_not_ask) {
+    screen_program program(R"(
+        FIELD a PIC 9
+        PROCEDURE main  ACCEPT a SUPPRESS DEFAULT 4  MESSAGE a  ACCEPT a @ 2,2  END-PROCEDURE)");
+    const std::string output = program.run_batch();
+    EXPECT_TRUE(output.starts_with("4\n")) << output;
+    EXPECT_NE(output.find("ACCEPT in batched program"), output.npos) << output;
+}
+
+TEST(field_entry, the_validations_of_the_dictionary_act_in_every_accept_of_the_field) {
+    screen_program program(stock);
+    program.run("zorspl -b 0 main && zordict create shop && zordict load shop main.op6");
+    // Entered as another program of the site might. The fields have their numbers in the order of the record.
+    program.compile("enter", R"(
+        OBJECT texts TYPE INDEXED FILE "shopD3" RECORD kind PIC 9 id PIC 9999 no-of-line PIC 9999
+            txt TYPE STRING PIC X(80) END-RECORD KEY kind id no-of-line UNIQUE
+        PROCEDURE main
+            SET kind = 3 SET id = 1
+            SET no-of-line = 1 SET txt = 'LOWER-CASE DEFAULT "north"' INSERT texts
+            SET no-of-line = 2 SET txt = 'LOOK-UP items ON INDEX shop HELP "Which shop?"' INSERT texts
+            SET id = 2 SET no-of-line = 1 SET txt = '@ 3,4 BOLD' INSERT texts
+        END-PROCEDURE)");
+    ASSERT_EQ(program.run_batch("enter"), "");
+    program.compile("ask", R"(
+        PROCEDURE main
+            ACCEPT shop @ 2,10  MESSAGE "<" shop ">"
+            ACCEPT shop @ 3,10 DEFAULT "south"  MESSAGE "<" shop ">"
+        END-PROCEDURE)",
+                    "-g shop");
+    terminal user = program.start("ask");
+    user.wait_for("Which shop?");
+    expect_message(user, "east\r", "Value not present in object - items");
+    expect_message(user, "NORTH\r", "<north>");
+    expect_message(user, "west\r", "Value not present in object - items");
+    expect_message(user, enter, "<south>");
+
+    program.write_file("bad.spl", "PROCEDURE main ACCEPT item @ 2,2 END-PROCEDURE\n");
+    const std::string report = program.run("! zorcmp -l -g shop bad");
+    EXPECT_NE(report.find("[item], line 1: ERROR  Clause cannot be specified in dictionary"), report.npos)
+        << report;
+}
+
+// With a display that can operate check boxes and radio buttons.
+TEST(field_entry, check_boxes_and_radio_buttons_store_what_is_chosen) {
+    screen_program program(R"(
+        FIELD paid PIC X  rush PIC 9  fixed-one PIC X  way PIC XX
+        SCREEN main FORM-ENTRY ALLOW entry-once
+            CHECK-BOX paid @ 2,10 DEFAULT "?"
+            CHECK-BOX rush @ 3,10 VALUES 7 2 DEFAULT 7
+            CHECK-BOX fixed-one @ 4,10 READ-ONLY
+            RADIO-BUTTON way @ 6,10 "ra" TITLE "Rail" "ro" TITLE "R&oad" "se" TITLE "Sea" DEFAULT "ro"
+            CONFIRM AUTO MESSAGE "<" paid rush way ">" END-CONFIRM
+        END-SCREEN
+        PROCEDURE more SET fixed-one = "N" END)");
+    const std::pair<std::string, const char*> cases[] = {
+        {finish, "<N7ro>"},
+        {"y\r \r \r" + finish, "<Y2ra>"},
+        {"  " + down + "n" + down + "s" + finish, "<N2se>"},
+    };
+    for (const auto& [typed, stored] : cases) {
+        terminal user({"env", "-C", program.directory, zorspl_with_controls_path, "main"},
+                      {.environment = {{"TALVEN", program.installation}}});
+        user.wait_for("Waiting");
+        user.type(typed);
+        user.wait_for(stored);
+    }
+}
