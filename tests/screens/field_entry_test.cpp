@@ -249,6 +249,27 @@ TEST(field_entry, the_arrows_follow_the_places_of_fields_in_a_correction) {
     user.wait_for("<yz >");
 }
 
+TEST(field_entry, a_text_that_is_longer_than_its_place_is_shown_while_it_is_corrected) {
+    screen_program program(R"(
+        FIELD narrow PIC X(12)  at-edge PIC X(30)
+        SCREEN main ALLOW correct
+        BEFORE
+            SET narrow = "abcdefghijkl"  SET at-edge = "0123456789 and more"
+        DETAIL
+            ACCEPT narrow @ 2,10 PIC X(4)
+            ACCEPT at-edge @ 3,70
+            CONFIRM AUTO MESSAGE "<" narrow at-edge ">" END-CONFIRM
+        END-SCREEN
+        MODE correct)");
+    terminal user = program.start();
+    expect_cursor(user, "", 2, 10);
+    EXPECT_EQ(user.text(1, 9, 4), "abcd");
+    expect_cursor(user, enter, 3, 70);
+    EXPECT_EQ(user.text(2, 69, 10), "0123456789");
+    user.type(enter);
+    user.wait_for("<abcdefghijkl0123456789 and more");
+}
+
 TEST(field_entry, a_batch_run_can_take_defaults_but_not_ask) {
     screen_program program(R"(
         FIELD a PIC 9
@@ -263,7 +284,7 @@ TEST(field_entry, the_validations_of_the_dictionary_act_in_every_accept_of_the_f
     program.run("zorspl -b 0 main && zordict create shop && zordict load shop main.op6");
     // Entered as another program of the site might. The fields have their numbers in the order of the record.
     program.compile("enter", R"(
-        OBJECT texts TYPE INDEXED FILE "shopD3" RECORD kind PIC 9 id PIC 9999 no-of-line PIC 9999
+        OBJECT texts TYPE INDEXED FILE "shopD4" RECORD kind PIC 9 id PIC 9999 no-of-line PIC 9999
             txt TYPE STRING PIC X(80) END-RECORD KEY kind id no-of-line UNIQUE
         PROCEDURE main
             SET kind = 3 SET id = 1

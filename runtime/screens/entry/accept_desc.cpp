@@ -215,6 +215,14 @@ std::uint8_t* input_storage(const accept_desc& input) {
     return field_addr(nullptr, input.field(), input.get(rec::subscript), input.get(rec::object));
 }
 
+checked_value stored_value(const accept_desc& input) {
+    const field_desc desc = descriptor(input.field());
+    if (!is_numeric(desc)) return {.text = std::string(text_view(input_storage(input), desc))};
+    checked_value value{.numeric = true};
+    get_val(input_storage(input), desc, value.number);
+    return value;
+}
+
 void store_input(const accept_desc& input, const checked_value& value) {
     std::uint8_t* const storage = input_storage(input);
     value.push();

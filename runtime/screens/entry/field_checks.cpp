@@ -160,15 +160,11 @@ int valid(const accept_desc& input, std::string text, bool store_anyway) {
 }
 
 int valid_as_stored(const accept_desc& input, bool store_anyway) {
-    const field_desc desc = descriptor(input.field());
-    const std::uint8_t* const storage = input_storage(input);
-    if (!is_numeric(desc)) {
-        std::string text(strip_trail(text_view(storage, desc)));
-        put_fill(input, text);
-        return valid(input, text, store_anyway);
+    checked_value value = stored_value(input);
+    if (!value.numeric) {
+        put_fill(input, strip_trail(value.text));
+        return valid(input, value.text, store_anyway);
     }
-    checked_value value{.numeric = true};
-    get_val(storage, desc, value.number);
     if (edits(input, value, !store_anyway)) return check_passed;
     return store_anyway ? check_overruled : check_refused;
 }

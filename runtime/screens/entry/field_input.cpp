@@ -17,6 +17,7 @@
 #include "runtime/screens/entry/value_lists.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/screen_state.h"
+#include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/labels.h"
 
@@ -134,18 +135,14 @@ static int input_options(const accept_desc& input, int mode) {
 // The length of the text in the buffer, or the key that ended the input.
 static int read_field(const accept_desc& input, int options, std::span<char> buffer) {
     const std::uint32_t flags = field_flags(input);
-    const double row = input.row - (scr->window ? scr->window->row : 0) - 1;
-    const double column = input.column - (scr->window ? scr->window->col : 0) - 1;
     const int length = input_length(input), width = std::min<int>(input.width, longest_input);
-    const bool in_grid = is_data_grid(scr->routine) && in_rev_area(input.row);
     pass_thru_pending_key = any_pending_key;
     if (input.get(rec::time_out) != 0) temp_timeout = get_nexpr(input.get(rec::time_out), 0);
-    if (!in_grid)
-        return di_input_fp(scr->window, flags, row, column, buffer, length, options, 1.0, width,
-                           input.size_percent, input.foreground, input.background);
-    di_field* const grid_column =
-        di_find_column(scr->window, grid_key(scr->routine), static_cast<int>(column));
-    return di_input_col(grid_column, options, scr->review_line + 1, buffer, length);
+    const window_place place = in_window(input.row, input.column);
+    if (in_grid(input.row))
+        return di_input_col(find_grid_column(place.column), options, scr->review_line + 1, buffer, length);
+    return di_input_fp(scr->window, flags, place.row, place.column, buffer, length, options, 1.0, width,
+                       input.size_percent, input.foreground, input.background);
 }
 
 // 0, or the key that ended the input.

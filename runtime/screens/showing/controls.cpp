@@ -10,14 +10,6 @@
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/showing/drawing.h"
 
-static checked_value stored_value(const accept_desc& input) {
-    const field_desc desc = descriptor(input.field());
-    if (!is_numeric(desc)) return {.text = std::string(text_view(input_storage(input), desc))};
-    checked_value value{.numeric = true};
-    get_val(input_storage(input), desc, value.number);
-    return value;
-}
-
 static double as_number(const checked_value& value) {
     double number = value.number;
     field_desc desc;
