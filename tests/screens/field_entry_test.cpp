@@ -62,16 +62,10 @@ TEST(field_entry, refuses_malformed_values_and_stores_good_ones) {
         {"1.234\r", "Maximum decimal places is: 2"},
         {"1000\r", "Maximum integer places is: 3"},
         {"-5\r", "Value cannot be negative"},
-        {"0012.5\r15DR\r", "29-FEB-2024 09:05:00 01-MAR-2024 01:30:00"},
     };
-    for (const auto& [typed, message] : steps) {
-        if (message[0] == '2') {
-            user.type(typed);
-            user.wait_for(message);
-        } else {
-            expect_message(user, typed, message);
-        }
-    }
+    for (const auto& [typed, message] : steps) expect_message(user, typed, message);
+    user.type("0012.5\r15DR\r");
+    user.wait_for("29-FEB-2024 09:05:00 01-MAR-2024 01:30:00");
     user.wait_for("12.50");
     user.wait_for("-15");
     EXPECT_EQ(user.text(5, 9, 5), " 15DR");
@@ -97,7 +91,7 @@ TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_ke
                 MESSAGE "<" code town qty note tax last-one ">"
             END-IF
         END-PROCEDURE)");
-    for (const std::string& typed : {"a1\r\r\r\r\r\r\r" + std::string(), "a1" + finish}) {
+    for (const std::string& typed : {std::string("a1\r\r\r\r\r\r\r"), "a1" + finish}) {
         terminal user = program.start();
         user.wait_for("code - Alpha-numeric. Size = 5");
         user.type(typed);
@@ -322,8 +316,7 @@ TEST(field_entry, check_boxes_and_radio_buttons_store_what_is_chosen) {
             CHECK-BOX fixed-one @ 4,10 READ-ONLY
             RADIO-BUTTON way @ 6,10 "ra" TITLE "Rail" "ro" TITLE "R&oad" "se" TITLE "Sea" DEFAULT "ro"
             CONFIRM AUTO MESSAGE "<" paid rush way ">" END-CONFIRM
-        END-SCREEN
-        PROCEDURE more SET fixed-one = "N" END)");
+        END-SCREEN)");
     const std::pair<std::string, const char*> cases[] = {
         {finish, "<N7ro>"},
         {"y\r \r \r" + finish, "<Y2ra>"},

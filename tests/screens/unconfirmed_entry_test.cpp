@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <set>
 
 #include "lib/site/session_table.h"
 #include "tests/support/screen_program.h"
@@ -18,11 +19,11 @@ const std::string objects = R"(
 
 struct order_desk : testing::Test {
     screen_program program{objects + R"(
-        OBJECT scratch TYPE INDEXED RECORD mark PIC 9 END-RECORD KEY mark
+        OBJECT scratch TYPE SEQUENTIAL RECORD mark PIC 9 END-RECORD
         MODE book PROMPT "Book" PERFORM booking
         SCREEN main PRIMARY orders ALLOW entry correct book
         BEFORE
-            OPEN scratch CREATE TEMPORARY
+            OPEN scratch TEMPORARY  INSERT scratch
         DETAIL
             ACCEPT order-no @ 2,10 HELP "Number?"
             ACCEPT due @ 3,10 HELP "Due?"
@@ -55,6 +56,13 @@ struct order_desk : testing::Test {
 
     static constexpr char at_first[] = "  1 50\n  1   1  5.00\n";
     std::string files() const { return program.run_batch("list"); }
+
+    std::set<std::string> file_names() const {
+        std::set<std::string> names;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(program.installation))
+            names.insert(entry.path());
+        return names;
+    }
 
     int sessions() const {
         std::ifstream table(program.installation / "lib/zorutab");
@@ -123,17 +131,18 @@ TEST_F(order_desk, a_lost_line_ends_the_program_and_leaves_nothing_behind) {
         {"in a transaction", "by\r", "Mark?"},
         {"at the CONFIRM of a transaction", "by\r1\r", "Up-Arrow"},
     };
+    const std::set<std::string> names = file_names();
     for (const auto& test : cases) {
         SCOPED_TRACE(test.where);
         terminal user = program.start();
         answer(user, "", "Correct");
         answer(user, test.typed, test.shown);
         EXPECT_EQ(sessions(), 1);
-        EXPECT_FALSE(std::filesystem::is_empty(program.temporaries));
+        EXPECT_NE(file_names(), names);  // the temporary ones
         user.hang_up();
         user.wait_for_end();
         EXPECT_EQ(sessions(), 0);
-        EXPECT_TRUE(std::filesystem::is_empty(program.temporaries));
+        EXPECT_EQ(file_names(), names);
         EXPECT_EQ(files(), at_first);
     }
 }

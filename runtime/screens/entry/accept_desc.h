@@ -74,6 +74,6 @@ struct checked_value {
 };
 checked_value chain_value(op_link chain);
 
-std::uint8_t* input_storage(const accept_desc& input);                   // of the element that is accepted
+std::uint8_t* input_storage(const accept_desc& input);  // of the element that is accepted
 checked_value stored_value(const accept_desc& input);
 void store_input(const accept_desc& input, const checked_value& value);  // also in the records that share it

@@ -135,14 +135,14 @@ static int input_options(const accept_desc& input, int mode) {
 // The length of the text in the buffer, or the key that ended the input.
 static int read_field(const accept_desc& input, int options, std::span<char> buffer) {
     const std::uint32_t flags = field_flags(input);
-    const int length = input_length(input), width = std::min<int>(input.width, longest_input);
+    const int length = input_length(input);
     pass_thru_pending_key = any_pending_key;
     if (input.get(rec::time_out) != 0) temp_timeout = get_nexpr(input.get(rec::time_out), 0);
     const window_place place = in_window(input.row, input.column);
     if (in_grid(input.row))
         return di_input_col(find_grid_column(place.column), options, scr->review_line + 1, buffer, length);
-    return di_input_fp(scr->window, flags, place.row, place.column, buffer, length, options, 1.0, width,
-                       input.size_percent, input.foreground, input.background);
+    return di_input_fp(scr->window, flags, place.row, place.column, buffer, length, options, 1.0,
+                       width_in_window(input), input.size_percent, input.foreground, input.background);
 }
 
 // 0, or the key that ended the input.

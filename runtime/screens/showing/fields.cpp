@@ -154,6 +154,12 @@ static void draw(const accept_desc& input, shown_field& shown, bool resend) {
     if (input.help && field->type == di_input_field) di_field_help(field, *input.help);
 }
 
+double width_in_window(const accept_desc& input) {
+    const double width = std::min<int>(input.width, longest_input);
+    const double space = scr->window->width - in_window(input.row, input.column).column;
+    return space > 0 && width > space ? std::max(space, 1.0) : width;
+}
+
 void show_field_ex(const accept_desc& input, bool refresh, int attributes, field_value value, bool resend) {
     if (input.check_box != 0) return show_check_box(input, refresh, value);
     if (input.radio_group != 0) return show_radio_button(input, refresh, value);
@@ -163,12 +169,10 @@ void show_field_ex(const accept_desc& input, bool refresh, int attributes, field
     shown_field shown{
         .text = text_to_show(input, input.has(accept_rec::blank) ? value_blank : value, text_length(input)),
         .place = in_window(input.row, input.column),
-        .width = static_cast<double>(std::min<int>(input.width, longest_input)),
+        .width = width_in_window(input),
         .flags = flags_of(input, attributes),
         .applies = applies};
     if (input.has(accept_rec::suppress)) return;
-    const double space = scr->window->width - shown.place.column;
-    if (space > 0 && shown.width > space) shown.width = std::max(space, 1.0);
     if (!applies && !input.has(accept_rec::show_value)) shown.text.reset();
     if (input.has(accept_rec::in_detail) && in_grid(input.row))
         draw_in_grid(input, shown);

@@ -34,6 +34,7 @@ inline void show_field(const accept_desc& field, bool refresh, int attributes = 
 inline void show_default(const accept_desc& field) {
     show_field_ex(field, true, 0, value_default, true);
 }
+double width_in_window(const accept_desc& field);  // cut at the right edge
 // The stored value as the field shows it, at most `limit` characters of a text. A date becomes `def_date`.
 std::string put_field(const accept_desc& field, std::size_t limit = 1025);
 
