@@ -1,19 +1,16 @@
 // The log-in to the file server: finds out whether the other end of the connection is who he says, and turns
 // the process into that user.
 #include <grp.h>
-#include <netinet/tcp.h>
 #include <pwd.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
-#include <fstream>
-#include <sstream>
 #include <vector>
 
 #include "dbaccess/remote/daemons.h"
+#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
@@ -40,47 +37,11 @@ static std::string read_login_text() {
 
 // --- who is at the other end
 
-// An end of a connection as the system's table of connections writes it.
-static std::string table_end(const sockaddr_in& end) {
-    return text_format("%08X:%04X", end.sin_addr.s_addr, unsigned{ntohs(end.sin_port)});
-}
-
-// What the table says about the client's end of this connection, which it only has when the client is on this
-// host.
-struct local_peer {
-    bool found = false;
-    bool connected = false;  // and held by a process: without one, a socket is shown as root's
-    uid_t owner = 0;
-};
-
-static local_peer find_local_peer(const socket_ends& ends) {
-    constexpr char established[] = "01";
-    std::ifstream table("/proc/net/tcp");
-    const std::string client = table_end(ends.peer), server = table_end(ends.own);
-    for (std::string line; std::getline(table, line);) {
-        std::istringstream words(line);
-        std::string number, from, to, state, queues, timer, retries, timeout;
-        uid_t owner = 0;
-        ino_t inode = 0;
-        words >> number >> from >> to >> state >> queues >> timer >> retries >> owner >> timeout >> inode;
-        if (words && from == client && to == server) return {true, state == established && inode != 0, owner};
-    }
-    return {};
-}
-
-// The client may have left while the table was read, and somebody else have got his port.
-static bool is_still_connected() {
-    tcp_info info{};
-    socklen_t size = sizeof info;
-    return getsockopt(server_state.client, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
-           info.tcpi_state == TCP_ESTABLISHED;
-}
-
 static bool is_authentic(const std::string& user, uid_t uid, const std::string& group_and_proof) {
     socket_ends ends;
     if (!get_socket_ends(server_state.client, ends)) return false;
-    if (const local_peer peer = find_local_peer(ends); peer.found)
-        return peer.connected && (peer.owner == uid || peer.owner == 0) && is_still_connected();
+    if (const local_peer peer = find_local_peer(server_state.client); peer.found)
+        return peer.may_speak_for(uid);
     const std::size_t proof = group_and_proof.find(' ');
     if (proof == std::string::npos) return false;
     const std::string key = find_server_key(talvenlib + "zorserver.keys", 0, user);
