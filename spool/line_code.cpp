@@ -32,7 +32,7 @@ char plain_character(std::uint8_t control) {
     }
 }
 
-static line_item behind_prefix(line_code prefix, std::uint8_t byte, int times) {
+static line_item behind_prefix(std::uint8_t prefix, std::uint8_t byte, int times) {
     switch (prefix) {
         case code_attributes: return {line_item::attributes, decoded_attributes(byte)};
         case code_font: return {line_item::font, static_cast<std::uint16_t>(byte & attr_font)};
@@ -43,7 +43,7 @@ static line_item behind_prefix(line_code prefix, std::uint8_t byte, int times) {
 
 std::optional<line_item> line_decoder::take(std::uint8_t byte) {
     if (!prefix && byte >= code_attributes && byte <= code_level) {
-        prefix = static_cast<line_code>(byte);
+        prefix = byte;
         return {};
     }
     if (!prefix && byte >= code_repeat && count == 0) {
@@ -51,7 +51,7 @@ std::optional<line_item> line_decoder::take(std::uint8_t byte) {
         return {};
     }
     const int times = std::max(std::exchange(count, 0), 1);
-    if (prefix) return behind_prefix(*std::exchange(prefix, std::nullopt), byte, times);
+    if (prefix) return behind_prefix(std::exchange(prefix, 0), byte, times);
     switch (byte) {
         case code_reset: return line_item{line_item::reset};
         case '\t': return line_item{line_item::tab, byte, times};

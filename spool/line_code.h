@@ -78,7 +78,7 @@ class line_decoder {
     std::optional<line_item> take(std::uint8_t byte);
 
   private:
-    std::optional<line_code> prefix;
+    std::uint8_t prefix = 0;  // the code whose byte comes next
     int count = 0;
 };
 
