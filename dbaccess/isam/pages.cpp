@@ -3,7 +3,6 @@
 
 #include <cerrno>
 #include <cstring>
-#include <ctime>
 #include <utility>
 
 #include "dbaccess/isam/undo_room.h"
@@ -175,9 +174,7 @@ static void keep_old_page(isam_file& file, std::uint32_t number) {
 // Backups look at a file's time to see whether it changed, and writing through a map does not always set it.
 // So the first record in every tick of the clock, a few milliseconds, is written through the system.
 static bool tick_begins(isam_file& file) {
-    struct timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    std::int64_t tick = now.tv_sec * 1'000'000'000 + now.tv_nsec;
+    std::int64_t tick = storage_tick();
     return std::exchange(file.written_at, tick) != tick;
 }
 

@@ -12,12 +12,19 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <ctime>
 
 storage_fault storage_test;
 
 void storage_step() {
     if (++storage_test.steps == storage_test.die_at) kill(getpid(), SIGKILL);
     if (storage_test.steps == storage_test.stop_at) kill(getpid(), SIGSTOP);
+}
+
+std::int64_t storage_tick() {
+    struct timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return now.tv_sec * 1'000'000'000 + now.tv_nsec;
 }
 
 // Counts a write; true when a test wants it to fail.

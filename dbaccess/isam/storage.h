@@ -55,6 +55,8 @@ int storage_sync(mapped_file& file);
 // gets that long, else only room is set aside. `reserved` is what was reserved so far and is updated.
 int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t end, bool grow);
 
+std::int64_t storage_tick();  // a clock that is cheap to ask, and moves on every few milliseconds
+
 // A point at which tests may end the process.
 void storage_step();
 

@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -31,13 +32,21 @@ void shared_log::disown() {
 }
 
 // Makes the slot agree with the log, and settles it. Only records that are due may stay in it.
+// Asking for the size costs a busy writer a fifth of his time, and only an operator's hand can make it differ
+// from what an empty slot says: so once in a tick of the clock is enough.
 int shared_log::catch_up() {
+    const log_slot slot = block->slot;
+    const std::int64_t tick = storage_tick();
+    if (slot.length == 0 && tick == agreed_at) return 0;
+    agreed_at = 0;
     const off_t found = lseek(file.descriptor, 0, SEEK_END);
     if (found < 0) return errno;
     const auto size = static_cast<std::uint64_t>(found);
-    const log_slot slot = block->slot;
     torn = 0;
-    if (recognised && size == slot.offset && slot.length == 0) return 0;
+    if (recognised && size == slot.offset && slot.length == 0) {
+        agreed_at = tick;
+        return 0;
+    }
 
     bool same = false;
     if (const int error = is_same_log(size, same)) return error;
@@ -58,11 +67,15 @@ int shared_log::catch_up() {
     return 0;
 }
 
-int shared_log::flush() {
+// Records that nobody has tried to write yet are appended: a log that was emptied just now gets no hole.
+int shared_log::flush(bool untried) {
     const log_slot slot = block->slot;
     if (slot.length == 0) return 0;
     if (slot.offset == 0) std::memcpy(block->first_head, block->records, sizeof block->first_head);
-    const int error = storage_write(file, slot.offset, {block->records, slot.length});
+    const iovec records{block->records, slot.length};
+    const bool appended = untried && pwritev2(file.descriptor, &records, 1, 0, RWF_APPEND) ==
+                                         static_cast<ssize_t>(records.iov_len);
+    const int error = appended ? 0 : storage_write(file, slot.offset, {block->records, slot.length});
     if (error == 0) set_slot(*block, slot.offset + slot.length);
     return error;
 }
@@ -153,7 +166,7 @@ int shared_log::append_end(const_bytes records) {
     if (slot.length + records.size() > log_slot_size) return ENOSPC;
     std::copy(records.begin(), records.end(), block->records + slot.length);
     set_slot(*block, slot.offset, slot.length + records.size());
-    flush();
+    flush(slot.length == 0);
     return 0;
 }
 
@@ -172,7 +185,7 @@ int shared_log::stage(const_bytes records, const log_evidence& evidence) {
 void shared_log::confirm() {
     const log_slot slot = block->slot;
     set_slot(*block, slot.offset, slot.length);
-    flush();
+    flush(true);
 }
 
 void shared_log::withdraw() {

@@ -84,13 +84,14 @@ class shared_log {
     int find_end(std::uint64_t from, std::uint64_t size);
     int cover_torn_end();
     int reserve(std::uint64_t end);
-    int flush();
+    int flush(bool untried = false);
 
     mapped_file file;
     shared_control control;
     log_block* block = nullptr;
     int depth = 0;                 // of `own`
     bool recognised = false;       // the control file was seen to speak of this log
+    std::int64_t agreed_at = 0;    // tick in which the log was seen to end where the slot says
     std::uint64_t torn = 0;        // bytes behind the last whole record
     std::uint64_t size_limit = 0;  // of this process's files
 };

@@ -45,6 +45,7 @@ void shared_log::close() {
     block = nullptr;
     depth = 0;
     recognised = false;
+    agreed_at = 0;
     size_limit = 0;
 }
 

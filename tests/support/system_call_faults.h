@@ -10,6 +10,7 @@
 #include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -61,6 +62,12 @@ class system_call_faults {
                                 SYS_sigaltstack, SYS_close});
     }
     static long write_half(const seccomp_data& call) {
+        if (call.nr == SYS_pwritev2) {
+            iovec half = *reinterpret_cast<const iovec*>(call.args[1]);
+            half.iov_len /= 2;
+            return pwritev2(static_cast<int>(call.args[0]), &half, 1, static_cast<off_t>(call.args[3]),
+                            static_cast<int>(call.args[5]));
+        }
         return syscall(call.nr, call.args[0], call.args[1], call.args[2] / 2, call.args[3]);
     }
 
@@ -68,7 +75,7 @@ class system_call_faults {
         const bool halves = fault != call_fault::error;
         struck = true;
         answer.flags = 0;
-        if (halves && is_one_of(call, {SYS_write, SYS_pwrite64}))
+        if (halves && is_one_of(call, {SYS_write, SYS_pwrite64, SYS_pwritev2}))
             answer.val = write_half(call);
         else
             answer.error = -EIO;
@@ -86,7 +93,8 @@ class system_call_faults {
             if (counts && ++calls == at_call)
                 strike(fault, asked.data, answer);
             else if (counts && struck && fault == call_fault::disk_failure &&
-                     is_one_of(asked.data, {SYS_write, SYS_pwrite64, SYS_ftruncate, SYS_fallocate}))
+                     is_one_of(asked.data,
+                               {SYS_write, SYS_pwrite64, SYS_pwritev2, SYS_ftruncate, SYS_fallocate}))
                 answer = {asked.id, 0, -EIO, 0};
             ioctl(listener, SECCOMP_IOCTL_NOTIF_SEND, &answer);
         }
