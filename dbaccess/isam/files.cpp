@@ -198,7 +198,8 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
     if (file.only_readable)
         return control.file.descriptor < 0 || lock_byte(control, control_byte::readers, byte_mode::shared);
     first = lock_byte(control, control_byte::writers, byte_mode::alone);
-    return first || (!exclusive && lock_byte(control, control_byte::writers, byte_mode::shared));
+    return first ||
+           (errno == EAGAIN && !exclusive && lock_byte(control, control_byte::writers, byte_mode::shared));
 }
 
 static int join(isam_file& file, file_use use, bool exclusive) {

@@ -88,6 +88,7 @@ int shared_log::join(const std::string& path, bool& again) {
     if (again) return 0;
 
     const bool first = lock_byte(control, control_byte::writers, byte_mode::alone);
+    if (!first && errno != EAGAIN) return errno;
     std::uint64_t reserved = 0;  // on a full disk, touching a hole kills the process
     if (const int error = storage_reserve(control.file, reserved, control_size, true)) return error;
     if (const int error = storage_map(control.file, control_size, true)) return error;
