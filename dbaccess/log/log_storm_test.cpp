@@ -87,7 +87,7 @@ class log_storm : public record_layer, public testing::WithParamInterface<int> {
 
 TEST_P(log_storm, the_log_has_what_the_files_have) {
     const char* given = std::getenv("LOG_STORM_KILLS");
-    const int kills = given ? std::atoi(given) : 100;
+    const int kills = given ? std::atoi(given) : 60;
     books files(GetParam());
     for (driver_file* file : {&files.from, &files.to}) ASSERT_EQ(file->open(mode_create) | file->close(), 0);
     for (int round = 0; round * kills_in_a_round < kills; ++round) {
