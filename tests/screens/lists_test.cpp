@@ -101,6 +101,16 @@ TEST(lists, start_where_the_screen_says) {
                  {{down + up + finish, "- - - -"}, {"e7\ra\r\r" + cancel, "- - - >7"}, {"ry\r", "- - - -"}});
 }
 
+TEST(lists, find_by_a_key_of_two_parts_in_a_sorted_selection) {
+    expect_moves(customers(6, list_screen("SELECT * FROM cust ORDER BY town credit FOR UPDATE")),
+                 {{"ftown30\r\r", ">30 40 50 60"},
+                  {"ftown45" + finish, ">50 60 - -"},
+                  {"f\r" + left + "town20\r\r", ">20 30 40 50"},
+                  {"fother\r" + cancel, ">20 30 40 50"},
+                  {"c\rtown55\r\r", ">20 60 - -"},
+                  {up + up, ">40 50 20 60"}});
+}
+
 // A map stands for the file. Whatever the keys were, the lines show neighbouring records, and Correct changes
 // the marked one.
 class random_list : public testing::TestWithParam<const char*> {};
@@ -160,4 +170,5 @@ TEST_P(random_list, marks_the_record_that_correct_changes) {
 }
 
 INSTANTIATE_TEST_SUITE_P(orders, random_list,
-                         testing::Values("PRIMARY cust", "PRIMARY cust REVIEW-BOTTOM-TO-TOP"));
+                         testing::Values("PRIMARY cust", "PRIMARY cust REVIEW-BOTTOM-TO-TOP",
+                                         "SELECT * FROM cust ORDER BY code DESC FOR UPDATE"));

@@ -13,9 +13,10 @@ const std::string fields = R"(
     ACCEPT town @ 3,10 HELP "Town?"
     ACCEPT credit @ 4,10 HELP "Credit?"
 )";
+const std::string asks = "CONFIRM END-CONFIRM", not_updated = "Record not updated";
 const std::string question = "Confirm", correct_help = "Correct values";
 
-std::string form(const std::string& clauses = "", const std::string& end = "CONFIRM END-CONFIRM") {
+std::string form(const std::string& clauses = "", const std::string& end = asks) {
     return "SCREEN main PRIMARY cust " + clauses + " DETAIL " + fields + end + " END-SCREEN";
 }
 
@@ -48,9 +49,9 @@ TEST(modes, change_the_file_only_when_confirmed) {
     user.wait_for("town10");
     reply(user, "e15\rnew\r7\ry\r16\rnever\r7\rn\r", "Code?");
     reply(user, cancel, "Enter values");
-    refused(user, "f20\rc\rother\r\rn\r", "Record not updated");
+    refused(user, "f20\rc\rother\r\rn\r", not_updated);
     user.wait_for("town20");
-    refused(user, "c\rother\r" + cancel, "Record not updated");
+    refused(user, "c\rother\r" + cancel, not_updated);
     user.wait_for("town20");
     reply(user, "c\r\r9\ry\rf10\rrn\r", "town10");
     reply(user, "ry\r" + down, "new");
@@ -100,36 +101,41 @@ TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     EXPECT_EQ(shop.stored(), " 10 Chur     77\n");
 }
 
-TEST(modes, no_lock_is_held_on_the_mode_bar) {
-    const std::string asks = "CONFIRM END-CONFIRM";
-    const struct {
-        std::string end_of_detail, typed, message;
-    } cases[] = {
-        {asks, "c\r" + cancel, ""},
-        {asks, "c\r\r\rn\r", ""},
-        {asks, "rn\r", ""},
-        {asks, "hy\r", ""},
-        {"", "h", ""},
-        {"", "d20\r\r\r", "Can't insert"},
-        {"", "c20\r\r\r", "Can't update"},
-        {"IF mode-name = \"correct\" CONTINUE END-IF", "c\r\r\r", ""},
-        {"WHILE mode-name = \"correct\" ACCEPT credit @ 5,10 END-WHILE", "c\r\r\r" + cancel, ""},
-    };
-    for (const auto& test : cases) {
-        SCOPED_TRACE(test.end_of_detail + " " + test.typed);
-        const customers shop(2,
-                             "MODE hold PROMPT \"Hold\" LOCK " +
-                                 form("ALLOW next prev correct remove duplicate hold", test.end_of_detail));
-        terminal user = shop.start();
-        user.wait_for("town10");
-        if (test.message.empty())
-            user.type(test.typed);
-        else
-            refused(user, test.typed, test.message);
-        reply(user, up, "At start");
-        EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n");
-    }
+struct step_ending {
+    std::string end_of_detail, typed, message;
+};
+void PrintTo(const step_ending& ending, std::ostream* out) {
+    *out << ending.end_of_detail << ' ' << ending.message;
 }
+class steps : public testing::TestWithParam<step_ending> {};
+
+TEST_P(steps, leave_no_lock_to_a_clerk_on_the_mode_bar) {
+    const step_ending& ending = GetParam();
+    const customers shop(2, "MODE hold PROMPT \"Hold\" LOCK " +
+                                form("ALLOW next prev correct remove duplicate hold", ending.end_of_detail));
+    terminal user = shop.start();
+    user.wait_for("town10");
+    if (ending.message.empty())
+        user.type(ending.typed);
+    else
+        refused(user, ending.typed, ending.message);
+    reply(user, up, "At start");
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n");
+}
+
+INSTANTIATE_TEST_SUITE_P(endings, steps,
+                         testing::ValuesIn(std::vector<step_ending>{
+                             {asks, "c\r" + cancel, not_updated},
+                             {asks, "c\r\r\rn\r", not_updated},
+                             {asks, "rn\r", ""},
+                             {asks, "hy\r", ""},
+                             {"", "h", ""},
+                             {"", "d20\r\r\r", "Can't insert"},
+                             {"", "c20\r\r\r", "Can't update"},
+                             {"IF mode-name = \"correct\" CONTINUE END-IF", "c\r\r\r", ""},
+                             {"WHILE mode-name = \"correct\" ACCEPT credit @ 5,10 END-WHILE",
+                              "c\r\r\r" + cancel, not_updated},
+                         }));
 
 TEST(modes, the_bar_offers_what_is_allowed_now) {
     const customers shop(2, R"(
@@ -157,10 +163,28 @@ TEST(modes, the_bar_offers_what_is_allowed_now) {
     EXPECT_EQ(user.wait_for_end(), 0);
 }
 
-TEST(modes, a_call_chooses_the_modes) {
-    const struct {
-        std::string call, clauses, typed, stored;
-    } cases[] = {
+struct screen_call {
+    std::string call, clauses, typed, stored;
+};
+void PrintTo(const screen_call& test, std::ostream* out) {
+    *out << test.call << ' ' << test.clauses;
+}
+class called_screens : public testing::TestWithParam<screen_call> {};
+
+TEST_P(called_screens, run_the_modes_that_the_call_names) {
+    const screen_call& test = GetParam();
+    const customers shop(2, "PROCEDURE main " + test.call + " END-PROCEDURE SCREEN s PRIMARY cust " +
+                                test.clauses + " DETAIL " + fields + asks + " END-SCREEN");
+    terminal user = shop.start();
+    user.wait_for("Code?");
+    user.type(test.typed);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(shop.stored(), test.stored);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    calls, called_screens,
+    testing::ValuesIn(std::vector<screen_call>{
         {"DO s entry ONCE", "", "5\ra\r1\ry\r", "  5 a         1\n 10 town10    5\n 20 town20    5\n"},
         {"DO s INITIAL-MODE entry", "", "5\ra\r1\ry\r" + cancel + down + "ry\r" + cancel,
          "  5 a         1\n 20 town20    5\n"},
@@ -168,17 +192,7 @@ TEST(modes, a_call_chooses_the_modes) {
          " 10 town10    5\n 20 b         5\n"},
         {"DO s correct", "STAY-IN-CORRECT", "\ra\r\ry\r\rb\r\ry\r", " 10 a         5\n 20 b         5\n"},
         {"DO s remove", "FIND-FOR-CURRENCY", "20\ry\r" + cancel, " 10 town10    5\n"},
-    };
-    for (const auto& test : cases) {
-        const customers shop(2, "PROCEDURE main " + test.call + " END-PROCEDURE SCREEN s PRIMARY cust " +
-                                    test.clauses + " DETAIL " + fields + " CONFIRM END-CONFIRM END-SCREEN");
-        terminal user = shop.start();
-        user.wait_for("Code?");
-        user.type(test.typed);
-        EXPECT_EQ(user.wait_for_end(), 0) << test.call;
-        EXPECT_EQ(shop.stored(), test.stored) << test.call;
-    }
-}
+    }));
 
 TEST(modes, a_form_checks_all_fields_before_the_confirm) {
     const customers shop(1, R"(
@@ -191,7 +205,7 @@ TEST(modes, a_form_checks_all_fields_before_the_confirm) {
         END-SCREEN)");
     terminal user = shop.start();
     user.wait_for("Bern");
-    refused(user, finish, "1 to 9");
+    refused(user, finish, "Allowed: 1 -> 9");
     reply(user, "3\r", question);
     user.type("y\r");
     EXPECT_EQ(user.wait_for_end(), 0);
