@@ -38,6 +38,7 @@ void object_cursor::open(object_info& of, int index_number, std::uint32_t list, 
 
 void object_cursor::limit(int part, std::span<const value_range> alternatives) {
     parts[part].limit(alternatives);
+    if (state == on_record && skipped_parts == 0) state = between;  // no longer spent
     limited = std::max<std::size_t>(limited, part + 1);
 }
 
