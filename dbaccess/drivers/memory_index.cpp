@@ -1,5 +1,7 @@
 #include "dbaccess/drivers/memory_index.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -127,7 +129,9 @@ bool mem_index::is_taken(const std::uint8_t* record) const {
 // --- changing
 
 void mem_index::add_leaf_behind(leaf* before) {
-    auto made = std::make_unique<leaf>();
+    const bool is_single = made_together.size() == made_together.capacity();
+    leaf_pointer made(is_single ? std::make_unique<leaf>().release() : &made_together.emplace_back(),
+                      {is_single});
     auto at = leaves.end();
     if (before && before->next)
         at = std::find_if(leaves.begin(), leaves.end(),
@@ -211,10 +215,25 @@ void mem_index::sort_entries(std::span<entry> entries, std::size_t part, int fro
     sort_equal_runs(entries, part, from + 8);
 }
 
+// Asks for large pages: a sort spends much of its time on the first touch of small ones.
+template <class T>
+static void reserve_at_once(std::vector<T>& items, std::size_t count) {
+    constexpr std::size_t large_page = 2 << 20;
+    items.reserve(count);
+    void* start = items.data();
+    std::size_t size = count * sizeof(T);
+    if (std::align(large_page, large_page, start, size))
+        madvise(start, size / large_page * large_page, MADV_HUGEPAGE);
+}
+
 void mem_index::insert_all() {
-    std::vector<entry> entries(records.highest());
+    const std::size_t count = records.highest();
+    std::vector<entry> entries;
+    reserve_at_once(entries, count);
+    reserve_at_once(leaf_of, count + 1);
+    reserve_at_once(made_together, count / leaf::size);
     for (int number = 1; number <= records.highest(); ++number)
-        entries[number - 1] = {prefix(records.at(number)), number};
+        entries.push_back({prefix(records.at(number)), number});
     sort_equal_runs(entries, 0, 8);
     leaf_of.resize(entries.size() + 1);
     for (const entry& next : entries) {
@@ -244,5 +263,6 @@ void mem_index::remove(int number) {
 
 void mem_index::clear() {
     leaves.clear();
+    made_together = std::vector<leaf>();
     leaf_of.clear();
 }

@@ -77,7 +77,16 @@ class mem_index {
 
     const mem_key& key;
     const mem_records& records;
-    std::vector<std::unique_ptr<leaf>> leaves;  // never empty ones
-    std::vector<leaf*> leaf_of;                 // by record number
-    mutable int recent = 0;                     // where the last record was found in its leaf
+    // Leaves that were made together go together, with `clear`.
+    struct leaf_deleter {
+        bool is_single;
+        void operator()(leaf* gone) const {
+            if (is_single) std::default_delete<leaf>()(gone);
+        }
+    };
+    using leaf_pointer = std::unique_ptr<leaf, leaf_deleter>;
+    std::vector<leaf> made_together;
+    std::vector<leaf_pointer> leaves;  // never empty ones
+    std::vector<leaf*> leaf_of;        // by record number
+    mutable int recent = 0;            // where the last record was found in its leaf
 };

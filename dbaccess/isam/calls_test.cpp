@@ -78,6 +78,20 @@ struct neighbour {
 
 }  // namespace
 
+TEST_F(indexed_file, a_long_scan_sees_what_changes_ahead_of_it) {
+    for (int number = 21; number <= 700; number++) ASSERT_EQ(iswrcurr(handle, make_record(number).data()), 0);
+    const int other = isopen(path, ISINOUT + ISMANULOCK);
+    ASSERT_EQ(read(20), 0);
+    for (int number = 21; number <= 700; number++) {
+        ASSERT_EQ(isread(handle, buffer.data(), ISNEXT), 0);
+        ASSERT_EQ(buffer, make_record(number, number == 402 ? 7 : 0));
+        if (number != 400) continue;
+        ASSERT_EQ(isrewrec(other, 402, make_record(402, 7).data()), 0);
+    }
+    EXPECT_NE(isread(handle, buffer.data(), ISNEXT), 0);
+    isclose(other);
+}
+
 TEST_F(indexed_file, answers_mistakes_with_their_numbers) {
     is_key_desc too_long = {0, 2, {{0, 40, CHARTYPE}, {1, 40, CHARTYPE}}}, other = {0, 1, {{1, 3, CHARTYPE}}};
     is_file_info info;

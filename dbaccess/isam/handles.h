@@ -32,6 +32,14 @@ struct isam_handle {
     tree_path path = {};
     std::uint64_t path_state = 0;
 
+    // Copies of records that follow each other in the file, good as long as its state is the same.
+    struct {
+        std::uint64_t state = 0;
+        std::uint32_t last = 0, in_a_row = 0;  // the number read last, and how many led up to it
+        std::uint32_t first = 0, count = 0;
+        std::vector<std::uint8_t> slots;
+    } ahead;
+
     std::vector<std::uint8_t> record;         // room for one record with its mark
     std::unordered_set<std::uint32_t> locks;  // of records and of key values, see record_locks.h
     undo_room kept;                           // its share of what the file keeps

@@ -1,6 +1,8 @@
 // Searching by key and by record number. See locate.h.
 #include "dbaccess/isam/locate.h"
 
+#include <unistd.h>
+
 #include <cstring>
 
 void put_number(std::uint8_t* entry, int key_length, std::uint32_t number) {
@@ -71,7 +73,7 @@ int locate_by_key(isam_handle& handle, int key, const page_view& view, const sea
     bool sound;
     if (search.how == ISNEXT || search.how == ISPREV) {
         sound = step(handle, view, search.how == ISPREV);
-        if (sound && path.levels > 0) fetch_ahead(handle, search.how == ISPREV);
+        if (sound && path.levels > 0 && handle.ahead.count == 0) fetch_ahead(handle, search.how == ISPREV);
     } else {
         sound = find_tree(view, key, order.length, handle.path_tree);
         const tree& tree = handle.path_tree;
@@ -90,6 +92,32 @@ int locate_by_key(isam_handle& handle, int key, const page_view& view, const sea
     std::memcpy(&number, entry + length, sizeof number);
     number = __builtin_bswap32(number);
     return 0;
+}
+
+// A long scan in the order of the file copies many records at once: to touch each page of a map for the first
+// time costs more. False when the record has to be fetched by itself.
+bool fetch_in_scan(isam_handle& handle, const page_view& view, std::uint32_t number) {
+    constexpr std::size_t long_scan = 256, block = 64 * 1024;
+    auto& ahead = handle.ahead;
+    const isam_file& file = *handle.file;
+    if (ahead.state != view.state || view.valid_journal != 0) ahead.count = ahead.in_a_row = 0;
+    ahead.state = view.state;
+    ahead.in_a_row = number == ahead.last + 1 ? ahead.in_a_row + 1 : 0;
+    ahead.last = number;
+    const std::size_t size = slot_size(file);
+    if (number - ahead.first >= ahead.count) {
+        ahead.count = 0;
+        const bool sees_changes = file.control.block != nullptr && !file.only_readable;
+        if (ahead.in_a_row < long_scan || !sees_changes || file.data.descriptor < 0) return false;
+        ahead.slots.resize(block);
+        const auto from = static_cast<off_t>(slot_at(file, number));
+        const ssize_t got = pread(file.data.descriptor, ahead.slots.data(), block / size * size, from);
+        ahead.first = number;
+        ahead.count = got > 0 ? static_cast<std::uint32_t>(static_cast<std::size_t>(got) / size) : 0;
+        if (ahead.count == 0) return false;
+    }
+    std::memcpy(handle.record.data(), &ahead.slots[(number - ahead.first) * size], size);
+    return handle.record.back() == record_exists;
 }
 
 int locate_by_number(isam_handle& handle, const page_view& view, const search& search,
@@ -149,6 +177,7 @@ int fetch(isam_handle& handle, const page_view& view, std::uint32_t number) {
 int find_record(isam_handle& handle, int key, const page_view& view, const search& search,
                 std::uint32_t& number) {
     if (int error = locate(handle, key, view, search, number)) return error;
+    if (search.how == ISNEXT && fetch_in_scan(handle, view, number)) return 0;
     int error = fetch(handle, view, number);
     return error == ISERR_NOT_FOUND && search.how != ISCURR ? ISERR_FORMAT
                                                             : error;  // an index names no deleted record
