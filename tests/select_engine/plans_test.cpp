@@ -51,9 +51,8 @@ TEST(plans, only_what_no_index_delivers_is_sorted) {
     std::string source = shop;
     for (const auto& each : cases)
         source += "SCREEN s" + std::to_string(&each - cases) + " SELECT " + each.first +
-                  " DETAIL RE-SELECT END-SCREEN
-                  ";
-                  const loaded_program program(source);
+                  " DETAIL RE-SELECT END-SCREEN ";
+    const loaded_program program(source);
     std::uint32_t select = program.screen_select();  // the last one comes first
     for (const auto& [statement, sorts] : std::views::reverse(cases)) {
         EXPECT_EQ(sel_start(select)->has(sel_sort_built), sorts) << statement;

@@ -24,6 +24,7 @@ struct orders_screen : loaded_program {
             insert(orders, 0);
         }
         sel_hooks.screen_select = [] { return screens_select; };
+        sel_hooks.user_filter = [] { return true; };
     }
 
     // Number, town and quantity; a dash leaves the field as it is.
