@@ -186,7 +186,7 @@ TEST_F(server_clients, read_lines_as_far_as_a_reply_carries_them) {
 
 // The programs that show what the language does must do the same with their files on a server.
 TEST_F(server_clients, run_the_language_programs) {
-    std::filesystem::remove(folder / "bin");
+    std::filesystem::remove_all(folder / "bin");
     std::filesystem::create_directory_symlink(program_folder, folder / "bin");
     constexpr int unreachable = 77;
     const pid_t child = start_client([] {
