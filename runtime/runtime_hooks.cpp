@@ -3,6 +3,7 @@
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "runtime/debugger/debugger.h"
 #include "runtime/dispatch.h"
 #include "runtime/function_hooks.h"
 #include "runtime/program/errors.h"
@@ -22,6 +23,7 @@ void install_runtime_hooks() {
     install_error_reports();
     install_function_hooks();
     install_select_hooks();
+    install_plan_window();
     hooks.texts = runtime_texts;
     hooks.tidy_up = end_run;
     hooks.proc = [](std::uint32_t operation) { proc(operation); };

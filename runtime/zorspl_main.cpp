@@ -15,6 +15,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "lib/text.h"
+#include "runtime/debugger/debugger.h"
 #include "runtime/options.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
@@ -104,7 +105,7 @@ static void run(main_program& main) {
     if (logs_keys) open_log(main.arguments[0]);
     trap_sigs();
     clrmsg();
-    if (const op_link routine = get(head, op_header::h_main)) run_main_procedure(routine);
+    if (const op_link routine = get(head, op_header::h_main)) run_program(routine);
     if (!screen_file.empty()) dump_screen(screen_file.c_str());
 }
 

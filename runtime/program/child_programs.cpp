@@ -22,6 +22,7 @@
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
+#include "runtime/debugger/debugger.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/functions/functions.h"
@@ -139,7 +140,7 @@ static bool run_child(main_program& child, bool quiet, bool other_directory) {
         prg = &child;
         scr = nullptr;
         if (loadop(child.arguments[0], quiet, other_directory) == 0) {
-            if (const op_link main = get(head, op_header::h_main)) run_main_procedure(main);
+            if (const op_link main = get(head, op_header::h_main)) run_program(main);
             ran = true;
             exit_status = static_cast<std::int16_t>(exit_status < 0 ? 0 : exit_status & 0xFF);
             if (child.run_statistics) write_cpu_stats();
@@ -189,6 +190,7 @@ static bool run_in_process(op_link record, bool quiet) {
     bool ran, other_log;
     std::optional<function_scope> functions(std::in_place);
     {
+        const saved_debug stepping;
         caller_state caller;
         ran = run_child(child, quiet, home != 0);
         other_log = caller.restore_log();

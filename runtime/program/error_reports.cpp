@@ -19,6 +19,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
+#include "runtime/debugger/debugger.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/database_error.h"
 #include "runtime/program/error_mail.h"
@@ -183,7 +184,7 @@ static void await_acknowledgement() {
     if (window && !_batched) disp_text(window, 0, 0, 53, now_text());
     log_stream.close();
     end_error_mail();
-    await_acknowledgement();
+    if (!debug_error()) await_acknowledgement();
     drop_window();
     rolled_back = false;
     tidy_up(-1);

@@ -16,6 +16,7 @@
 #include "lib/site/release.h"
 #include "lib/site/session_table.h"
 #include "lib/values/value_stack.h"
+#include "runtime/debugger/debugger.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/run_statistics.h"
 #include "runtime/reports/reports.h"
@@ -36,6 +37,7 @@ bool is_beta_release() {
 static void release_prg_rec(std::vector<std::string>& lost_reports) {
     if (!_fatal_io && !_fatal_error) sel_finish_all();
     close_scroll_logs(prg->db);
+    free_debug_environ();
     if (!head) return;
     audit_off(0);
     try {

@@ -12,6 +12,7 @@
 #include "dbaccess/object_info.h"
 #include "lib/table/table_view.h"
 
+struct deb_env;
 struct di_window;
 struct grid_view;
 struct main_program;
@@ -105,6 +106,7 @@ struct prg_rec {
     std::string audit_file;
     std::vector<std::shared_ptr<scr_cust>> customisations;
     std::string customisation_file;
+    std::shared_ptr<deb_env> debug;  // from the first stop in the debugger on
     std::string help_file;
     std::uint32_t help_id = 0;
 
@@ -216,6 +218,7 @@ struct scr_frame {
     std::int16_t status = 0;      // becomes exit_status
     std::int16_t redraw = 0;      // passed on to the caller
     std::int16_t debug_stop = 0;  // stop at the next statement marker
+    op_link last_marker = 0;
     std::int16_t option_width = 0;
 
     const std::uint8_t* record() const { return program->table.code + routine; }

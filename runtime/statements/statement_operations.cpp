@@ -7,7 +7,6 @@
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
-#include "runtime/debugger/debugger.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/errors.h"
@@ -242,12 +241,6 @@ static const std::uint8_t* run_statement_of(const std::uint8_t* op, op_code code
     const int succeeded =
         code == op_call ? run_child_program(record, error_end) : run_external(code, record, error_end);
     return succeeded ? passed(op, error_end) : op;
-}
-
-void pass_marker(const std::uint8_t* op) {
-    const auto marker = static_cast<op_link>(op - head);
-    if (is_break(scr->routine, marker) || deb_step != 0 || scr->debug_stop != 0) debug(marker);
-    deb_op = marker;
 }
 
 const std::uint8_t* run_statement(const std::uint8_t* op) {

@@ -9,6 +9,3 @@ const std::uint8_t* run_statement(const std::uint8_t* op);
 
 // DO. False when the user escaped out of the called screen and the call hands that on: the walk ends.
 bool call_routine(const std::uint8_t* op, bool with_parameters);
-
-// The marker that a program compiled for debugging has before each statement.
-void pass_marker(const std::uint8_t* op);
