@@ -1,7 +1,5 @@
 // The log-in to the file server: finds out whether the other end of the connection is who he says, and turns
 // the process into that user.
-#include <grp.h>
-#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,6 +7,7 @@
 #include <ctime>
 #include <vector>
 
+#include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
@@ -21,8 +20,7 @@
 
 static constexpr int refused = 13;
 static constexpr int longest_text = 4095;
-static constexpr std::size_t longest_name = 29;
-static constexpr int most_groups = 16;
+static constexpr std::size_t longest_name = 29, most_groups = 16;
 
 static std::string read_login_text() {
     const int length = read_word();
@@ -51,39 +49,17 @@ static bool is_authentic(const std::string& user, uid_t uid, const std::string& 
 
 // --- becoming the user
 
-struct account {
-    std::string name, home;
-    uid_t user;
-    gid_t group;
-};
-
-static bool find_account(const std::string& name, account& found) {
-    const passwd* entry = getpwnam(name.c_str());
-    if (entry) found = {name, entry->pw_dir, entry->pw_uid, entry->pw_gid};
-    return entry != nullptr;
-}
-
-static int become(const account& user) {
-    int count = 0;
-    getgrouplist(user.name.c_str(), user.group, nullptr, &count);
-    std::vector<gid_t> groups(static_cast<std::size_t>(count));
-    getgrouplist(user.name.c_str(), user.group, groups.data(), &count);  // the user's own group comes first
-    if (setgroups(static_cast<std::size_t>(std::min(count, most_groups)), groups.data()) != 0) return errno;
-    if (getegid() == getgid() && setgid(user.group) != 0) return errno;
-    return setuid(user.user) != 0 ? errno : 0;
-}
-
 // The status that the client gets: 0 when he is in.
 static int log_in(const std::string& name, const std::string& group_and_proof) {
-    account user;
+    const std::optional<account> user = find_account(name);
     user_entry registration;
-    const bool known = find_account(name, user) && get_zor_user(name, registration) == 0 && user.user != 0;
-    if (!known || !is_authentic(user.name, user.user, group_and_proof)) return refused;
-    if (const int error = become(user); error != 0) return error;
+    const bool known = user && get_zor_user(name, registration) == 0 && user->user != 0;
+    if (!known || !is_authentic(user->name, user->user, group_and_proof)) return refused;
+    if (const int error = become(*user, most_groups); error != 0) return error;
     user_name = name;
     store_zor_user_info(registration);
     if (!server_state.data_directory.empty()) return zor_utab(server_state.name, server_state.data_directory);
-    return chdir(user.home.c_str()) != 0 ? errno : zor_utab(server_state.name, user.home);
+    return chdir(user->home.c_str()) != 0 ? errno : zor_utab(server_state.name, user->home);
 }
 
 void validate_user() {

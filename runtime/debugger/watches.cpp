@@ -12,7 +12,6 @@ std::string stored_name(std::string_view typed) {
     constexpr std::size_t longest_name = 30;
     std::string name(typed.substr(0, longest_name));
     map2lower(name);
-    std::ranges::replace(name, '-', '_');
     return name;
 }
 

@@ -1,6 +1,8 @@
 // A programmer at a terminal stops a program and looks at it.
 #include <gtest/gtest.h>
 
+#include <memory>
+
 #include "tests/support/screen_program.h"
 
 namespace {
@@ -56,23 +58,59 @@ struct debugger : testing::Test {
 
 TEST_F(debugger, steps_into_and_over_routines_and_shows_and_sets_fields) {
     talk({{";", "Unknown command"},
-          {";s", "main+2: open cust"},
-          {"3;s", "main+5: do post_line"},
+          {";s", "main+1: detail"},
+          {"4;s", "main+5: do post-line"},
           {";sp", "main+6: insert cust"},
           {"sums[1]", "sums[1]= 10"},
           {"sums[4]", "Subscript out of range"},
           {"sums[2] = x", "Value must be numeric"},
           {"sums[2] = 7", "sums[2]=  7"},
-          {"cust-name = 'Ann'", "cust_name='Ann   '"},
+          {"cust-name = 'Ann'", "cust-name='Ann   '"},
           {"nothing", "Name not found"},
-          {";s", "main+5: do post_line"},
-          {"3;s", "post_line+3: set sums[i] = (sums[i] + share)"},
+          {"5;s", "post-line+3: set sums[i] = (sums[i] + share)"},
           {"share", "share=20"}});
     look(";t", "BACK TRACE:");
-    look(";lf s", "post_line.share");
+    look(";lf s", "post-line.share");
     look(";lo", "Idx-1");
     look(";la", "Inserts");
-    talk({{";sp", "Enter Y"}});
+    talk({{"main+9", "main+9: if i between 1 and 9"},
+          {"", "main+10: set cust-name = concat('a' 'b' )"},
+          {"+99", "(end) main+16"},
+          {";b", "Breakpoint set"},
+          {";g", "main+16: set sums[(i + 5)] = 1"},
+          {"sums[2]", "sums[2]= 27"},
+          {";g", "SUBSCRIPTING ERROR"},
+          {"i", "i=3"},
+          {";q", "This will terminate the application."}});
+    user->type("y");
+    EXPECT_EQ(user->wait_for_end(), 0);
+}
+
+TEST_F(debugger, watches_traces_and_shows_plans) {
+    talk({{"post-line+2", "post-line+2: set share = (i * 10)"},
+          {";bt", "Breakpoint set"},
+          {";tf", "Trace On"},
+          {";w sums[3]", "Watch set"},
+          {";w sums[3] > 1", "Already a watch point"},
+          {";g", "post-line+2"},
+          {";w share = 20", "Watch set"},  // ends with the first call
+          {";g", "1 watch field(s) changed"}});
+    user->type(keys::enter);
+    user->wait_for("main+6: insert cust");
+    talk({{"i", "i=3"}});
+    look(";lw", "post-line+3: set sums[i]");
+    talk({{";is", "SELECT information turned on"}, {";tf", "Trace Off"}});
+    look(";g", "Extraction order:");
+    user->wait_for("SUBSCRIPTING ERROR");
+    user->type(";g" + keys::enter);
+    EXPECT_EQ(user->wait_for_end(), 255);
+    EXPECT_EQ(program.run("grep -c 'post-line+2' main.log; grep -c '^... TRACE O' main.log"), "3\n2\n");
+}
+
+TEST(debugger_in_batch, never_stops) {
+    screen_program program;
+    program.compile("main", R"(PROCEDURE main MESSAGE "done" END-PROCEDURE)", "-dn");
+    EXPECT_EQ(program.run_batch(), "done\n");
 }
 
 }  // namespace

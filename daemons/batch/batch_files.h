@@ -1,0 +1,103 @@
+// The batch directory, the only channel between users and the daemons that run their jobs.
+//
+// 1. Every user can put anything there. A file is opened without following links and without waiting, and
+//    judged by its descriptor: regular, one link, writable for its owner only.
+// 2. A job is a control file, and runs as that file's owner. Its name tells state, queue, priority and
+//    number, and changes by one rename that replaces nothing: of two who want it changed, one succeeds.
+// 3. A queue's lock file, its job pid file and the error log count only when they belong to root. They are
+//    written beside and renamed, and whatever else has their name gets out of the way.
+// 4. Whoever decides by a lock file what to write into it holds a `queue_claims`.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <ctime>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "lib/descriptor.h"
+
+inline constexpr int most_queues = 26;
+extern int queue_count;
+void get_queue_count();
+std::string batch_directory();  // ends with '/'
+
+[[noreturn, gnu::format(printf, 1, 2)]] void batch_failure(const char* format,
+                                                           ...);  // says it, and ends with -1
+[[gnu::format(printf, 1, 2)]] void log_error(const char* format, ...);
+file_descriptor open_error_log();
+std::string time_text(std::time_t time);  // "Sat Dec 26 10:49:22 2026\n"
+
+// Digits count, a '-' anywhere makes the number negative. Unless lenient, other characters end the program.
+long get_number(std::string_view text, bool lenient);
+
+// --- jobs
+
+enum job_state : char { job_waiting = 'S', job_held = 'H', job_active = 'A' };
+
+struct batch_job_name {
+    job_state state = job_waiting;
+    int queue = 0, priority = 1, number = 0;
+
+    std::string digits() const;  // of the number, all six
+    std::string text() const;
+    std::string path() const { return batch_directory() + text(); }
+};
+
+struct found_job {
+    batch_job_name name;
+    struct stat status;
+};
+// Everything that has a job's name, sound or not. Nothing, with `errno` set, when the directory can't be
+// read.
+std::optional<std::vector<found_job>> find_jobs();
+bool is_sound(const struct stat& status);
+bool runs_before(const found_job& one, const found_job& other);  // by priority, then by age
+bool rename_job(const batch_job_name& from, const batch_job_name& to);
+// Closed, with `errno` set, when the file can't be opened or isn't sound.
+file_descriptor open_sound(const std::string& path, int access, struct stat& status);
+void put_directory_aside(const std::string& path);
+
+inline constexpr std::size_t most_job_groups = 16;
+
+struct batch_job_file {
+    std::time_t hold_time = 0;
+    std::string directory;
+    std::vector<gid_t> groups;
+    std::string output;  // empty: it is mailed
+    char kind = 0;       // 's' 4GL program, 'q' enquiry, 'c' command
+    std::vector<std::string> arguments, environment;
+    bool is_whole = true;  // false: the file ends before its last argument
+
+    std::string text() const;
+    std::string variable(std::string_view name) const;  // of the job's environment
+};
+std::string hold_time_text(std::time_t time);  // the file's first ten bytes
+// Nothing when not even the groups' line is there.
+std::optional<batch_job_file> read_job(int file);
+
+// --- queues
+
+enum class queue_status { no_daemon = -1, stopped = 0, served = 1 };
+struct queue_lock {
+    queue_status status;
+    pid_t
+        daemon;  // the living daemon that serves the queue or holds it stopped, perhaps this process; else 0
+};
+queue_lock lock_status(int queue);
+bool write_lock_file(int queue, pid_t content);  // negative or 0: the queue is stopped
+void remove_lock_file(int queue);
+
+bool write_job_pid(int queue);
+pid_t read_job_pid(int queue);  // 0 unless that process still runs
+void remove_job_pid(int queue);
+
+// Keeps other processes of root's from the lock files. It lies in lib, where no user can hold it.
+class queue_claims {
+  public:
+    queue_claims();
+
+  private:
+    file_descriptor lock;
+};

@@ -1,0 +1,288 @@
+// The daemon's loop. It looks for work every 30 seconds, and at once when a job has ended or a request has
+// come.
+#include "daemons/batch/daemon.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+
+#include "lib/site/paths.h"
+
+std::array<batch_queue_slot, most_queues> queue_slots;
+
+namespace {
+
+const std::string output_prefix = "/tmp/Blog";
+
+// --- signals
+
+constexpr int waking_signals[] = {SIGUSR1, SIGTERM, SIGCHLD};
+volatile std::sig_atomic_t has_request, is_ending, is_woken;
+
+void batch_signal(int signal_number) {
+    if (signal_number == SIGUSR1) has_request = 1;
+    if (signal_number == SIGTERM) is_ending = 1;
+    is_woken = 1;
+}
+
+sigset_t waking_set() {
+    sigset_t set;
+    sigemptyset(&set);
+    for (const int signal_number : waking_signals) sigaddset(&set, signal_number);
+    return set;
+}
+
+// A signal that came since the last wait ends this one at once.
+void wait_for_signal(int seconds) {
+    const sigset_t waking = waking_set();
+    sigset_t usual;
+    sigprocmask(SIG_BLOCK, &waking, &usual);
+    const timespec limit{seconds, 0};
+    if (!is_woken) ppoll(nullptr, 0, &limit, &usual);
+    is_woken = 0;
+    sigprocmask(SIG_SETMASK, &usual, nullptr);
+}
+
+// --- queues
+
+batch_queue_slot& slot_of(int queue) {
+    return queue_slots[static_cast<std::size_t>(queue)];
+}
+
+[[noreturn]] void end_daemon(int status) {
+    const queue_claims claims;
+    for (int queue = 0; queue < queue_count; ++queue) {
+        const queue_lock lock = lock_status(queue);
+        if (lock.daemon != getpid()) continue;
+        if (lock.status == queue_status::stopped)
+            write_lock_file(queue, 0);
+        else
+            remove_lock_file(queue);
+    }
+    std::exit(status);
+}
+
+void check_queue_requests() {
+    const queue_claims claims;
+    for (int queue = 0; queue < queue_count; ++queue) {
+        auto& state = slot_of(queue).state;
+        if (state == batch_queue_slot::not_served) continue;
+        const queue_lock lock = lock_status(queue);
+        if (lock.status == queue_status::stopped && state == batch_queue_slot::ready) {
+            state = batch_queue_slot::stopped;
+            write_lock_file(queue, -getpid());
+        } else if (lock.status != queue_status::stopped && lock.daemon == getpid()) {
+            state = batch_queue_slot::ready;
+        }
+    }
+}
+
+// --- starting jobs
+
+template <class... Arguments>
+bool discard(const batch_job_name& name, const char* format, Arguments... arguments) {
+    log_error(format, arguments...);
+    unlink(name.path().c_str());
+    return false;
+}
+
+bool load_job(running_job& job) {
+    const std::string name = job.name.text();
+    struct stat status {};
+    const file_descriptor file = open_sound(job.name.path(), O_RDONLY, status);
+    if (!file) return discard(job.name, "Can't open control file '%s'\n", name.c_str());
+    if (status.st_uid == 0 || status.st_gid == 0) return discard(job.name, "%s", "Got UID/GID 0 batch job\n");
+    std::optional<batch_job_file> content = read_job(file.get());
+    if (!content) return discard(job.name, "Error reading job control file '%s'\n", name.c_str());
+    job.content = std::move(*content);
+    job.owner = status.st_uid;
+    job.group = status.st_gid;
+    return true;
+}
+
+bool change_state(batch_job_name& name, job_state state) {
+    batch_job_name changed = name;
+    changed.state = state;
+    struct stat status {};
+    if (lstat(changed.path().c_str(), &status) == 0 && S_ISDIR(status.st_mode))
+        put_directory_aside(changed.path());
+    if (!rename_job(name, changed)) {
+        // A job that is gone was moved or cancelled by its owner.
+        if (errno != ENOENT)
+            log_error("Can't link '%s' to '%s'\n", name.text().c_str(), changed.text().c_str());
+        return false;
+    }
+    name = changed;
+    return true;
+}
+
+bool release_held_job(batch_job_name& name) {
+    struct stat status {};
+    const file_descriptor file = open_sound(name.path(), O_RDONLY, status);
+    const std::optional<batch_job_file> job = file ? read_job(file.get()) : std::nullopt;
+    return job && job->hold_time <= std::time(nullptr) && change_state(name, job_waiting);
+}
+
+bool make_output(running_job& job) {
+    job.output_name = output_prefix + "XXXXXX";
+    job.output = file_descriptor(mkostemp(job.output_name.data(), O_CLOEXEC | O_APPEND));
+    return job.output && fchown(job.output.get(), job.owner, static_cast<gid_t>(-1)) == 0;
+}
+
+// False when the queue's next job is to be tried. One that stays active without a process is tried again by
+// the next scan.
+bool start_job(batch_job_name name) {
+    if (name.state != job_active && !change_state(name, job_active)) return false;
+    running_job job;
+    job.name = name;
+    if (!load_job(job)) return false;
+    std::fflush(nullptr);
+    job.process = make_output(job) ? fork() : -1;
+    if (job.process == 0) run_job(job);
+    if (job.process > 0) {
+        slot_of(name.queue).job = std::move(job);
+    } else {
+        log_error("Can't start job '%s' (errno=%d)\n", name.text().c_str(), errno);
+        if (job.output) unlink(job.output_name.c_str());
+    }
+    return true;
+}
+
+// The output of a job that another daemon has started is what its process writes to, if that is its owner's.
+void find_output(running_job& job) {
+    std::error_code failure;
+    const std::string name =
+        std::filesystem::read_symlink("/proc/" + std::to_string(job.process) + "/fd/1", failure);
+    if (!name.starts_with(output_prefix) || name.find('/', output_prefix.size()) != name.npos) return;
+    struct stat status {};
+    file_descriptor output = open_sound(name, O_RDONLY, status);
+    if (!output || status.st_uid != job.owner) return;
+    job.output_name = name;
+    job.output = std::move(output);
+}
+
+// A daemon that was killed may have left the queue's job running.
+bool take_over_job(int queue, const std::vector<found_job>& jobs) {
+    const pid_t process = read_job_pid(queue);
+    struct stat of_process {};
+    if (process == 0 || stat(("/proc/" + std::to_string(process)).c_str(), &of_process) != 0) return false;
+    for (const found_job& found : jobs) {
+        const bool may_be_its = of_process.st_uid == found.status.st_uid || of_process.st_uid == 0;
+        if (found.name.queue != queue || found.name.state != job_active || !may_be_its) continue;
+        running_job job;
+        job.name = found.name;
+        job.process = process;
+        job.is_child = false;
+        if (!load_job(job)) continue;
+        find_output(job);
+        slot_of(queue).job = std::move(job);
+        break;
+    }
+    return true;
+}
+
+std::vector<found_job> jobs_in_order() {
+    constexpr int most_failures = 10;
+    static int failures = 0;
+    std::optional<std::vector<found_job>> jobs = find_jobs();
+    if (!jobs && ++failures == most_failures) {
+        log_error("Can't access batch directory '%s' (errno=%d)\n", batch_directory().c_str(), errno);
+        end_daemon(-1);
+    }
+    if (!jobs) {
+        wait_for_signal(10);
+        is_woken = 1;
+        return {};
+    }
+    failures = 0;
+    std::erase_if(*jobs, [](const found_job& job) {
+        if (slot_of(job.name.queue).state != batch_queue_slot::ready || S_ISDIR(job.status.st_mode))
+            return true;
+        return !is_sound(job.status) &&
+               !discard(job.name, "'%s' is not a batch job\n", job.name.text().c_str());
+    });
+    std::ranges::sort(*jobs, runs_before);
+    return *jobs;
+}
+
+void scan_queues() {
+    std::vector<found_job> jobs = jobs_in_order();
+    for (int queue = 0; queue < queue_count; ++queue) {
+        const batch_queue_slot& slot = slot_of(queue);
+        if (slot.state != batch_queue_slot::ready || slot.job || take_over_job(queue, jobs)) continue;
+        bool started = false;
+        for (found_job& job : jobs) {
+            if (job.name.queue != queue || (job.name.state == job_held && !release_held_job(job.name)))
+                continue;
+            started = started || start_job(job.name);
+        }
+    }
+}
+
+// --- jobs that have ended
+
+void check_running_jobs() {
+    for (int queue = 0; queue < queue_count; ++queue) {
+        std::optional<running_job>& job = slot_of(queue).job;
+        int status = 0;
+        if (!job || (job->is_child ? waitpid(job->process, &status, WNOHANG) == 0
+                                   : read_job_pid(queue) == job->process))
+            continue;
+        // First, so that a daemon that is killed while it mails doesn't leave the job to be run again.
+        unlink(job->name.path().c_str());
+        remove_job_pid(queue);
+        report_job(*job, status);
+        job.reset();
+        // While the mailer ran, the ends of other jobs went unheard.
+        install_daemon_signals();
+        is_woken = 1;
+    }
+}
+
+void leave_terminal() {
+    std::fflush(nullptr);
+    const file_descriptor nothing("/dev/null", O_RDWR), log = open_error_log();
+    dup2(nothing.get(), STDIN_FILENO);
+    for (const int output : {STDOUT_FILENO, STDERR_FILENO}) dup2(log ? log.get() : nothing.get(), output);
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+}
+
+}  // namespace
+
+void install_daemon_signals() {
+    struct sigaction action {};
+    action.sa_handler = batch_signal;
+    action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
+    for (const int signal_number : waking_signals) sigaction(signal_number, &action, nullptr);
+    const sigset_t waking = waking_set();
+    sigprocmask(SIG_UNBLOCK, &waking, nullptr);
+}
+
+void batch_daemon_loop() {
+    constexpr int seconds_between_scans = 30;
+    if (chdir(batch_directory().c_str()) != 0) {
+        log_error("Can't change directory to '%s'\n", batch_directory().c_str());
+        end_daemon(-1);
+    }
+    leave_terminal();
+    for (;;) {
+        check_running_jobs();
+        if (has_request) {
+            has_request = 0;
+            check_queue_requests();
+        }
+        if (!is_ending)
+            scan_queues();
+        else if (std::ranges::none_of(queue_slots,
+                                      [](const batch_queue_slot& slot) { return slot.job.has_value(); }))
+            end_daemon(SIGTERM);
+        wait_for_signal(seconds_between_scans);
+    }
+}

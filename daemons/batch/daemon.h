@@ -1,0 +1,31 @@
+// The daemon that runs the jobs of its queues, one at a time for each.
+#pragma once
+
+#include <array>
+
+#include "daemons/batch/batch_files.h"
+
+// A job from its start to the mail of its output.
+struct running_job {
+    batch_job_name name;
+    batch_job_file content;
+    uid_t owner = 0;
+    gid_t group = 0;  // of its file
+    pid_t process = 0;
+    bool is_child = true;  // false: a daemon before this one has started it
+    // The owner may do with the name what he likes: the daemon reads only through its descriptor.
+    std::string output_name;
+    file_descriptor output;
+};
+
+struct batch_queue_slot {
+    enum { not_served, ready, stopped } state = not_served;  // a job that runs when it is stopped goes on
+    std::optional<running_job> job;
+};
+extern std::array<batch_queue_slot, most_queues> queue_slots;
+
+void install_daemon_signals();
+[[noreturn]] void batch_daemon_loop();
+
+[[noreturn]] void run_job(const running_job& job);  // in the job's process
+void report_job(const running_job& job, int wait_status);

@@ -1,0 +1,134 @@
+// Mails what a job has written to its owner, on request with an HTML copy that links to its reports.
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cctype>
+#include <cerrno>
+
+#include "daemons/batch/daemon.h"
+#include "dbaccess/remote/accounts.h"
+#include "lib/piped_child.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+#include "spool/xml/xml_text.h"
+
+namespace {
+
+constexpr std::string_view digits = "0123456789";
+
+// How long the reference is with which a text begins, "12.xml" or "#P12"; 0 when there is none.
+std::size_t reference_length(std::string_view text) {
+    if (text.starts_with("#P")) return std::min(text.find_first_not_of(digits, 2), text.size());
+    const std::size_t number = std::min(text.find_first_not_of(digits), text.size());
+    return text.substr(number).starts_with(".xml") ? number + 4 : 0;
+}
+
+std::string url_encoded(std::string_view text) {
+    std::string encoded;
+    for (const unsigned char c : text) {
+        const bool plain =
+            c < 0x80 && (std::isalnum(c) || std::string_view("/._-").find(static_cast<char>(c)) != text.npos);
+        encoded += plain ? std::string(1, static_cast<char>(c)) : text_format("%%%02X", c);
+    }
+    return encoded;
+}
+
+// True when the text has a reference.
+bool append_html(std::string& html, std::string_view text, const std::string& directory) {
+    bool any = false;
+    while (!text.empty()) {
+        std::size_t length = reference_length(text);
+        if (length > 0) {
+            const std::string reference(text.substr(0, length));
+            html += "<a href=\"talven:%22" + url_encoded(directory) + "%22%20zorprint%20%22" + reference +
+                    "%22%20%22%22%20%22%22\">" + reference + "</a>";
+            any = true;
+        } else if ((length = std::min(text.find_first_not_of("0123456789\t\n\r"), text.size())) > 0) {
+            // Digits behind a line's end may begin a reference.
+            length = digits.find(text[0]) == digits.npos
+                         ? 1
+                         : std::min(text.find_first_not_of(digits), text.size());
+            html += text.substr(0, length);
+        } else {
+            length = map_xml_char(html, text);
+        }
+        text.remove_prefix(length);
+    }
+    return any;
+}
+
+// The name of the copy, empty when there is none.
+std::string make_html_output(const running_job& job, std::int64_t length) {
+    const char wanted = job.content.variable("ZORBATCHHTML")[0];
+    std::string name;
+    if ((wanted != 'y' && wanted != 'Y') || job.content.directory.empty() ||
+        get_tmp_name_ext(name, "", ".html", true) != 0)
+        return {};
+    file_descriptor copy(name, O_WRONLY);
+    std::string html = "<body>\n<pre>\n", rest;
+    bool has_reference = false;
+    const auto convert = [&](std::size_t count) {
+        has_reference |= append_html(html, std::string_view(rest).substr(0, count), job.content.directory);
+        rest.erase(0, count);
+        return write_all(copy.get(), std::exchange(html, {}));
+    };
+    const auto take = [&](std::string_view block) {
+        const std::size_t end = rest.append(block).rfind('\n');
+        return convert(end == rest.npos ? rest.size() : end + 1);
+    };
+    if (read_blocks(job.output.get(), 0, length, take) && convert(rest.size()) && has_reference &&
+        write_all(copy.get(), "</pre>\n</body>\n") && copy.close())
+        return name;
+    unlink(name.c_str());
+    return {};
+}
+
+bool send_output(const running_job& job, std::int64_t length, const std::vector<std::string>& mailer,
+                 int wait_status) {
+    piped_child sender(mailer, piped_child::to_input);
+    if (!sender) {
+        log_error("Can't popen '%s' (errno=%d)\n", mailer[0].c_str(), errno);
+        return false;
+    }
+    std::string end;
+    if (WIFSIGNALED(wait_status))
+        end = text_format("\n\n*** Job terminated by signal %d ***\n", WTERMSIG(wait_status));
+    end += "\nJob finished : " + time_text(std::time(nullptr));
+    const bool written =
+        sender.write("The following is the output of batched job " + job.name.digits() + ":\n") &&
+        read_blocks(job.output.get(), 0, length,
+                    [&](std::string_view block) { return sender.write(block); }) &&
+        sender.write(end);
+    return sender.wait() == 0 && written;
+}
+
+bool mail_output(const running_job& job, std::int64_t length, int wait_status) {
+    const std::optional<account> owner = find_account(job.owner);
+    if (!owner) {
+        log_error("Can't find user for id %d\n", static_cast<int>(job.owner));
+        return false;
+    }
+    std::vector<std::string> mailer{talvenbin + "zorsendmail"};
+    std::string html;
+    if (access(mailer[0].c_str(), F_OK) != 0)
+        mailer = {talvenbin + "zormail"};
+    else if (!(html = make_html_output(job, length)).empty())
+        mailer.insert(mailer.end(), {"-b", html});
+    mailer.push_back(owner->name);
+    const bool sent = send_output(job, length, mailer, wait_status);
+    if (!html.empty()) unlink(html.c_str());
+    return sent;
+}
+
+}  // namespace
+
+void report_job(const running_job& job, int wait_status) {
+    struct stat output {};
+    if (!job.output || fstat(job.output.get(), &output) != 0) return;
+    if (output.st_size == 0 || mail_output(job, output.st_size, wait_status))
+        unlink(job.output_name.c_str());
+    else
+        log_error("The output of job %s was not mailed and stays in '%s'\n", job.name.digits().c_str(),
+                  job.output_name.c_str());
+}

@@ -1,0 +1,113 @@
+// The process of a job, from the daemon's fork to the start of the job's program. It touches nothing that the
+// control file names before it has become the job's owner.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+
+#include "daemons/batch/daemon.h"
+#include "dbaccess/remote/accounts.h"
+#include "display/process/child_process.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+
+// Into the job's output. What the daemon does at its end is not for this process.
+[[noreturn]] static void give_up(const std::string& text) {
+    write_all(STDOUT_FILENO, text);
+    _exit(255);
+}
+
+static void restore_signals() {
+    for (int signal_number = 1; signal_number < NSIG; ++signal_number) std::signal(signal_number, SIG_DFL);
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+}
+
+// The owner can write any group into his file: he gets only those that he has.
+static void become_owner(const running_job& job) {
+    constexpr gid_t no_group = 65534;
+    const std::optional<account> owner = find_account(job.owner);
+    const std::vector<gid_t> his = owner ? groups_of(*owner) : std::vector<gid_t>();
+    const auto is_foreign = [&](gid_t group) { return std::ranges::find(his, group) == his.end(); };
+    std::vector<gid_t> groups = job.content.groups;
+    std::erase_if(groups, is_foreign);
+    const gid_t group = !is_foreign(job.group) ? job.group : owner ? owner->group : no_group;
+    if (take_identity(job.owner, group, groups) != 0 || geteuid() == 0 || getegid() == 0)
+        give_up("Sorry, super user jobs are not allowed in batch\n");
+    umask(002);
+}
+
+static void write_to(int file) {
+    dup2(file, STDOUT_FILENO);
+    dup2(file, STDERR_FILENO);
+}
+
+static void open_own_output(const batch_job_file& job) {
+    const bool is_full = job.output.starts_with('/') || job.output.starts_with('\\');
+    const std::string path = is_full ? job.output : job.directory + '/' + job.output;
+    const file_descriptor output(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY, 0600);
+    if (!output)
+        give_up(text_format("Could not open output log file '%s' (errno=%d)\nBatch job aborted!\n",
+                            path.c_str(), errno));
+    write_to(output.get());
+}
+
+static std::string find_command(const batch_job_file& job) {
+    const std::string& command = job.arguments[0];
+    const bool is_here = command.find('/') != command.npos && access(command.c_str(), F_OK) == 0;
+    const std::string file = is_here ? command : findfile(command, job.variable("PATH"));
+    if (file.empty()) give_up("Can't find program '" + command + "'\n");
+    return file;
+}
+
+static std::string installed_program(const batch_job_file& job) {
+    std::string installation = job.variable("TALVEN");
+    if (installation.empty()) installation = talvendir;
+    if (!installation.ends_with('/') && !installation.ends_with('\\')) installation += '/';
+    return installation + (job.kind == 's' ? "bin/zorspl" : "bin/zorsql");
+}
+
+static void write_heading(const batch_job_file& job) {
+    constexpr std::size_t room = 65;
+    std::string shown;
+    for (const std::string& argument : job.arguments) {
+        if (shown.size() + argument.size() + 1 > room) break;
+        shown += ' ' + argument;
+    }
+    const char* const title = job.kind == 's'   ? "Program      :"
+                              : job.kind == 'q' ? "Enquiry      :"
+                                                : "Command      :";
+    write_all(STDOUT_FILENO, title + shown + "\nJob started  : " + time_text(std::time(nullptr)) + '\n');
+}
+
+void run_job(const running_job& job) {
+    const batch_job_file& content = job.content;
+    restore_signals();
+    setpgid(0, 0);
+    write_job_pid(job.name.queue);
+    std::fflush(stdout);
+    write_to(job.output.get());
+    closefrom(STDERR_FILENO + 1);
+    become_owner(job);
+    if (!content.output.empty()) open_own_output(content);
+    if (!content.is_whole) give_up("Error reading job control file '" + job.name.text() + "'\n");
+    if (!content.directory.empty() && chdir(content.directory.c_str()) != 0)
+        give_up(text_format("Can't change directory to '%s' (errno=%d)\n", content.directory.c_str(), errno));
+
+    const bool is_command = content.kind != 's' && content.kind != 'q';
+    std::string program = is_command ? find_command(content) : installed_program(content);
+    if (!program.starts_with('/')) program = current_directory() + '/' + program;
+    arg_vector arguments;
+    if (!is_command) arguments = {program, "-b"};
+    // The runtime would take a name of digits for the value of that option.
+    if (content.kind == 's' && content.arguments[0].find_first_not_of("0123456789") == std::string::npos)
+        arguments.push_back("0");
+    arguments.insert(arguments.end(), content.arguments.begin(), content.arguments.end());
+    if (content.output.empty()) write_heading(content);
+    overlay(program, arguments, &content.environment);
+    give_up(text_format("Can't overlay to '%s' (errno=%d)\n", program.c_str(), errno));
+}

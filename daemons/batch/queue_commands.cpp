@@ -1,0 +1,130 @@
+// What root does with queues: start a daemon for them, stop them and restart them. A request to a daemon is a
+// rewritten lock file and a signal.
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <set>
+
+#include "daemons/batch/commands.h"
+#include "daemons/batch/daemon.h"
+
+static std::vector<int> numbers_of(queue_set queues) {
+    std::vector<int> numbers;
+    for (int queue = 0; queue < queue_count; ++queue)
+        if (queues[static_cast<std::size_t>(queue)]) numbers.push_back(queue);
+    return numbers;
+}
+
+// Returns in the parent when the daemon has claimed its queues and said so; ends as the daemon does when that
+// gives up.
+template <class Claim>
+static void fork_daemon(Claim claim_queues) {
+    int ends[2];
+    std::fflush(stdout);
+    const pid_t daemon = pipe2(ends, O_CLOEXEC) == 0 ? fork() : -1;
+    if (daemon < 0) batch_failure("Can't start the batch daemon (errno=%d)\n", errno);
+    file_descriptor heard(ends[0]), told(ends[1]);
+    if (daemon == 0) {
+        install_daemon_signals();
+        claim_queues();
+        std::fflush(stdout);
+        setsid();  // before the parent's end can hang its terminal up
+        write_all(told.get(), "+");
+        heard.close();
+        told.close();
+        batch_daemon_loop();
+    }
+    told.close();
+    char sign;
+    if (read(heard.get(), &sign, 1) != 1) std::exit(-1);
+}
+
+// True when the queue is ready for jobs.
+static bool claim_queue(int queue) {
+    auto& state = queue_slots[static_cast<std::size_t>(queue)].state;
+    const queue_lock lock = lock_status(queue);
+    if (lock.status == queue_status::served) {
+        std::printf("Daemon already present for batch %d\r\n", queue);
+    } else if (lock.status == queue_status::stopped) {
+        std::printf("Batch %d is currently stopped\r\nType 'zorbatch -r %d' to restart\r\n", queue, queue);
+        if (lock.daemon == 0 && write_lock_file(queue, -getpid())) state = batch_queue_slot::stopped;
+    } else if (write_lock_file(queue, getpid())) {
+        state = batch_queue_slot::ready;
+    }
+    return state == batch_queue_slot::ready;
+}
+
+void start_daemon(queue_set queues) {
+    fork_daemon([&] {
+        if (setuid(0) != 0 || getuid() != 0)
+            batch_failure("ERROR: TALVEN batch daemon must run as super user\n");
+        const queue_claims claims;
+        bool any = false;
+        for (const int queue : numbers_of(queues)) any |= claim_queue(queue);
+        if (!any) batch_failure("No batch queues activated - aborting\r\n");
+    });
+}
+
+static bool signal_daemon(pid_t daemon, int signal_number) {
+    if (kill(daemon, signal_number) == 0) return true;
+    std::printf("Error sending signal to batch daemon (errno=%d)\n", errno);
+    return false;
+}
+
+void stop_queues(queue_set queues) {
+    if (getuid() != 0) batch_failure("You require super-user access to stop batch queues\n");
+    const bool all = static_cast<int>(queues.count()) == queue_count;
+    const queue_claims claims;
+    std::set<pid_t> daemons;
+    for (const int queue : numbers_of(queues)) {
+        const queue_lock lock = lock_status(queue);
+        if (!all && lock.status == queue_status::stopped) {
+            std::printf("Batch %d has already been stopped\n", queue);
+        } else if (lock.daemon != 0) {
+            daemons.insert(lock.daemon);
+            if (!all && write_lock_file(queue, -lock.daemon)) std::printf("Batch %d stopped\n", queue);
+        }
+    }
+    for (const pid_t daemon : daemons) signal_daemon(daemon, all ? SIGTERM : SIGUSR1);
+    if (all) std::printf("All batch daemons stopped\n");
+}
+
+// False when the queue has no daemon to ask.
+static bool restart_queue(int queue) {
+    const queue_claims claims;
+    const queue_lock lock = lock_status(queue);
+    if (lock.status == queue_status::served)
+        std::printf("Batch %d is already active\n", queue);
+    else if (lock.daemon == 0)
+        return false;
+    else if (kill(lock.daemon, 0) != 0 || !write_lock_file(queue, lock.daemon))
+        std::printf("You must be super-user to restart batch %d\n", queue);
+    else if (signal_daemon(lock.daemon, SIGUSR1))
+        std::printf("Batch %d restarted\n", queue);
+    return true;
+}
+
+void restart_queues(queue_set queues) {
+    if (getuid() != 0) batch_failure("You require super-user access to restart batch queues\n");
+    std::vector<int> orphans = numbers_of(queues);
+    std::erase_if(orphans, restart_queue);
+    if (orphans.empty()) return;
+    fork_daemon([&] {
+        const queue_claims claims;
+        bool any = false;
+        for (const int queue : orphans) {
+            if (lock_status(queue).daemon != 0) {  // another was quicker
+                std::printf("Batch %d is already active\n", queue);
+            } else if (write_lock_file(queue, getpid())) {
+                queue_slots[static_cast<std::size_t>(queue)].state = batch_queue_slot::ready;
+                std::printf("Batch %d started\n", queue);
+                any = true;
+            }
+        }
+        if (!any) std::exit(-1);
+    });
+}

@@ -1,0 +1,41 @@
+#include "dbaccess/remote/accounts.h"
+
+#include <grp.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+static std::optional<account> account_of(const passwd* entry) {
+    if (!entry) return std::nullopt;
+    return account{entry->pw_name, entry->pw_dir, entry->pw_uid, entry->pw_gid};
+}
+
+std::optional<account> find_account(const std::string& name) {
+    return account_of(getpwnam(name.c_str()));
+}
+
+std::optional<account> find_account(uid_t user) {
+    return account_of(getpwuid(user));
+}
+
+std::vector<gid_t> groups_of(const account& user) {
+    int count = 0;
+    getgrouplist(user.name.c_str(), user.group, nullptr, &count);
+    std::vector<gid_t> groups(static_cast<std::size_t>(count), user.group);
+    getgrouplist(user.name.c_str(), user.group, groups.data(), &count);
+    return groups;
+}
+
+int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups) {
+    const bool taken =
+        setgroups(groups.size(), groups.data()) == 0 && setgid(group) == 0 && setuid(user) == 0;
+    return taken ? 0 : errno;
+}
+
+int become(const account& user, std::size_t most_groups) {
+    std::vector<gid_t> groups = groups_of(user);
+    if (groups.size() > most_groups) groups.resize(most_groups);
+    // A daemon that is set-group-id keeps that group, through which it reaches the data.
+    return take_identity(user.user, getegid() == getgid() ? user.group : getegid(), groups);
+}

@@ -1,0 +1,24 @@
+// The machine's users, for the daemons that work in their name.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+struct account {
+    std::string name, home;
+    uid_t user;
+    gid_t group;
+};
+
+std::optional<account> find_account(const std::string& name);
+std::optional<account> find_account(uid_t user);
+std::vector<gid_t> groups_of(const account& user);  // his own comes first
+
+// Give up root's rights for good: 0, or the error number.
+int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups);
+int become(const account& user, std::size_t most_groups = SIZE_MAX);

@@ -1,0 +1,40 @@
+#include "lib/site/processes.h"
+
+#include <unistd.h>
+
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <string>
+
+#include "lib/site/session_table.h"
+
+static double seconds(const timespec& time) {
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
+static double seconds_on(clockid_t clock) {
+    timespec now{};
+    clock_gettime(clock, &now);
+    return seconds(now);
+}
+
+bool process_predates(pid_t process, const timespec& time) {
+    if (process <= 0) return false;
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    if (!file) return process_exists(process);  // a machine may hide the processes of other users
+    std::string line;
+    std::getline(file, line, '\0');
+    // The second field is the program's name, which may hold anything.
+    std::istringstream fields(line.substr(line.rfind(')') + 1));
+    constexpr int state_field = 3, start_field = 22;
+    std::string state, skipped;
+    fields >> state;
+    for (int field = state_field + 1; field < start_field; ++field) fields >> skipped;
+    double ticks = 0;
+    if (!(fields >> ticks) || state == "Z" || state == "X") return false;
+
+    constexpr double coarse_file_times = 1;
+    const double age = seconds_on(CLOCK_BOOTTIME) - ticks / static_cast<double>(sysconf(_SC_CLK_TCK));
+    return seconds_on(CLOCK_REALTIME) - age <= seconds(time) + coarse_file_times;
+}

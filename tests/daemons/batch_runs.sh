@@ -1,0 +1,147 @@
+#!/usr/bin/env bash
+# The batch queues with two ordinary users, one of them hostile, in an installation of the test's own. Takes root.
+set -u
+[ -n "${TALVEN:-}" ] && [ "$(id -u)" = 0 ] || exit 77
+built=$TALVEN count=${BATCH_STORM:-30}
+export TALVEN=$(mktemp -d)
+work=$TALVEN/work batch=$TALVEN/batch
+"$(dirname "$0")/../../install/configuration.sh" "$TALVEN"
+chmod 755 "$TALVEN"
+cp "$built"/bin/{zorbatch,zorspl,zorcmp,zorpp} "$TALVEN/bin"
+echo nobody:5 >> "$TALVEN/lib/zoruser"
+install -d -m 777 "$work" && cd "$work" || exit 1
+export PATH=$TALVEN/bin:/usr/bin:/bin
+# Jobs with such variables are kept from other users.
+for name in $(compgen -e); do [[ $name =~ ^(TALVEN|PATH|.*SAN_OPTIONS)$ ]] || unset "$name"; done 2> /dev/null
+cat > "$TALVEN/bin/zorsendmail" <<END
+#!/bin/sh
+[ ! -e $work/no_mail ] || exit 1
+{ echo "to \$*"; [ "\$1" != -b ] || cat "\$2"; cat; } > $work/letter && cat $work/letter >> $work/mail
+END
+chmod 755 "$TALVEN/bin/zorsendmail"
+failed=0
+
+check() { # WHAT GOT WANTED
+    [ "$2" = "$3" ] && return
+    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
+    failed=1
+}
+ann() { setpriv --reuid nobody --regid nogroup --clear-groups "$@"; }
+eve() { setpriv --reuid daemon --regid daemon --clear-groups "$@"; }
+queue() { ann zorbatch -q "$@" | awk '/^Job ID/ { print $3 }'; } # gives the job's number
+daemons() { for lock in "$batch"/LOCK_?; do [ -f "$lock" ] && [ -O "$lock" ] && tr -d ' -' < "$lock"; done | sort -u | grep -vx 0; }
+await() { # CONDITION: the daemons are made to look, in place of their half minute
+    for ((turn = 0; turn < 1200; turn++)); do
+        eval "$1" && return
+        kill -USR1 $(daemons) 2> /dev/null
+        sleep 0.1
+    done
+    echo "never came: $1"; ls -l "$batch"; cat "$batch/error.log"
+    exit 1
+}
+idle='! find "$batch" -type f -name "[SA][A-Z][0-9]??????" | grep -q .'
+mailed() { await "grep -qs '^Job finished' mail && $idle"; cat mail; rm mail; }
+trap 'touch "$work/go"; kill $(daemons) 2> /dev/null; rm -rf "$TALVEN"' EXIT
+waits='until [ -e go ] || [ ! -e "$PWD" ]; do sleep 0.05; done'
+
+# --- before there is a daemon
+check 'root queues nothing' "$(zorbatch -q c true; echo $?)" $'Sorry, super user jobs can not be run in batch\n255'
+for time in 2400 1260 123 12345; do
+    check "hold time $time" "$(ann zorbatch -q c -t $time true | head -n 1)" "Hold time of '$time' is invalid."
+done
+check 'a time gone by' "$(ann zorbatch -q c -t 1200010120 true)" "Hold time of '1200010120' is less than current time"
+check 'a line feed' "$(ann zorbatch -q c echo $'a\nb' > /dev/null; echo $?)" 255
+check 'no daemon' "$(ann zorbatch -q c -p 2 -o log sh -c 'echo low >> order' | tail -n 1)" \
+    'WARNING: Batch queue 0 is not active at present'
+high=$(queue c -o log sh -c 'echo high >> order')
+held=$(DB_PASSWORD=x queue c -b 1 -t "$(date -d '3 hours' +%H%M)" -o log sh -c 'echo held >> order')
+gone=$(queue c -o log sh -c 'echo cancelled >> order')
+check 'managing' "$(ann zorbatch -p 5 "$high"; ann zorbatch -b 0 "$held" 1234567; ann zorbatch -c "$gone"; eve zorbatch -c "$high")" \
+    "Job '$high' now has a priority of 5
+Job '$held' moved to batch queue 0
+Job '1234567' does not exist
+Job '$gone' cancelled
+You must own or be super user to access job '$high'"
+check 'the list' "$(eve zorbatch -l 0 | cut -c 15-25,39- | head -n 4)" \
+    'STATUS     PRI USER      TYPE     COMMAND
+Waiting     5  nobody    Command  sh -c echo high >> order
+Waiting     2  nobody    Command  sh -c echo low >> order
+Held until  1  nobody    Unknown'
+
+# --- what a hostile user leaves for the daemon
+sleep 600 & stranger=$!
+echo untouched > "$TALVEN/lib/roots"
+eve sh -c "cd $batch && ln -s ../lib/roots error.log && printf '%10d\n' $stranger > LOCK_A && mkdir LOCK_B PID_A SA9000001 &&
+    cp LOCK_A PID_B && mkfifo LOCK_C SA9000002 && ln -s /etc/shadow SA9000003 && mkdir AA5$(printf %06d "$high") &&
+    printf '0\n$work\n0\n0,42,1,\ngroups\nc\n2\nid\n-G\nPATH=/usr/bin\n' > SB1000004 && : > SA9000005"
+zorbatch -s > /dev/null
+check 'only root runs a daemon' "$(ann zorbatch -d; echo $?)" $'ERROR: TALVEN batch daemon must run as super user\n255'
+check 'the daemon starts' "$(zorbatch -d; echo $?)" 0
+await "$idle"
+check 'by priority, and not what is held' "$(cat order)" $'high\nlow'
+check 'only groups that the owner has' "$(cat groups)" 1
+check "root's file" "$(cat "$TALVEN/lib/roots")" untouched
+check 'a foreign process' "$(kill $stranger; echo $?)" 0
+check 'false jobs are logged' "$(grep -c A900000 "$batch/error.log")" 3
+check 'a second daemon' "$(zorbatch -d 0)" $'Daemon already present for batch 0\r\nNo batch queues activated - aborting\r'
+ann zorbatch -t 0 "$held" > /dev/null
+await 'grep -q held order'
+
+# --- output
+mkdir -m 777 sub
+job=$(GREETING=hello ZORBATCHHTML=y queue c -h sub sh -c 'echo $GREETING $(id -un) $PWD; echo "<12.xml>" >&2; kill $$')
+letter=$(mailed)
+for line in "The following is the output of batched job $(printf %06d "$job"):" 'Command      : sh -c' "hello nobody $work/sub" \
+    '*** Job terminated by signal 15 ***' \
+    "&lt;<a href=\"talven:%22$work/sub%22%20zorprint%20%2212.xml%22%20%22%22%20%22%22\">12.xml</a>&gt;"; do
+    grep -qF "$line" <<< "$letter" || check 'the mail' "$letter" "$line"
+done
+echo 'PROCEDURE main PARAMETERS n PIC 99 MESSAGE "month " n END-PROCEDURE' > 100.spl
+echo 'PROCEDURE main CALL "100" BATCHED PARAMETERS 12 END-PROCEDURE' > later.spl
+zorcmp -ln 100 > /dev/null && zorcmp -ln later > /dev/null && chmod a+r ./*.op6
+ann zorspl -b later > /dev/null
+check 'a 4GL program' "$(mailed | grep -cE '^(to nobody|Program      : 100 12|month 12)$')" 3
+queue c -o /no/where true > /dev/null
+check 'an output that fails' "$(mailed | grep -c "^Could not open output log file '/no/where' (errno=2)")" 1
+touch no_mail
+queue c echo precious > /dev/null
+await 'grep -q "stays in" "$batch/error.log"'
+kept=$(sed -n "s/.*stays in '\(.*\)'/\1/p" "$batch/error.log")
+check 'output that could not be mailed' "$(stat -c '%U %a' "$kept") $(tail -n 1 "$kept")" 'nobody 600 precious'
+rm no_mail "$kept"
+
+# --- a queue is stopped, and its daemon killed, while a job runs
+long=$(queue c sh -c "echo long >> runs; $waits; echo done")
+await '[ -e runs ]'
+queue c -o log sh -c 'echo next >> runs' > /dev/null
+check 'an active job' "$(ann zorbatch -b 1 "$long"; ann zorbatch -c "$long")" \
+    "Sorry, job '$long' is already active"$'\n'"Active job '$long' not killed"
+check 'stop and restart' "$(zorbatch -s 0 1; zorbatch -s 0; zorbatch -l 0 | tail -n 1; zorbatch -r 0 2)" \
+    $'Batch 0 stopped\nBatch 1 stopped\nBatch 0 has already been stopped\nBatch queue 0 is currently stopped\nBatch 0 restarted\nBatch 2 is already active'
+stopped=$(queue c -b 1 -o log touch ran)
+queue c -b 2 -o log touch other > /dev/null
+await '[ -e other ]'
+check 'a stopped queue' "$(ls ran 2> /dev/null; ann zorbatch -c "$stopped")" "Job '$stopped' cancelled"
+kill -KILL "$(daemons)"
+until zorbatch -l 0 | grep -q 'No daemon'; do sleep 0.05; done
+check 'two new daemons' "$(zorbatch -d 0 2 3; zorbatch -r 1)" 'Batch 1 started'
+queue c -b 2 -o log touch another > /dev/null
+await '[ -e another ]'
+touch go
+check 'the new daemon mails the output' "$(mailed | grep -cx done)" 1
+check 'and runs the job once' "$(cat runs)" $'long\nnext'
+
+# --- jobs are moved between the queues of two daemons
+zorbatch -s 0 1 > /dev/null
+jobs=$(for ((i = 0; i < count; i++)); do queue c -b $((i % 2)) -o /dev/null sh -c "echo $i >> moved" & done; wait)
+check 'every job has a number of its own' "$(sort -u <<< "$jobs" | wc -l)" "$count"
+zorbatch -r 0 1 > /dev/null
+await "{ ann zorbatch -b 0 \$jobs; ann zorbatch -b 1 \$jobs; } > /dev/null; $idle"
+check 'each runs once' "$(sort -n moved)" "$(seq 0 $((count - 1)))"
+
+zorbatch -s 1 > /dev/null
+check 'the end' "$(zorbatch -s)" 'All batch daemons stopped'
+await '[ -z "$(daemons)" ]'
+check 'a stopped queue stays so' "$(cat "$batch/LOCK_B"; ls "$batch/LOCK_A" 2> /dev/null)" '         0'
+check 'sanitizers' "$(grep -c 'Sanitizer\|runtime error' "$batch/error.log")" 0
+exit $failed
