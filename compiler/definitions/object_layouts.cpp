@@ -1,7 +1,5 @@
 #include "compiler/definitions/object_layouts.h"
 
-#include <unistd.h>
-
 #include <vector>
 
 #include "compiler/clauses.h"
@@ -10,6 +8,7 @@
 #include "compiler/expressions/expressions.h"
 #include "compiler/statements/statements.h"
 #include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 
 static code_link last_object;
@@ -92,15 +91,7 @@ code_link find_program_object(std::string_view name) {
 }
 
 int find_dictionary_object(std::string_view name) {
-    // The size is 0 while the object is entered, which takes a moment.
-    constexpr int most_tries = 500, pause = 10'000;
-    for (int tries = 1;; tries++) {
-        put(dict.obj.data(), dict_object::obj_name, short_name(name));
-        const int dictionary = get_object(-1, 1);
-        if (dictionary < 0 || get(dict.obj.data(), dict_object::obj_recsize) != 0 || tries == most_tries)
-            return dictionary;
-        usleep(pause);
-    }
+    return get_object_named(short_name(name));
 }
 
 code_link getobject(std::string_view name) {
@@ -187,8 +178,7 @@ void obj_from_dict(code_link object) {
 // The program's field that a key part of the dictionary names.
 static code_link key_part_field(code_link object, int field_id) {
     const std::string object_name(code_text(get_code(object, object_rec::o_name)));
-    put(dict.fld.data(), dict_field::fld_id, field_id);
-    if (get_field(dictionary_of(object), 2) < 0)
+    if (!get_field_numbered(dictionary_of(object), field_id))
         keys_fault("dict_error: keys corrupt in object", object_name);
     const std::string name(get(dict.fld.data(), dict_field::fld_name));
     const code_link field = get_fld(name);
@@ -198,12 +188,6 @@ static code_link key_part_field(code_link object, int field_id) {
     if (get_code(field, field_rec::f_occurs) > 1)
         keys_fault("dict_error: key field is subscripted in object", object_name);
     return field;
-}
-
-static int key_flags_from_dict(int flags) {
-    return (flags & dict_key::duplicates ? 0 : key_rec::unique) |
-           (flags & dict_key::compressed ? key_rec::compressed : 0) |
-           (flags & dict_key::database_only ? key_rec::database_only : 0);
 }
 
 void load_dict_keys(code_link object) {
