@@ -3,29 +3,31 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "display/process/notifications.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "spool/mail/mail.h"
+#include "spool/spool.h"
 
-static std::unique_ptr<mail_pointer> message;
+static std::unique_ptr<mail_pointer> draft;
 
 std::unique_ptr<mail_pointer> set_mail_pointer(std::unique_ptr<mail_pointer> other) {
-    return std::exchange(message, std::move(other));
+    return std::exchange(draft, std::move(other));
 }
 
 mail_pointer* current_mail() {
-    return message.get();
+    return draft.get();
 }
 
 void mail_cancel() {
-    if (!message) return;
-    if (message->refused) message->given_files.clear();  // there may be no other copy
-    for (const auto* files : {&message->work_files, &message->given_files})
+    if (!draft) return;
+    if (draft->refused) draft->given_files.clear();  // there may be no other copy
+    for (const auto* files : {&draft->work_files, &draft->given_files})
         for (const std::string& file : *files) unlink(file.c_str());
-    message.reset();
+    draft.reset();
 }
 
 static std::string_view line_of(std::string_view text) {
@@ -35,14 +37,14 @@ static std::string_view line_of(std::string_view text) {
 
 int mail_start(std::string_view heading) {
     mail_cancel();
-    message = std::make_unique<mail_pointer>();
-    message->heading = line_of(heading);
+    draft = std::make_unique<mail_pointer>();
+    draft->heading = line_of(heading);
     return 0;
 }
 
 int mail_add_line(std::string_view text) {
-    if (!message) return -1;
-    message->body.append(line_of(text)) += '\n';
+    if (!draft) return -1;
+    draft->body.append(line_of(text)) += '\n';
     return 0;
 }
 
@@ -59,6 +61,7 @@ std::unique_ptr<piped_child> start_mail_sender(std::vector<std::string> options,
     if (talvendir.empty()) get_talven();
     options.insert(options.begin(), talvenbin + "zorsendmail");
     options.push_back(recipients);
+    flush_reports();  // one that is still open may be attached
     auto sender = std::make_unique<piped_child>(options, piped_child::to_input);
     return *sender ? std::move(sender) : nullptr;
 }
@@ -70,9 +73,9 @@ static bool is_html(const mail_file& file) {
 static std::vector<std::string> sender_options(bool option_g) {
     std::vector<std::string> options;
     if (option_g) options.emplace_back("-g");
-    for (const mail_file& part : message->parts)
+    for (const mail_file& part : draft->parts)
         if (is_html(part)) options.insert(options.end(), {"-b", part.file_path});
-    for (const mail_file& file : message->attachments) {
+    for (const mail_file& file : draft->attachments) {
         options.insert(options.end(), {"-a", file.file_path});
         if (file.file_name != file.file_path) options.insert(options.end(), {"-n", file.file_name});
     }
@@ -82,14 +85,14 @@ static std::vector<std::string> sender_options(bool option_g) {
 static bool send_message(const std::string& recipients, bool option_g) {
     // Opened before the sender starts, which sends whatever it got when its input ends.
     std::vector<file_descriptor> texts;
-    for (const mail_file& part : message->parts)
+    for (const mail_file& part : draft->parts)
         if (!is_html(part) && !texts.emplace_back(part.file_path, O_RDONLY)) return false;
     const std::unique_ptr<piped_child> sender = start_mail_sender(sender_options(option_g), recipients);
     if (!sender) return false;
 
     no_io_sig();
     const auto pass_on = [&](std::string_view bytes) { return sender->write(bytes); };
-    const bool written = pass_on(message->heading + '\n' + message->body) &&
+    const bool written = pass_on(draft->heading + '\n' + draft->body) &&
                          std::ranges::all_of(texts, [&](const file_descriptor& text) {
                              return read_blocks(text.get(), pass_on);
                          });
@@ -99,11 +102,11 @@ static bool send_message(const std::string& recipients, bool option_g) {
 }
 
 int mail_send(std::string_view recipients, bool discard, bool option_g) {
-    if (!message) return -1;
+    if (!draft) return -1;
     recipients = line_of(recipients);
     const bool sent = send_message(recipients.empty() ? user_name : std::string(recipients), option_g);
-    message->refused = !sent;
-    message->sent |= sent;
+    draft->refused = !sent;
+    draft->sent |= sent;
     if (discard) mail_cancel();
     return sent ? 0 : -1;
 }

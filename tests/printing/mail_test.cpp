@@ -62,6 +62,15 @@ TEST_F(mail, a_sender_that_fails_costs_no_report) {
     }
 }
 
+TEST_F(mail, a_report_that_is_still_open_goes_with_all_its_lines) {
+    stand_in("zorsendmail", "cat > /dev/null; tail -1 reports/\\#P* > sent");
+    run("rm reports/*");
+    compile("main", R"(PROCEDURE main REPORT NO-XML NO-MESSAGE PRINT "due"
+                       MESSAGE str(mail_start(" ")) str(mail_send("ann", 1, 0)) END-PROCEDURE)");
+    EXPECT_EQ(run_batch(), "11\n");
+    EXPECT_EQ(sent(), "\fdue\n");
+}
+
 TEST_F(mail, a_child_program_has_a_message_of_its_own) {
     compile("child",
             R"(PROCEDURE main MESSAGE str(mail_add_line("child")) str(mail_start("child")) END-PROCEDURE)");
