@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <list>
+#include <utility>
 
 #include "curses/pass_through.h"
 #include "curses/terminfo.h"
@@ -47,6 +48,7 @@ static void show_write_error(const print_pc& job) {
 int print_abort(bool with_message) {
     if (!current) return -1;
     const int error = errno;
+    current->abandoned = true;
     release(*current);  // first: the user may look at the message for long
     errno = error;
     if (with_message) show_write_error(*current);

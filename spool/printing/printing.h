@@ -64,6 +64,7 @@ struct print_pc {
     std::array<char, 128> line_drawing{};  // the printer's character for each line-drawing letter
 
     bool running = false;    // between print_set and print_end or print_abort
+    bool abandoned = false;  // by print_abort
     std::string path;        // the print file or the device; empty for the terminal's printer
     file_descriptor output;  // open only while the job is the current one
     file_descriptor forms;

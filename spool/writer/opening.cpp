@@ -215,9 +215,11 @@ int set_aside_sf(spool_ctx& report) {
     return sf_status(report);
 }
 
-// The printing functions tell the user themselves what goes wrong.
+// The printing functions tell the user themselves what goes wrong. A job that the spooler refuses is kept,
+// but one whose last lines can't be written is lost.
 static void end_print_job(spool_ctx& report) {
-    if (print_set_pc(report.print_ctx) == 0 || print_get_pc() == report.print_ctx) print_end(1, true);
+    if (print_set_pc(report.print_ctx) == 0) print_end(1, true);
+    if (report.print_ctx->abandoned) sf_note_loss(report);
     print_free_pc(std::exchange(report.print_ctx, nullptr));
 }
 

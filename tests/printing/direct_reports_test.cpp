@@ -42,6 +42,15 @@ TEST_F(direct_reports, are_kept_when_the_spooler_is_missing) {
     EXPECT_EQ(run("ls reports | cut -c6-"), ".xml\n.xsl\n");
 }
 
+TEST_F(direct_reports, fail_the_run_when_their_last_lines_cant_be_written) {
+    set_printers("office, dev=paper, type=plain");
+    write_file("../lib/printcap", "plain, lf=\\n\n");
+    compile("main", R"(PROCEDURE main REPORT DIRECT "office" NO-XML PRINT "one" END-PROCEDURE)");
+    const std::string shown = status_of("ln -s /dev/full paper; zorspl -b 0 main");
+    EXPECT_HOLDS(shown, "Error writing to spool file - office");
+    EXPECT_HOLDS(shown, "<255>");
+}
+
 TEST_F(direct_reports, are_kept_when_their_stylesheet_is_broken) {
     stand_in("printfault", "echo the site hears of it");
     run("mkdir custom_xsl; echo '<xsl:stylesheet' > custom_xsl/List.xsl");
