@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cctype>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -14,8 +13,8 @@
 #include "lib/piped_child.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
-#include "lib/text.h"
 #include "reports/convert/html_characters.h"
+#include "spool/xml/xml_text.h"
 
 namespace {
 
@@ -44,11 +43,7 @@ bool complain(const char* what, const std::string& name) {
 
 // xsltproc takes names for addresses, in which '%', '#' and others mean something, or for options.
 std::string file_address(const std::string& path) {
-    std::string address = "file://";
-    for (const unsigned char byte : path[0] == '/' ? path : current_directory() + '/' + path)
-        address += std::isalnum(byte) || std::strchr("/._-", byte) ? std::string(1, static_cast<char>(byte))
-                                                                   : text_format("%%%02X", byte);
-    return address;
+    return "file://" + url_path(path[0] == '/' ? path : current_directory() + '/' + path);
 }
 
 bool transform(const options& given, file_descriptor& page) {

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <fstream>
 #include <random>
+#include <utility>
 
 #include "display/process/child_process.h"
 #include "lib/program_hooks.h"

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdio>
+#include <utility>
 
 #include "dbaccess/dbaccess.h"
 #include "display/process/child_process.h"

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <utility>
 
 #include "curses/pass_through.h"
 #include "curses/terminfo.h"

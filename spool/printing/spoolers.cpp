@@ -1,6 +1,7 @@
 // The programs that do the printing: the system's spooler for a finished print file, and the converters for
 // XML reports.
 #include <algorithm>
+#include <utility>
 
 #include "display/process/child_process.h"
 #include "lib/program_hooks.h"

@@ -1,7 +1,6 @@
 #include "spool/xml/document.h"
 
 #include <algorithm>
-#include <cctype>
 #include <utility>
 
 #include "lib/program_hooks.h"
@@ -41,19 +40,10 @@ static std::size_t put_info(spool_ctx& report, const std::string& name, std::str
     return place;
 }
 
-static std::string as_address(std::string_view path) {
-    std::string address;
-    for (const unsigned char c : path.substr(path.rfind('/') + 1)) {
-        const bool plain = (c < 0x80 && std::isalnum(c)) || c == '.' || c == '-' || c == '_';
-        address += plain ? std::string(1, static_cast<char>(c)) : text_format("%%%02X", c);
-    }
-    return address;
-}
-
 static void put_head(spool_ctx& report, di_text title) {
+    const std::string path = stylesheet_path(report), stylesheet = url_path(path.substr(path.rfind('/') + 1));
     put_line(report, R"(<?xml version="1.0"?>)");
-    put_line(report,
-             R"(<?xml-stylesheet type="text/xsl" href=")" + as_address(stylesheet_path(report)) + "\" ?>");
+    put_line(report, R"(<?xml-stylesheet type="text/xsl" href=")" + stylesheet + "\" ?>");
     put_line(report, "<report>");
     put_line(report, "<report_info>");
     report.head.page_count = put_info(report, "page_count", std::string(count_digits, '0'));

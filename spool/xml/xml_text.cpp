@@ -1,8 +1,10 @@
 #include "spool/xml/xml_text.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "lib/site/settings.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -95,6 +97,17 @@ std::string xml_name(std::string_view text) {
     for (char& c : name)
         if (!can_begin(c) && !(c >= '0' && c <= '9') && c != '-' && c != '.') c = '_';
     return name.empty() || !can_begin(name[0]) ? '_' + name : name;
+}
+
+std::string url_path(std::string_view path) {
+    constexpr std::string_view plain_signs = "/._-";
+    std::string address;
+    for (const char c : path) {
+        const auto byte = static_cast<std::uint8_t>(c);
+        const bool plain = (byte < 0x80 && std::isalnum(byte)) || plain_signs.find(c) != plain_signs.npos;
+        address += plain ? std::string(1, c) : text_format("%%%02X", byte);
+    }
+    return address;
 }
 
 void open_attribute_tags(std::string& out, report_attr attributes) {

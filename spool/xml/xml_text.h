@@ -16,6 +16,7 @@ std::string xml_comment(std::string_view text);
 
 // A name for an element: '_' takes the place of what a name can't hold.
 std::string xml_name(std::string_view text);
+std::string url_path(std::string_view path);  // a file's path as part of an address
 
 // "<u><b>" and the like for the attributes, and the tags that end them.
 void open_attribute_tags(std::string& out, report_attr attributes);
