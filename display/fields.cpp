@@ -209,8 +209,18 @@ void update_field_attr(di_field* field, std::uint32_t flags) {
     }
 }
 
+static std::vector<const di_field*> held_fields;
+
+di_held_field::di_held_field(const di_field* field) {
+    held_fields.push_back(field);
+}
+
+di_held_field::~di_held_field() {
+    held_fields.pop_back();
+}
+
 void destroy_field(di_field* field, int flag) {
-    if (!field) return;
+    if (!field || (field->window == _msg_win && std::ranges::count(held_fields, field) > 0)) return;
     di_window* window = field->window;
     auto at = find_owner(field);
     const std::unique_ptr<di_field> owner = std::move(*at);

@@ -141,6 +141,7 @@ struct edited_text {
 // Reads until the entry is acceptable: a mandatory field refuses an empty one.
 template <class Read>
 static int read_entry(di_field* field, edited_text& edited, int input_flags, Read read) {
+    const di_held_field held(field);
     for (;;) {
         const int result = timed(field->window, [&] {
             int entered = read();
@@ -184,6 +185,7 @@ int di_input_fp(di_window* window, std::uint32_t flags, double row, double col, 
     const int result = read_entry(field, edited, input_flags, [&] {
         return di_back_end().input_field(field, edited.text, edited.length, input_flags & di_in_client_bits);
     });
+    if (field->window == _msg_win) clrmsg();
     return finish_input(window, result);
 }
 

@@ -52,6 +52,16 @@ inline bool di_goes_to_message_line(const di_window* window, double row) {
     return !zorclient_mode && _msg_win && row >= window->height && di_same(row, main_win->height);
 }
 
+// Keeps a field of the message line alive while it is edited: help, messages and the other keys that work
+// everywhere clear that line in the middle of the entry.
+class di_held_field {
+  public:
+    explicit di_held_field(const di_field* field);
+    ~di_held_field();
+    di_held_field(const di_held_field&) = delete;
+    di_held_field& operator=(const di_held_field&) = delete;
+};
+
 // The text goes to standard output at its screen position.
 void di_batch_text(const di_window* window, double row, double col, std::string_view text);
 void di_end_batch_line();

@@ -111,6 +111,29 @@ TEST(help_keys, information_tells_where_the_user_is) {
     }
 }
 
+TEST(help_keys, a_command_of_the_debugger_is_taken_from_the_information_window) {
+    const screen_program program(items + form);
+    register_user(program, 9, 0);
+    clerk at_work(program);
+    terminal& user = at_work.user;
+    press(user, info, "Enter debugger");
+    press(user, ";e\r", "escape = false");
+    user.type(";g\r");
+    at_work.expect_whole_screen();
+    at_work.finish_entry();
+}
+
+TEST(help_keys, an_entry_on_the_message_line_outlives_help_and_messages) {
+    const screen_program program(R"(FIELD k PIC X(5)
+        PROCEDURE main
+            DISPLAY "ready" @ 1,1  ACCEPT k @ 25,40 HELP "Which shop?"  MESSAGE "<" k ">"
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("Which shop?");
+    press(user, "no" + help + help + info, "Program/Session Information");
+    press(user, "\rrth\r", "<north>");
+}
+
 TEST(help_keys, commands_are_those_of_the_users_level) {
     const screen_program program(items + form);
     program.run("mkdir stock");
