@@ -7,9 +7,11 @@
 
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
 #include "runtime/debugger/session.h"
+#include "runtime/field_addressing.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/table_dump.h"
@@ -112,7 +114,12 @@ static void go_on(const std::string& line) {
     if (!(deb_step & step_single) && deb_win) close_window();
 }
 
+static bool is_stopped = false;
+
 static void stop(op_link marker, std::string_view command, int changed_watches) {
+    const scoped_value<bool> stopped(is_stopped, true);
+    // The information key stops a program in the middle of a statement that may have addressed an element.
+    const scoped_value<std::int16_t> addressed(curr_sub, curr_sub);
     di_window* const on_top = _top_win;
     const std::string program_help = helpline;
     const std::int16_t program_dont_help = std::exchange(dont_help, 1);
@@ -152,7 +159,7 @@ static bool enter(op_link marker) {
 }
 
 void debug(op_link marker, std::string_view command) {
-    if (_batched) return;
+    if (_batched || is_stopped) return;  // the information key also works on the debugger's own line
     enter(marker);
     deb_cnt = 0;
     stop(marker, command, 0);
@@ -205,7 +212,7 @@ void run_program(op_link main_routine) {
 }
 
 bool debug_error() {
-    if (_fatal_error != 0 || must_backout > 0 || !is_debugged()) return false;
+    if (_fatal_error != 0 || must_backout > 0 || is_stopped || !is_debugged()) return false;
     _in_error = 0;
     debug(scr && scr->program == prg ? scr->last_marker : 0);
     return true;

@@ -36,10 +36,7 @@ field_element find_field_named(std::string_view name, op_link routine) {
 std::uint8_t* storage_of(const field_element& place) {
     if (table_get(place.field, field_rec::f_addr) == 0 || (place.routine && !place.frame)) return nullptr;
     std::uint8_t* const locals = place.routine ? local_storage(*place.frame, place.field) : nullptr;
-    const std::int16_t addressed = curr_sub;  // the program's
-    std::uint8_t* const storage = field_addr_ex(locals, place.field, 0, 0, place.element);
-    curr_sub = addressed;
-    return storage;
+    return field_addr_ex(locals, place.field, 0, 0, place.element);
 }
 
 std::string value_text(op_link field, const std::uint8_t* value) {

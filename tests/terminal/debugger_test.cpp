@@ -25,6 +25,10 @@ PROCEDURE post-line
   SET share = i * 10
   SET sums[i] = sums[i] + share
 END-PROCEDURE
+PROCEDURE opening
+  LOCAL day-one TYPE DATE
+  SET day-one = 1-JAN-2020
+END-PROCEDURE
 )";
 
 struct debugger : testing::Test {
@@ -33,6 +37,7 @@ struct debugger : testing::Test {
 
     void SetUp() override {
         program.compile("main", source, "-dn");
+        program.run("echo \"$(id -un):9:E\" > \"$TALVEN/lib/zoruser\"");
         user.reset(new terminal(program.start("main", {.environment = {{"HOME", program.directory}}})));
         pass_window("Set a breakpoint at statement");
         pass_window("Set field to value given");
@@ -105,6 +110,15 @@ TEST_F(debugger, watches_traces_and_shows_plans) {
     user->type(";g" + keys::enter);
     EXPECT_EQ(user->wait_for_end(), 255);
     EXPECT_EQ(program.run("grep -c 'post-line+2' main.log; grep -c '^... TRACE O' main.log"), "3\n2\n");
+}
+
+TEST_F(debugger, is_not_entered_again_from_its_own_line) {
+    talk({{";s", "main+1: detail"}});
+    user->type(keys::info);
+    user->wait_for("Enter debugger");
+    user->type("y" + keys::enter);
+    user->wait_until_gone("Enter debugger");
+    talk({{";s", "main+2: open cust"}, {"opening+2", "set day-one = 43829"}});
 }
 
 TEST(debugger_in_batch, never_stops) {
