@@ -14,12 +14,13 @@ TEST(showing, display_places_aligns_and_cuts) {
             DISPLAY n / nil @ 4,1 PIC 999
             DISPLAY word @ 5,76
             DISPLAY word @ 6,1 PIC X(3)
+            DISPLAY "label" @ 7,1 BACKGROUND  DISPLAY "     " @ 7,1 BACKGROUND
             ACCEPT k @ 9,1
         END-PROCEDURE)");
     terminal user = program.start();
     expect_rows(user, 1,
                 {"  bold  inverse", "      ends        mid", " 12.5CR", "???", std::string(75, ' ') + "abcde",
-                 "abc"});
+                 "abc", ""});
     EXPECT_TRUE(user.at(0, 2).bold);
     EXPECT_TRUE(user.at(0, 8).reverse);
 }
@@ -158,6 +159,7 @@ TEST(showing, controls_and_bitmaps_are_made_once_and_then_told_their_changes) {
                 VALIDATIONS
                     SET paid = "Y"  SET rush = 1  SET way = 2  REFRESH DATA
                     SET way = 1  REFRESH way
+                    REFRESH PROMPTS
                     MESSAGE "shown"
                 END-VALIDATIONS
             CHECK-BOX paid @ 2,5 TITLE "P&L"
@@ -179,6 +181,7 @@ set 12 @3,4 0
 set 12 @4,4 800
 set 12 @3,4 800
 set 12 @4,4 0
+new 7 @9,1 2x4 110
 )");
 }
 

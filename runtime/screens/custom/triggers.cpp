@@ -179,10 +179,10 @@ static int run_on_workstation(arg_vector arguments) {
     const bool is_document = !extension.empty() && extension != ".exe";
     if (is_document) arguments = shell_open_args(extension, arguments);
     if (arguments.empty()) return not_run;
-    const int answer = di_serv_exec_task(arguments, {}, false);
-    if (answer < 0) report_not_run(arguments[0]);
-    if (is_document) return answer;
-    return answer < 0 ? failed : succeeded;
+    // The client's answer only tells whether the program was started; it is no exit code.
+    if (di_serv_exec_task(arguments, {}, false) >= 0) return succeeded;
+    report_not_run(arguments[0]);
+    return is_document ? not_run : failed;
 }
 
 // --- running ---

@@ -58,7 +58,8 @@ static void draw_control(const accept_desc& input, bool chosen, di_text label, b
     if (!control && may_be_missing) return;
     if (!control) control = define_field_fp(type, scr->window, key, flags, 1, 1, place.row, place.column);
     if (!control) return;
-    set_field_flags(control, di_fld_chosen | di_fld_disabled, flags);
+    // Drawing the labels again says nothing about the values.
+    set_field_flags(control, (label.given() ? 0 : di_fld_chosen) | di_fld_disabled, flags);
     set_colours(control, {input.foreground, input.background});
     if (!is_on_client(control)) activate_field(control, label);
     if (input.help) di_field_help(control, *input.help);

@@ -102,10 +102,11 @@ static const std::uint8_t* plain_value(const display_item& item, op_code code) {
 static void align_text(laid_out& shown, const display_item& item) {
     if (!is_label(shown.flags, di_fld_right)) return;
     const std::size_t whole = shown.text.size();
-    if (!strip_trail(shown.text).ends_with(':')) {
+    if (!strip_trail(std::string_view(shown.text)).ends_with(':')) {
         if (!(item.attributes() & rec::right)) shown.flags &= ~di_fld_right;
         return;
     }
+    strip_trail(shown.text);
     if (const std::uint8_t* const op = plain_value(item, op_push_text);
         op && prg->language && shown.width == 0)
         if (const std::size_t length = get(op, op_text_operands::desc); length != shown.text.size())

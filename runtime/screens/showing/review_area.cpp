@@ -42,6 +42,7 @@ bool in_rev_area(double row) {
 }
 
 void draw_review_area() {
+    constexpr int only_review_marks = -1;
     if (exporting()) return;
     const op_link routine = scr->routine;
     const int options = table_get(routine, screen_rec::s_review);
@@ -57,7 +58,7 @@ void draw_review_area() {
     set_colours(field, first_colours(di_fld_permanent));
     if (!grid && !(options & screen_rec::no_column_separators)) {
         clear_rev_marks();
-        clr_data(routine, added_review_marks);
+        clr_data(routine, only_review_marks);
         store_rev_marks(field);
     }
     activate_field(field, {});
