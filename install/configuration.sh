@@ -18,7 +18,7 @@ directory 1777 diary
 
 # file MODE NAME: made from the standard input.
 file() { [ -e "$to/lib/$2" ] || { cat > "$to/lib/$2.new" && chmod "$1" "$to/lib/$2.new" && mv "$to/lib/$2.new" "$to/lib/$2"; }; }
-for name in printers printcap zorcmnd zorvmt.key product_name; do file 644 "$name" < "$from/$name"; done
+for name in printers printcap zorcmnd zorvmt.key zorapi.conf product_name; do file 644 "$name" < "$from/$name"; done
 head -c 512 /dev/zero | file 644 zorctrl  # zero bytes mean the defaults
 
 # Run when an XML report can't be printed. What is to happen then, the site writes into it.

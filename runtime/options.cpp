@@ -15,6 +15,8 @@ static bool take_option(char letter, std::span<const option> table, const std::v
     if (found->value == option_value::required) {
         if (!available) return false;
         value = arguments[next++];
+    } else if (found->value == option_value::optional && available) {
+        value = arguments[next++];
     } else if (found->value == option_value::digits && available) {
         const std::string& candidate = arguments[next];
         if (std::all_of(candidate.begin(), candidate.end(), [](unsigned char c) { return std::isdigit(c); }))

@@ -10,6 +10,7 @@
 enum class option_value {
     none,
     required,
+    optional,  // whatever follows, if anything does
     digits
 };  // digits: only when the next argument is a number or empty
 

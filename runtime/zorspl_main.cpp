@@ -1,141 +1,29 @@
 // zorspl, the runtime of 4GL programs, at a terminal and in batch.
-#include <unistd.h>
-
-#include <cerrno>
-#include <csignal>
+#include <exception>
 
 #include "curses/curses.h"
-#include "dbaccess/dbaccess.h"
-#include "dbaccess/remote/server_link.h"
-#include "display/client/client_info.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
-#include "lib/site/paths.h"
-#include "lib/site/settings.h"
-#include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
-#include "lib/text.h"
 #include "runtime/debugger/debugger.h"
-#include "runtime/options.h"
-#include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
-#include "runtime/program/run_statistics.h"
 #include "runtime/program/signals.h"
 #include "runtime/program/table_loader.h"
-#include "runtime/program/working_directory.h"
-#include "runtime/runtime_hooks.h"
-
-static std::string whoami, screen_file, data_area;
-static bool logs_keys = false;
-static int lowered_security = -1;
-static char given_group = 0;
-
-static const option options[] = {
-    {'l', option_value::none, [](const std::string&) { logs_keys = true; }},
-    {'c', option_value::none, [](const std::string&) { dont_check = 1; }},
-    {'t', option_value::required, set_input_timeout},
-    {'s', option_value::required, [](const std::string& level) { lowered_security = leading_number(level); }},
-    {'g', option_value::required,
-     [](const std::string& group) { given_group = group.empty() ? '\0' : group[0]; }},
-    {'b', option_value::digits, [](const std::string&) { _batched = 1; }},
-    {'p', option_value::required, [](const std::string& file) { return_file = file; }},
-    {'i', option_value::required, [](const std::string& file) { screen_file = file; }},
-    {'d', option_value::required, [](const std::string& name) { data_area = name.substr(0, 59); }},
-    {'r', option_value::required, [](const std::string& file) { status_file = file; }},
-    {'v', option_value::none, [](const std::string&) {}},
-    {'x', option_value::required, [](const std::string&) {}},
-};
-
-[[noreturn]] static void show_usage() {
-    if (!isatty(STDOUT_FILENO)) _batched = 1;  // somebody reads it elsewhere
-    init_disp_int();
-    dclear();
-    dtextf(0, "Usage: %s [args] [program [parameters]]\n\n", whoami.c_str());
-    for (const char* line :
-         {"args = -l          - Log key strokes\n", "       -c          - Don't check indices on file open\n",
-          "       -t mins     - Timeout input\n", "       -s sec      - Lower security\n",
-          "       -g grp      - Set this group code\n", "       -b [tty]    - Run as a batch job\n",
-          "       -p file     - Parameters file\n", "       -i file     - Screen image file\n"})
-        dtext(0, line);
-    drefresh();
-    press_return(std_win);
-    end_disp_int();
-    std::exit(-1);
-}
-
-// The terminal shows what the calling program left on it.
-static void take_over_screen(bool has_program) {
-    if (screen_file.empty()) return;
-    if (!has_program) show_usage();
-    if (_batched || zorclient_mode)
-        screen_file.clear();
-    else
-        restore_screen(screen_file.c_str());
-}
-
-static void identify_user() {
-    constexpr int developer = 9;
-    zor_ctrl();
-    zor_user();
-    if (given_group && security >= developer) user_group = given_group;
-    if (lowered_security >= 0 && lowered_security < security) security = lowered_security;
-    if (security >= developer) _zor_trap_errors = true;
-}
-
-static void show_program_name(const std::string& program) {
-    std::string name = program.substr(program.find_last_of("/\\") + 1).substr(0, 99);
-    name.resize(std::min(name.find('.'), name.size()));
-    di_tree_root(name);
-}
-
-static void choose_program(main_program& main, std::vector<std::string> arguments) {
-    if (!arguments.empty()) {
-        main.arguments = std::move(arguments);
-        if (!_batched) show_program_name(main.arguments[0]);
-    } else if (!def_task.empty()) {
-        main.arguments = {def_task};
-    } else {
-        miscerror("No default task known for user");
-    }
-}
+#include "runtime/run_start.h"
 
 static void run(main_program& main) {
     if (loadop(main.arguments[0], false, true) < 0) tidy_up(-1);
     if (run_signal != 0) tidy_up(run_signal);  // interrupted while it started
-    if (logs_keys) open_log(main.arguments[0]);
+    if (started_with.logs_keys) open_log(main.arguments[0]);
     trap_sigs();
     clrmsg();
     if (const op_link routine = get(head, op_header::h_main)) run_program(routine);
-    if (!screen_file.empty()) dump_screen(screen_file.c_str());
+    if (!started_with.screen_file.empty()) dump_screen(started_with.screen_file.c_str());
 }
 
 int main(int argc, char** argv) {
     fill_standard_files();
-    whoami = argv[0];
-    std::vector<std::string> arguments(argv + 1, argv + argc);
-    install_runtime_hooks();
-    if (!read_options(arguments, options)) show_usage();
-    init_disp_int();
-    take_over_screen(!arguments.empty());
-    std::signal(SIGINT, [](int signal_number) { run_signal = signal_number; });
-    if (!hooks.x_windows()) not_tty = !isatty(STDIN_FILENO);
-    identify_user();
-    di_module_code("");
-    di_function_code("");
-    read_statistics_settings();
-    zor_language = environment_text("ZORLANGUAGE");
-
-    static main_program main;
-    main.main = &main;
-    main.current = &main;
-    prg_main = &main;
-    prg = &main;
-    main.data_area = data_area;
-    if (!data_area.empty()) di_data_area(data_area, is_beta_release());
-    choose_program(main, std::move(arguments));
-    conn_server();
-    iserrno = errno = 0;  // that no server is named is no error of the program
-    main.directory = start_directory();
+    main_program& main = start_run(argc, argv);
     try {
         run(main);
     } catch (const std::exception&) {  // a damaged table

@@ -5,11 +5,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
 #include <cstdio>
 
 #include "daemons/batch/daemon.h"
 #include "dbaccess/remote/accounts.h"
+#include "dbaccess/remote/daemons.h"
 #include "display/process/child_process.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -18,13 +18,6 @@
 [[noreturn]] static void give_up(const std::string& text) {
     write_all(STDOUT_FILENO, text);
     _exit(255);
-}
-
-static void restore_signals() {
-    for (int signal_number = 1; signal_number < NSIG; ++signal_number) std::signal(signal_number, SIG_DFL);
-    sigset_t none;
-    sigemptyset(&none);
-    sigprocmask(SIG_SETMASK, &none, nullptr);
 }
 
 // The owner can write any group into his file: he gets only those that he has.

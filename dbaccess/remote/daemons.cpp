@@ -14,8 +14,10 @@
 
 #include "lib/text.h"
 
-[[noreturn]] static void fail(const std::string& program, const char* what, const std::string& path) {
-    std::fprintf(stderr, "%s: can't %s '%s' (errno=%d)\r\n", program.c_str(), what, path.c_str(), errno);
+[[noreturn]] static void fail(const std::string& program, const char* what, const std::string& path,
+                              const daemon_manners& manners = {}) {
+    std::fprintf(stderr, "%s: %s %s '%s' (errno=%d)%s", program.c_str(), manners.cannot, what, path.c_str(),
+                 errno, manners.line_end);
     std::exit(-1);
 }
 
@@ -28,42 +30,56 @@ static struct flock whole_file() {
 }
 
 // The lock is this process's own: its children don't get it.
-void write_pid_file(const std::string& program, const std::string& path) {
+bool save_pid_file(const std::string& path) {
     unlink(path.c_str());
     pid_file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     const std::string text = text_format("%10d\n", getpid());
     const struct flock range = whole_file();
     if (pid_file < 0 || fcntl(pid_file, F_SETLK, &range) != 0 ||
         write(pid_file, text.data(), text.size()) < 0 || fchmod(pid_file, 0644) != 0)
-        fail(program, "create", path);
+        return false;
     pthread_atfork(nullptr, nullptr, [] {
         if (pid_file >= 0) close(std::exchange(pid_file, -1));
     });
+    return true;
 }
 
-static int end_daemon(int fd, pid_t pid) {
+void write_pid_file(const std::string& program, const std::string& path) {
+    if (!save_pid_file(path)) fail(program, "create", path);
+}
+
+static int end_daemon(int fd, pid_t pid, bool whole_group) {
     struct flock range = whole_file();
     range.l_type = F_RDLCK;  // only who may write the file can be in the way of this
     if (fcntl(fd, F_GETLK, &range) != 0) return errno;
     if (range.l_type == F_UNLCK || range.l_pid != pid) return ESRCH;
-    return kill(pid, SIGTERM) == 0 ? 0 : errno;
+    const bool leads_group = whole_group && getpgid(pid) == pid;  // in the foreground it may not
+    return kill(leads_group ? -pid : pid, SIGTERM) == 0 ? 0 : errno;
 }
 
-void stop_daemon(const std::string& program, const std::string& path) {
+void stop_daemon(const std::string& program, const std::string& path, const daemon_manners& manners) {
     const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (fd < 0) fail(program, "open", path);
+    if (fd < 0) fail(program, "open", path, manners);
     std::array<char, 32> text{};
     const ssize_t length = read(fd, text.data(), text.size());
-    if (length < 0) fail(program, "read", path);
+    if (length <= 0) fail(program, "read", path, manners);
     const int pid = leading_number({text.data(), static_cast<std::size_t>(length)});
     const char* name = program.c_str();
     if (pid < 2)
-        std::fprintf(stderr, "%s: don't know pid of server daemon\r\n", name);
-    else if (const int error = end_daemon(fd, pid); error != 0)
-        std::fprintf(stderr, "%s: error %d encountered killing pid %d\r\n", name, error, pid);
+        std::fprintf(stderr, "%s: don't know pid of server daemon%s", name, manners.line_end);
+    else if (const int error = end_daemon(fd, pid, manners.whole_group); error != 0)
+        std::fprintf(stderr, "%s: error %d encountered killing %s %d%s", name, error, manners.target, pid,
+                     manners.line_end);
     else
-        std::fprintf(stderr, "%s: server (pid %d) killed\r\n", name, pid);
+        std::fprintf(stderr, "%s: server (pid %d) %s%s", name, pid, manners.ended, manners.line_end);
     std::exit(0);
+}
+
+void restore_signals() {
+    for (int signal_number = 1; signal_number < NSIG; ++signal_number) signal(signal_number, SIG_DFL);
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
 }
 
 void start_login_time() {

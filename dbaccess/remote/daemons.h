@@ -4,11 +4,25 @@
 
 #include <string>
 
+// How a daemon words the messages of its option to stop, and whom that signals.
+struct daemon_manners {
+    const char* cannot = "can't";
+    const char* ended = "killed";
+    const char* target = "pid";
+    const char* line_end = "\r\n";
+    bool whole_group = false;
+};
+
+bool save_pid_file(const std::string& path);  // for daemons that deal with a failure themselves
 // Both write what goes wrong to standard error, behind the program's name, and then end the program with
 // status -1. The daemon keeps a lock on the file as long as it lives: process ids come round.
 void write_pid_file(const std::string& program, const std::string& path);
 // Sends SIGTERM to the daemon whose process id is in the file, if that still runs, and ends the program.
-[[noreturn]] void stop_daemon(const std::string& program, const std::string& path);
+[[noreturn]] void stop_daemon(const std::string& program, const std::string& path,
+                              const daemon_manners& manners = {});
+
+// Before a daemon's child runs another program, which would inherit what is ignored or blocked.
+void restore_signals();
 
 // For the process of a new connection: it ends, and the connection with it, unless the client has said who
 // he is within `login_seconds`.

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -51,13 +52,14 @@ static int connect_once(const sockaddr_in& address) {
     return -1;
 }
 
-int open_server(const std::string& host, std::uint16_t port, const char* service) {
+int open_server(const std::string& host, std::uint16_t port, const char* service,
+                const volatile std::sig_atomic_t* gives_up) {
     const auto found = resolve(host, 0);
     if (!found) return unknown_host;
     sockaddr_in address = *reinterpret_cast<const sockaddr_in*>(found->ai_addr);
     address.sin_port = service_port(port, service);
     // A server that is just being started is worth some patience.
-    for (int left = connect_attempts; left-- > 0;) {
+    for (int left = connect_attempts; left-- > 0 && !(gives_up && *gives_up);) {
         if (left < connect_attempts - 1 && (left & 4) == 0) sleep(1);
         const int fd = connect_once(address);
         if (fd < 0) continue;
@@ -97,6 +99,12 @@ int open_client(std::uint16_t port, const char* service) {
     if (client < 0) return close_socket(-1);
     set_up(client);
     return client;
+}
+
+bool client_comes_soon() {
+    constexpr int milliseconds = 1000;
+    pollfd wanted{listening, POLLIN, 0};
+    return poll(&wanted, 1, milliseconds) > 0;
 }
 
 int close_socket(int value) {

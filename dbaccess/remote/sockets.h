@@ -3,17 +3,20 @@
 
 #include <netinet/in.h>
 
+#include <csignal>
 #include <cstdint>
 #include <string>
 
 inline constexpr int unknown_host = -2;
 // A connected socket; -1 when the host refuses for a while, or `unknown_host`. The port is that of the named
-// service when the system knows one.
-int open_server(const std::string& host, std::uint16_t port, const char* service);
+// service when the system knows one. No further attempt is made once a signal's handler has set `gives_up`.
+int open_server(const std::string& host, std::uint16_t port, const char* service,
+                const volatile std::sig_atomic_t* gives_up = nullptr);
 // False when the port can't be had, as when another daemon has it.
 bool listen_for_clients(std::uint16_t port, const char* service);
 // The next client of this daemon, or -1. The first call starts to listen.
 int open_client(std::uint16_t port, const char* service);
+bool client_comes_soon();         // waits for one for a second, or until a signal comes
 int close_socket(int value = 0);  // stops listening; returns the value
 
 int get_node_name(std::string& name);  // this machine's full name: 0, or -1

@@ -10,6 +10,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/program/command_words.h"
 #include "runtime/program/procedures.h"
+#include "runtime/program/program_end.h"
 
 std::string return_file;
 
@@ -201,7 +202,7 @@ void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* 
     const op_link returns = table_get(routine, screen_rec::s_returns);
     if (frame.caller || caller)
         return_to_caller(returns, frame, targets, caller);
-    else if (prg_main->caller)
+    else if (prg_main->caller || zor_api_server)
         prg_main->returned = returned_words(returns, frame);
     else if (!return_file.empty())
         write_return_file(returned_words(returns, frame));

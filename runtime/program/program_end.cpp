@@ -5,6 +5,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 
@@ -25,6 +26,7 @@
 #include "spool/mail/mail.h"
 
 std::string status_file;
+bool zor_api_server = false, api_jmp_ok = false;
 
 bool is_beta_release() {
     static const bool is_beta = std::string_view(release).find("BETA") != std::string_view::npos ||
@@ -77,6 +79,28 @@ void free_program() {
     report_lost_output(lost_reports);
 }
 
+// A library is entered in its caller's list only when it is ready.
+static bool is_in_use(const main_program& main, const prg_rec* library) {
+    const auto uses = [&](const prg_rec& user) {
+        return std::ranges::count(user.libraries, library, &used_library::program) > 0;
+    };
+    return uses(main) || std::ranges::any_of(main.loaded, [&](const auto& other) { return uses(*other); });
+}
+
+void free_unfinished_libraries(main_program& main) {
+    std::vector<std::string> lost_reports;  // of a start that has failed
+    for (std::size_t i = 0; i < main.loaded.size();) {
+        prg_rec* const library = main.loaded[i++].get();
+        if (is_in_use(main, library)) continue;
+        set_prg_ptrs(library);
+        close_all_prg(library->db, true);
+        release_prg_rec(lost_reports);
+        std::erase(db_programs, &library->db);
+        set_prg_ptrs(&main);
+        main.loaded.erase(main.loaded.begin() + static_cast<std::ptrdiff_t>(--i));
+    }
+}
+
 // --- the stages ---
 
 enum stage {
@@ -106,7 +130,7 @@ static void leave_routines() {
     close_windows();
     scr = prg_main->frame = nullptr;
     set_prg_ptrs(prg_main);
-    if (prg_main->caller && !_fatal_error) {
+    if ((prg_main->caller || api_jmp_ok) && !_fatal_error) {
         _in_error = 0;
         reached = running;
         exit_status = -2;

@@ -4,11 +4,17 @@
 #include "runtime/program/program_state.h"
 
 // Thrown by the end of a program that runs as a child in the same process: its caller goes on behind the
-// call.
+// call. So does a service, as long as `api_jmp_ok` is set.
 struct program_ended {};
+
+extern bool zor_api_server;  // the run is a service: see runtime/qob/service.h
+extern bool api_jmp_ok;
 
 void end_run(int status);  // `tidy_up` of the interpreter
 void free_program();
+// For a run that goes on after a fatal error: a library whose loading or library-init it broke off is loaded
+// anew when it is called again.
+void free_unfinished_libraries(main_program& main);
 bool is_beta_release();
 
 extern std::string status_file;  // zorspl -r: receives the exit status when it exists and is empty

@@ -11,6 +11,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/procedures.h"
+#include "runtime/program/program_end.h"
 #include "runtime/reports/reports.h"
 #include "runtime/screens/screens.h"
 #include "runtime/select/select.h"
@@ -215,8 +216,10 @@ static const std::uint8_t* re_enter_statement(const std::uint8_t* op) {
 
 [[noreturn]] static void abort_statement(const std::uint8_t* op) {
     const op_link items = get(op, op_message_operands::items);
-    user_message(items, 0);
-    ackmsg();
+    if (!zor_api_server) {
+        user_message(items, 0);
+        ackmsg();
+    }
     log_abort(proc_msg(items, 199));
 }
 

@@ -1,0 +1,147 @@
+#include "daemons/api/api_daemon.h"
+
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+
+#include "dbaccess/remote/accounts.h"
+#include "dbaccess/remote/daemons.h"
+#include "display/process/notices.h"
+#include "lib/descriptor.h"
+#include "lib/text.h"
+
+api_daemon_state api_daemon;
+
+// --- messages
+
+void say_plainly(const std::string& line) {
+    write_all(STDERR_FILENO, line + api_daemon.line_end);
+}
+
+void say(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    say_plainly(api_daemon.whoami + ": " + text_vformat(format, arguments));
+    va_end(arguments);
+}
+
+void trace(const char* format, ...) {
+    if (!api_daemon.verbose) return;
+    std::va_list arguments;
+    va_start(arguments, format);
+    say("%s", text_vformat(format, arguments).c_str());
+    va_end(arguments);
+}
+
+// --- the daemon's own process
+
+static file_descriptor waiting_starter;
+
+detached detach() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return detached::no_fork;
+    const file_descriptor news(ends[0]);
+    waiting_starter = file_descriptor(ends[1]);
+    const pid_t child = fork();
+    if (child < 0) return detached::no_fork;
+    if (child == 0) {
+        setpgid(0, 0);
+        for (const int signal_number : {SIGHUP, SIGINT}) di_install_handler(signal_number, SIG_IGN);
+        return detached::daemon;
+    }
+    waiting_starter.close();
+    char started;
+    return read(news.get(), &started, 1) == 1 ? detached::daemon_runs : detached::daemon_failed;
+}
+
+bool write_own_pid() {
+    const bool written = save_pid_file(api_daemon.pid_file);
+    if (written) api_daemon.wrote_pid = getpid();
+    return written;
+}
+
+void announce_start() {
+    if (waiting_starter) write_all(waiting_starter.get(), "!");
+    waiting_starter.close();
+}
+
+void remove_own_pid() {
+    if (api_daemon.wrote_pid == getpid()) unlink(api_daemon.pid_file.c_str());
+}
+
+volatile std::sig_atomic_t terminate_requested = 0, final_signal = 0;
+static unsigned grace = 0;
+
+static void flag_port_killed(int signal_number) {
+    if (terminate_requested) {
+        final_signal = signal_number;
+        return;
+    }
+    terminate_requested = 1;
+    di_install_handler(SIGALRM, flag_port_killed);
+    alarm(grace);
+}
+
+void trap_daemon_signals(unsigned grace_seconds) {
+    grace = grace_seconds;
+    di_install_handler(SIGTERM, flag_port_killed);
+    // With SIGPIPE the daemon would end, and leave its services behind, when nobody reads its messages.
+    for (const int signal_number : {SIGUSR1, SIGUSR2, SIGABRT, SIGPIPE}) di_install_handler(signal_number, SIG_IGN);
+    di_install_handler(SIGCHLD, SIG_DFL);
+}
+
+// --- its children
+
+static std::vector<pid_t> services;
+
+const std::vector<pid_t>& running_services() {
+    for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;) std::erase(services, ended);
+    return services;
+}
+
+pid_t fork_patiently() {
+    for (;;) {
+        const pid_t child = fork();
+        if (child >= 0) return child;
+        if (errno != EAGAIN || terminate_requested) break;
+        sleep(1);
+        running_services();  // those that have ended take up room
+    }
+    say("can't fork (err=%d)", errno);
+    return -1;
+}
+
+static bool become_user(const std::string& login) {
+    const std::optional<account> user = find_account(login);
+    if (!user) {
+        say("Unknown user '%s'", login.c_str());
+        return false;
+    }
+    if (geteuid() != 0 && getuid() == user->user) return true;  // and may not even set the groups that he has
+    const int error = become(*user);
+    if (error != 0) say("Can't setuid/setgid for '%s' (errno=%d)", login.c_str(), error);
+    return error == 0;
+}
+
+// The service can be stopped from its first moment: both sides make its group, and a SIGTERM that the
+// daemon's handler took before the new program runs is not lost.
+pid_t start_service(const std::string& login, const std::function<void()>& run) {
+    const pid_t child = fork_patiently();
+    if (child < 0) return -1;
+    setpgid(child, child);
+    if (child > 0) return services.emplace_back(child);
+    restore_signals();
+    if (!terminate_requested && (login.empty() || become_user(login))) run();
+    _exit(255);
+}
+
+void execute(const std::vector<std::string>& arguments) {
+    std::vector<char*> pointers;
+    for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
+    pointers.push_back(nullptr);
+    execv(pointers[0], pointers.data());
+}

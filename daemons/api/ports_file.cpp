@@ -1,0 +1,67 @@
+// The ports file, and the services that its lines ask for. A line reads: port, text, user, anything, program.
+#include <cerrno>
+#include <cstdint>
+
+#include "daemons/api/api_daemon.h"
+#include "daemons/api/ports.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+#include "runtime/qob/protocol/config.h"
+#include "runtime/qob/protocol/properties.h"
+
+std::optional<int> whole_number_of(const std::string& digits) {
+    if (digits.find_first_not_of("0123456789") != digits.npos) return std::nullopt;
+    return leading_number(digits);
+}
+
+static void take_line(ports_server& server, std::string_view line) {
+    constexpr int highest_offset = 99;
+    enum { port_field, text_field, user_field, unused_field, program_field, field_count };
+    std::string fields[field_count];
+    for (std::string& field : fields) {
+        field = trimmed(take_until(line, ","));
+        take_character(line, ',');
+    }
+    const std::optional<int> written = whole_number_of(fields[port_field]);
+    if (!written) return say("invalid API port (%s)", fields[port_field].c_str());
+    if (fields[program_field].empty()) return say("No program specified for API port %d", *written);
+    const int port = *written >= 1 && *written <= highest_offset ? server.port_number + *written : *written;
+    if (port < lowest_api_port || port > UINT16_MAX) return say("Illegal port %d", port);
+    server.api_services.push_back({port, fields[user_field], fields[program_field]});
+}
+
+bool load_api_ports(ports_server& server, const std::string& path) {
+    constexpr std::size_t longest_line = 1023;
+    auto lines = ZorAPIConfig_ReadFromFile(path, longest_line);
+    if (!lines) {
+        say("Can't open %s (errno=%d)", path.c_str(), errno);
+        return false;
+    }
+    for (std::string& line : *lines)
+        if (!strip_trail(line).empty() && line[0] != '#' && line[0] != ',') take_line(server, line);
+    return true;
+}
+
+// The installation may lie in a folder with blanks in its name.
+static std::string as_shell_word(const std::string& path) {
+    if (path.find_first_of(" \t\n\"'\\$`&;|<>()*?[]#~") == path.npos) return path;
+    std::string word = "'";
+    for (const char c : path) word += c == '\'' ? "'\\''" : std::string(1, c);
+    return word + "'";
+}
+
+// The shell puts the service in its own place, so the process id is the service's.
+bool initiate_apis(const ports_server& server) {
+    const std::string runtime = as_shell_word(talvendir + "bin/zorapi");
+    for (const api_port& service : server.api_services) {
+        const std::string command = text_format("exec %s -w %d %s </dev/null >/dev/null 2>&1", runtime.c_str(),
+                                                service.port, service.program.c_str());
+        if (api_daemon.verbose) say_plainly("Initiating '" + command + "'");
+        const auto run = [&] {
+            execute({"/bin/sh", "-c", command});
+            say("Can't exec '%s' (errno=%d)", "/bin/sh", errno);
+        };
+        if (start_service(service.user, run) < 0) return false;
+    }
+    return true;
+}

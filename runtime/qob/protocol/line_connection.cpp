@@ -1,0 +1,58 @@
+#include "runtime/qob/protocol/line_connection.h"
+
+#include <sys/socket.h>
+#include <sys/time.h>
+
+#include <cerrno>
+#include <utility>
+
+// With a time limit of its own the socket needs no poll before each call, and its calls are never restarted
+// after a signal.
+line_connection::line_connection(int connected, std::size_t longest_line, std::function<bool()> gives_up)
+    : socket(connected), longest(longest_line), must_stop(std::move(gives_up)) {
+    const timeval second{1, 0};
+    for (const int limit : {SO_RCVTIMEO, SO_SNDTIMEO})
+        setsockopt(connected, SOL_SOCKET, limit, &second, sizeof second);
+}
+
+static bool only_waited() {
+    return errno == EAGAIN || errno == EINTR;
+}
+
+bool line_connection::receive() {
+    while (!must_stop()) {
+        const ssize_t count = recv(socket.get(), received.data(), received.size(), 0);
+        if (count < 0 && only_waited()) continue;
+        if (count <= 0) break;
+        next = 0;
+        end = static_cast<std::size_t>(count);
+        return true;
+    }
+    return false;
+}
+
+bool line_connection::read(std::string& line) {
+    line.clear();
+    overflowed = false;
+    while (next < end || receive()) {
+        const char c = received[next++];
+        if (c == '\n') return true;
+        if (c == '\r') continue;
+        if (line.size() == longest)
+            overflowed = true;
+        else
+            line += static_cast<unsigned char>(c) < ' ' ? ' ' : c;
+    }
+    return false;
+}
+
+bool line_connection::write(std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t count = send(socket.get(), text.data(), text.size(), MSG_NOSIGNAL);
+        if (count >= 0)
+            text.remove_prefix(static_cast<std::size_t>(count));
+        else if (!only_waited() || must_stop())
+            return false;
+    }
+    return true;
+}

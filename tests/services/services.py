@@ -1,0 +1,425 @@
+#!/usr/bin/env python3
+"""zorapi, zorapimgr and zorapiports with a scripted broker, in an installation of the test's own.
+
+TALVEN names the programs. Other users than the test's own are tried only by root. SERVICE_STORM is the number of
+random requests. Arguments name single tests, as in: services.py Manager.test_refuses_to_start
+"""
+import os, pwd, random, shutil, signal, socket, subprocess, sys, tempfile, time, unittest
+from pathlib import Path
+
+here = Path(__file__).resolve().parent
+built = Path(os.environ.get("TALVEN", "/nowhere")) / "bin"
+patience = 120
+is_root = os.getuid() == 0
+login = pwd.getpwnam("nobody") if is_root else pwd.getpwuid(os.getuid())
+other_programs = {
+    "parts": """FIELD state-of PIC X(5)
+        PROCEDURE library-init SET state-of = "begun" COMMAND "test" PARAMETERS "-e" "refuse"
+          IF exit-status = 0 ABORT "not now" END-IF SET state-of = "ready" END-PROCEDURE
+        PROCEDURE stumble EXPORT ABORT "in a library that is " state-of END-PROCEDURE""",
+    "faulty": 'PROCEDURE main ABORT "in a child" END-PROCEDURE',
+    "reader": """FIELD nr PIC 9999  FIELD txt PIC X(20)
+        OBJECT acc TYPE INDEXED FILE "acc" RECORD nr txt END-RECORD KEY IS nr UNIQUE
+        PROCEDURE main EXTRACT acc LOCK MESSAGE str(nr) " " txt END-EXTRACT END-PROCEDURE""",
+}
+
+
+def setUpModule():
+    global site
+    site = Path(tempfile.mkdtemp())
+    unittest.addModuleCleanup(shutil.rmtree, site)
+    site.chmod(0o755)
+    subprocess.run([here / "../../install/configuration.sh", site], check=True)
+    for name in "zorapi zorapimgr zorapiports zorspl zorcmp zorpp".split():
+        shutil.copy(built / name, site / "bin")
+    with open(site / "lib/zoruser", "a") as users:
+        users.write("nobody:5\n")
+    os.environ.update(TALVEN=str(site), ZORPATH=str(site / "lbin"), KVX=str(site / "lbin"), PATH=f"{site}/bin:/usr/bin:/bin")
+    os.umask(0)
+    for name, source in other_programs.items():
+        (site / f"lbin/{name}.spl").write_text(source + "\n")
+    for source in here / "shop.spl", here / "../../examples/web_shop.spl", here / "../../examples/files.inc":
+        shutil.copy(source, site / "lbin")
+    for name in *other_programs, "shop", "web_shop":
+        compiler = run("zorcmp", "-ln", name, cwd=site / "lbin")
+        assert compiler.returncode == 0, compiler.stdout
+
+
+def run(*command, **options):
+    return subprocess.run(command, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
+                          text=True, timeout=patience, **options)
+
+
+def refusal(message):
+    return f'status=-1,message="{message}"'
+
+
+def wait_for(condition):
+    deadline = time.monotonic() + patience
+    while not (result := condition()):
+        assert time.monotonic() < deadline, "it never happened"
+        time.sleep(0.02)
+    return result
+
+
+def free_ports(count):
+    holders = [socket.create_server(("127.0.0.1", 0)) for _ in range(count)]
+    ports = [holder.getsockname()[1] for holder in holders]
+    for holder in holders:
+        holder.close()
+    return ports
+
+
+def own_processes():
+    """Of this installation's programs."""
+    found = []
+    for process in Path("/proc").glob("[0-9]*"):
+        try:
+            if (process / "cmdline").read_bytes().startswith(bytes(site / "bin")):
+                found.append(int(process.name))
+        except OSError:
+            pass
+    return found
+
+
+class Peer:
+    def __init__(self, connection):
+        connection.settimeout(patience)
+        connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+        self.socket, self.lines = connection, connection.makefile("rb")
+
+    def send(self, text):
+        self.socket.sendall(text.encode("latin-1"))
+
+    def line(self):
+        """Empty when the other side has hung up."""
+        return self.lines.readline().decode("latin-1").rstrip("\n")
+
+    def ask(self, request):
+        self.send(request + "\n")
+        return self.line()
+
+    def call(self, text):
+        reply = self.ask("call " + text)
+        assert self.line() == "ready", reply
+        return reply
+
+    def close(self):
+        self.lines.close()
+        self.socket.close()
+
+
+class Fixture(unittest.TestCase):
+    maxDiff = None
+
+    def setUp(self):
+        self.data = Path(tempfile.mkdtemp(dir=site, prefix="Data"))
+        self.data.chmod(0o777)
+        self.broker = socket.create_server(("127.0.0.1", 0))
+        self.broker.settimeout(patience)
+        self.peers, self.children = [], []
+        self.configure()
+
+    def tearDown(self):
+        for process in own_processes():
+            try:
+                os.kill(process, signal.SIGKILL)
+            except ProcessLookupError:
+                pass
+        for child in self.children:
+            child.wait()
+        for connection in self.broker, *self.peers:
+            connection.close()
+        self.assertNotRegex(self.messages(), "Sanitizer|runtime error")
+
+    def configure(self, settings="", services=f'program="shop", parameters="two words", login={login.pw_name}, max=3'):
+        (site / "lib/zorapi.conf").write_text(
+            f'[Dataset.firm]\ndata-dir="{self.data}", {settings}\n'
+            f"[Broker]\nHost=127.0.0.1, Port={self.broker.getsockname()[1]}\n[Services]\n{services}\n")
+
+    def start(self, program, *arguments, **options):
+        with open(self.data / "messages", "a") as messages:
+            self.children.append(subprocess.Popen([site / "bin" / program, *arguments], stdin=subprocess.DEVNULL,
+                                                  stdout=messages, stderr=messages, **{"cwd": site, **options}))
+        return self.children[-1]
+
+    def messages(self):
+        return (self.data / "messages").read_text("latin-1") if self.children else ""
+
+    def accept(self):
+        self.peers.append(Peer(self.broker.accept()[0]))
+        return self.peers[-1]
+
+    def connect(self, port):
+        def connection():
+            try:
+                return socket.create_connection(("127.0.0.1", port))
+            except ConnectionRefusedError:
+                return None
+        self.peers.append(Peer(wait_for(connection)))
+        return self.peers[-1]
+
+    def records(self):
+        """As another program finds them, which needs their locks."""
+        return run("zorspl", "-b", "reader", cwd=self.data).stdout.split()
+
+    def expect(self, ask, table):
+        for request, reply in table:
+            self.assertEqual(ask(request), reply, request)
+
+    def storm(self, peer, too_long, words):
+        """Requests in any pieces and of any content. The last one's answer shows that all were read."""
+        for letter in "pi\rng\r\n":
+            peer.send(letter)
+        peer.send("ping\nping " + "x" * 20000 + "\n\tping\n")
+        self.assertEqual([peer.line() for _ in range(4)], ["status=0", "status=0", refusal(too_long), "status=0"])
+        chance = random.Random(17)
+        pieces = [*words, *"\"'()[]=,, 019\0\xff", "9" * 25]
+        for _ in range(int(os.environ.get("SERVICE_STORM", 1000))):
+            line = chance.choice(words) + "".join(chance.choices(pieces, k=chance.randrange(12)))
+            peer.send(line + "\n" + "x" * 17000 + "\n")
+            while (reply := peer.line()) != refusal(too_long):
+                self.assertRegex(reply, r"^status=-?\d|^ready$", line)
+
+
+class Service(Fixture):
+    def service(self, word="hello", **options):
+        self.process = self.start("zorapi", "-v", "-a", "firm", "shop", word, **options)
+        return self.accept()
+
+    def test_answers_requests(self):
+        peer = self.service()
+        self.assertRegex(peer.ask("who"), r'^status=0 \(type="service",version="1.1",host="[^"]+",name="firm",'
+                         rf'data-dir="{self.data.name.lower()}",program="shop"\)$')
+        self.expect(peer.ask, [
+            ("  PING  ", "status=0"),
+            ("", refusal("Called function not found")),
+            ("call main", refusal("Called function not found")),
+            ("dance", refusal("Unknown command")),
+            ("check-compatible", refusal("Invalid 'check-compatible' command")),
+            ("check-compatible (a=1)", refusal("No 'check-compatible' version specified")),
+            ("check_compatible (version=2.0)", refusal("Unsupported QOB server version")),
+            ('check-compatible (Version[0]="1.0")', "status=0"),
+            ("terminate", "")])
+        self.assertEqual(self.process.wait(patience), 0)
+
+    def test_passes_parameters_and_results(self):
+        peer = self.service(env={**os.environ, "ZORAPILOG": "calls"})
+        incorrect = refusal("Incorrect parameters list passed")
+        quotes = '"' + 'a""""""' * 250 + '"'  # as long as its field, and far longer in a line
+        self.expect(peer.call, [
+            ("STARTED", 'status=0 (word="hello")'),
+            ("""echo(one='it''s', FIRST [ 1 ] = "a""b\xe9" ,amount=-1.25)""",
+             'status=0 (back[0]="it\'s",back[1]="a""b\xe9",double="-2.5")'),
+            ("echo (one[1]=a b", 'status=0 (back[1]="a b",double="0")'),
+            ("put (key-no=1)", "status=0"),
+            ("put (key-no=1)", "status=5"),
+            (f"large (used=1, each-line={quotes})", f'status=0 (lines-of[0]={quotes})'),
+            (f"large (used=19, each-line={quotes})", refusal("Return buffer overflow")),
+            ('echo (a"b=1)', refusal('Unknown parameter field: a""b')),
+            ("echo (amount[1]=1)", refusal("Subscript out of range for field: amount")),
+            ("echo (one[4294967296]=1)", refusal("Subscript out of range for field: one")),
+            *((text, incorrect) for text in
+              ["echo one=1", "echo (one)", "echo (one[x]=1)", "echo (one='a)", "echo (one='a' b)", "echo () x"])])
+        self.assertRegex((self.data / "calls").read_text(), r"^started,\d+,\d+\necho,")
+
+    def test_a_failed_call_leaves_nothing(self):
+        peer = self.service()
+        peer.call("put (key-no=1, words=kept)")
+        (self.data / "refuse").touch()
+        self.assertEqual(peer.call("spoil (how=library)"), refusal("Fatal application error"))
+        (self.data / "refuse").unlink()
+        for how in "subscript", "abort", "library", "select", "open", "library":
+            reply = refusal("Transaction not comitted" if how == "open" else "Fatal application error")
+            self.assertEqual(peer.call(f"spoil (how={how})"), reply)
+            self.assertEqual(self.records(), ["1", "kept"], how)
+            self.assertEqual(peer.call("fetch-one (key-no=1)"), 'status=0 (words="kept")', how)
+        self.assertEqual(peer.call("with-child"), 'status=0 (outcome="went on")')
+        self.assertEqual(self.records(), ["1", "kept"])
+        self.assertIn("MESSAGE: in a library that is ready", (site / "lib/error.log").read_text())
+
+    def test_works_in_the_data_directory_and_its_log(self):
+        (self.data / "log").touch()
+        (self.data / ".zor_db").write_text(f"logfile={self.data}/log\nlogging=yes\n")
+        self.service().call("put (key-no=1, words=logged)")
+        self.assertIn(b"logged", (self.data / "log").read_bytes())
+        self.assertRegex((site / "lib/zorutab").read_bytes(), b"<api>\0+shop\0+" + bytes(self.data))
+
+    def test_sigterm_ends_an_idle_service_and_lets_a_call_finish(self):
+        self.service().ask("ping")
+        self.process.terminate()
+        self.assertEqual(self.process.wait(patience), 15)
+        peer = self.service()
+        peer.send("call slow\n")
+        wait_for((self.data / "begun").exists)
+        self.process.terminate()
+        (self.data / "go_on").touch()
+        self.assertEqual([peer.line(), peer.line()], ['status=0 (outcome="finished")', "ready"])
+        self.assertEqual(peer.ask("ping"), refusal("API service shutting down"))
+        self.assertEqual(self.process.wait(patience), 15)
+
+    def test_a_call_that_outlasts_its_last_minute_is_undone(self):
+        self.configure("timeout=1")
+        peer = self.service()
+        peer.call("put (key-no=1, words=kept)")
+        peer.send("call spoil (how=endless)\n")
+        wait_for((self.data / "begun").exists)
+        self.process.terminate()
+        status = Path(f"/proc/{self.process.pid}/status")  # tells when the alarm is set; it is rung early
+        wait_for(lambda: int(status.read_text().split("SigCgt:")[1].split()[0], 16) >> (signal.SIGALRM - 1) & 1)
+        self.process.send_signal(signal.SIGALRM)
+        self.assertEqual([peer.line(), peer.line()], [refusal("Fatal application error"), "ready"])
+        self.assertEqual(self.records(), ["1", "kept"])
+        self.process.wait(patience)
+
+    def test_tells_of_a_failed_start(self):
+        self.assertEqual(self.service("fail").ask("ping"), refusal("api-server-init failed"))
+        self.configure(services="program=missing")
+        self.start("zorapi", "-a", "firm", "missing")
+        self.assertEqual(self.accept().ask("ping"), refusal("Could not load API program"))
+        self.assertEqual(self.start("zorapi", "-va", "firm", "shop").wait(patience), 255)
+        self.assertIn("zorapi: Unable to locate (shop) in the configuration", self.messages())
+        self.assertIn("[-a dataset] - Run as QOB server daemon", run("zorapi", "-a", "firm", "-x").stdout)
+
+    def test_limits_its_rate(self):
+        self.configure("max-kbps=1")
+        peer = self.service()
+        peer.ask(f"call large (used=4, each-line={'x' * 1000})")
+        self.assertEqual([peer.line(), peer.line()], ["wait", "ready"])
+
+    def test_stands_any_request(self):
+        self.storm(self.service(), "Request too long", ["call echo (", "check-compatible (", "one", "due=", "amount="])
+
+
+class Manager(Fixture):
+    def manager(self, **options):
+        self.assertEqual(self.start("zorapimgr", "firm", **options).wait(patience), 0, self.messages())
+        return self.accept()
+
+    def test_describes_its_services(self):
+        peer = self.manager()
+        self.assertRegex(peer.ask("WHO"), r'^status=0 \(type="attach", version="1.1", host="[^"]+", name="firm", '
+                         rf'max-con="20", api-timeout="300", data-dir="{self.data.name.lower()}", '
+                         r'program\[0\]="shop", max\[0\]="3"\)$')
+        names = "started put fetch-one echo large spoil with-child slow".split()
+        self.expect(peer.ask, [
+            ("api-list (program=SHOP)", "status=0 (" + ", ".join(f'api[{i}]="{n}"' for i, n in enumerate(names)) + ")"),
+            ("api_params\t(program='shop', api=Echo)",
+             'status=0 (param[0]="one", type[0]="alpha", pic[0]="9", occurs[0]="2", dir[0]="IN", '
+             'param[1]="amount", type[1]="numeric", pic[1]="-7.2", dir[1]="IN", '
+             'param[2]="due", type[2]="date", dir[2]="IN", '
+             'param[3]="back", type[3]="alpha", pic[3]="9", occurs[3]="2", dir[3]="OUT", '
+             'param[4]="twice", type[4]="numeric", pic[4]="-7.2", dir[4]="OUT")'),
+            ("api-list (program=other)", "status=0"),
+            ("api-list", refusal("No 'program' key specified")),
+            ("api-params (program=shop)", refusal("No 'api' key specified")),
+            ("launch-service (name=shop)", refusal("No 'program' key specified")),
+            ("check-compatible (version=1.0)", refusal("Unsupported QOB server version")),
+            ("check-compatible (a=1, version=1.1)", refusal("No 'check-compatible' version specified")),
+            ("check-compatible", "status=0"),
+            ("", refusal("Unable to parse the request")),
+            ("call echo", refusal("Request is not a system command")),
+            ("dance", refusal("Unknown command")),
+            ("terminate", "")])
+        wait_for(lambda: not own_processes())
+        self.assertFalse((site / "lib/zorapimgr_firm.pid").exists())
+
+    def test_launches_services_outlives_the_broker_and_stops(self):
+        peer = self.manager(extra_groups=[0, 42] if is_root else None)
+        manager = own_processes()
+        self.assertEqual(peer.ask('launch-service (program="Shop")'), "status=0")
+        service = self.accept()
+        self.assertEqual(service.call("started"), 'status=0 (word="two words")')
+        self.assertEqual(service.call("put (key-no=7, words=written)"), "status=0")
+        self.assertEqual(self.records(), ["7", "written"])
+        self.assertEqual((self.data / "acc.dat").stat().st_uid, login.pw_uid)
+        [process] = set(own_processes()) - set(manager)
+        if is_root:
+            groups = " ".join(map(str, sorted(os.getgrouplist(login.pw_name, login.pw_gid))))
+            self.assertIn(f"Groups:\t{groups} \n", Path(f"/proc/{process}/status").read_text())
+        peer.close()
+        self.assertEqual(self.accept().ask("ping"), "status=0")
+        self.assertEqual(service.ask("ping"), "status=0")
+        self.assertEqual(run("zorapimgr", "-s", "firm").stdout, f"zorapimgr: server (pid {manager[0]}) terminated\n")
+        wait_for(lambda: not own_processes())
+        self.assertRegex(run("zorapimgr", "-s", "firm").stdout, r"^zorapimgr: Can't open '.*' \(errno=2\)\n$")
+
+    def test_refuses_to_start(self):
+        table = (site / "lbin/shop.op6").read_bytes()
+        (site / "lbin/cut.op6").write_bytes(table[:200])
+        (site / "lbin/astray.op6").write_bytes(table[:12] + b"\xff\xff\xff" + table[15:])
+        (site / "lbin/text.op6").write_bytes(b"a" * 100)
+        for services, message in [
+                ("", "No API services were found"),
+                ("program=shop\nmin=1", "Missing API service application"),
+                ("program=none.spl", "Cannot locate the operations table for 'none.op6'"),
+                ("program=faulty", "No API procedures found in the 'faulty' API program"),
+                ("program=cut", "Error in the header of the operations table'"),
+                ("program=astray", "Error in the header of the operations table'"),
+                ("program=text", "Magic number was 0x61616161 (needed 0xd0aff0a)")]:
+            self.configure(services=services)
+            result = run("zorapimgr", "firm")
+            self.assertEqual(result.returncode, 255)
+            self.assertIn(message, result.stdout)
+        self.assertIn("Usage: zorapimgr [-v][-x] [dataset]", run("zorapimgr", "-vx").stdout)
+
+    def test_stands_any_request(self):
+        self.storm(self.manager(), "Request command too long",
+                   ["api-params (", "check-compatible(", "call ", "program=", "api=", "shop", "echo"])
+
+
+class Ports(Fixture):
+    def ports_server(self, lines, *options):
+        (self.data / "ports").write_text(lines)
+        return self.start("zorapiports", "-p", str(self.port), *options, "ports", cwd=self.data).wait(patience)
+
+    def test_serves_each_port_to_its_own_user(self):
+        self.port, first, second = free_ports(3)
+        lines = f"# services\n{first},one,{login.pw_name},,shop one\n999,bad,,,shop\n {second} ,two,,,shop two\n"
+        self.assertEqual(self.ports_server(lines, "-m", "10"), 0)
+        self.assertIn("Illegal port 999", self.messages())
+        self.assertEqual(self.ports_server(lines), 255, "a second server")
+        peer = self.connect(self.port)
+        self.expect(peer.ask, [("api-ports", f'status=0 (max_connections=10,ports="{first},{second}")'),
+                               ("PING", refusal("Unknown command")),
+                               ("call x", refusal("Can't call functions using this service")),
+                               ("terminate", "")])
+        for port, word in (first, "one"), (second, "two"):
+            peer = self.connect(port)
+            self.assertEqual(peer.call("started"), f'status=0 (word="{word}")')
+            self.expect(peer.ask, [("check-compatible (version=1.1)", "status=0"), ("terminate", "status=0")])
+            peer = self.connect(port)
+            self.assertEqual(peer.call("started"), f'status=0 (word="{word}")')
+            self.assertEqual(peer.ask("terminate"), "")
+        if is_root:
+            client = "exec 3<> /dev/tcp/127.0.0.1/$0; echo ping >&3; head -n 1 <&3 2> /dev/null"
+            for user, port, reply in ("nobody", first, "status=0\n"), ("nobody", second, ""), ("daemon", first, ""):
+                self.assertEqual(run("bash", "-c", client, str(port), user=user).stdout, reply)
+        peer = self.connect(self.port)
+        self.assertEqual(peer.ask("ping"), "status=0")
+        self.assertIn(") killed", run("zorapiports", "-p", str(self.port), "-s").stdout)
+        self.expect(peer.ask, [("ping", 'status=1,message="API Port Service Killed"'),
+                               ("help", refusal("API Port Service Killed"))])
+        wait_for(lambda: not own_processes())
+
+    def test_stands_any_request(self):
+        [self.port] = free_ports(1)
+        self.assertEqual(self.ports_server("5,,,,shop\n6,,,\n #,,,,shop\n", "-n"), 0)
+        self.assertRegex(self.messages(), r"No program specified for API port 6\n.*invalid API port \(#\)")
+        peer = self.connect(self.port)
+        self.assertEqual(peer.ask("api_ports"), f'status=0 (max_connections=0,ports="{self.port + 5}")')
+        self.storm(peer, "Command too long", ["api-ports ", "call", "ping"])
+
+    def test_the_sample_service(self):
+        subprocess.run([here / "../../examples/run", self.data], check=True, stdout=subprocess.DEVNULL,
+                       env={**os.environ, "ZORPATH": ""})
+        [port] = free_ports(1)
+        self.start("zorapi", "-w", str(port), "web_shop", cwd=self.data)
+        self.expect(self.connect(port).call, [
+            ('take-delivery (delivered="B-100", pieces=20)', 'status=0 (in-stock="56")'),
+            ('ask-price (wanted="B-100")', 'status=0 (sold-as="Bolt M8, box of 100",costs="12.5",in-stock="56")')])
+
+
+if not (built / "zorapi").exists():
+    sys.exit(77)
+unittest.main()
