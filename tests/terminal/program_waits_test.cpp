@@ -21,7 +21,7 @@ TEST(program_waits, a_hang_up_is_no_answer_and_commits_nothing) {
         {R"(MESSAGE "Post it")", "OK"},
         {"PAUSE", "OK"},
         {R"(COMMAND "sh" PARAMETERS "-c" "echo waiting; read line")", "waiting"},
-        {R"(COMMAND "true" PAUSE)", "OK"},
+        {R"(COMMAND "true" PAUSE)", "Press RETURN to continue"},
     };
     for (const auto& wait : waits) {
         books.compile("main",
