@@ -210,6 +210,7 @@ TEST(field_entry, goes_back_over_fields_that_cannot_be_entered_also_from_the_con
     expect_cursor(user, up, 2, 10);
     user.type("2\r7\r");
     user.wait_for("Enter 'Y' to confirm, 'N' to cancel, or Up-Arrow");
+    user.wait_for("Sure? Y");
     EXPECT_EQ(user.line(7), "          Sure? Y");
     expect_message(user, "x\r", "Enter 'Y' or 'N' only");
     expect_cursor(user, up, 5, 10);
