@@ -222,8 +222,7 @@ void sel_alloc_rows(sel_state& select) {
         length += object->info->layout.record_size;
         for (sel_item* const item : object->items) item->place = object->record_place + item->field.offset;
     }
-    // The sections of a loop total columns of sorted rows, too.
-    constexpr int in_sort_record = item_flag::selected | item_flag::order_key | item_flag::in_aggregate;
+    constexpr int in_sort_record = item_flag::selected | item_flag::order_key;
     for (const bool sorted : {true, false}) {
         for (sel_item& item : select.items) {
             if (item.has(item_flag::host_field) || (item.object && item.object->whole_record)) continue;

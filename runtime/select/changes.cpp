@@ -1,5 +1,7 @@
-// INSERT, UPDATE and DELETE under a screen's select. An unsorted select reads the file as it is; a sort file
-// and a scroll log must be told. When that fails, the change of the record stands all the same.
+// INSERT, UPDATE and DELETE under a select. An unsorted select reads the file as it is; a screen's sort file
+// and scroll log must be told. When that fails, the change of the record stands all the same.
+#include <algorithm>
+
 #include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
 #include "display/display.h"
@@ -18,6 +20,30 @@ static bool sorts_records(const sel_state* select) {
 // Whether the sort file's current row is that of the object's current record.
 static bool stands_on_record(const sel_state* select, const object_info& object) {
     return sorts_records(select) && object.selection == select->owner && sel_rowid(select) == object.rowid;
+}
+
+static sel_object* reader_of(const sel_state& select, const object_info& object) {
+    const auto found = std::ranges::find(select.objects, &object, &sel_object::info);
+    return found == select.objects.end() ? nullptr : *found;
+}
+
+// Whether a select has left the object on another record than the one in its row: it has read ahead for a
+// group or a sort, or the row has empty values in place of a record that didn't qualify.
+static bool stands_elsewhere(const object_info& object) {
+    const sel_state* const select = select_on(object);
+    const sel_object* const reader = select ? reader_of(*select, object) : nullptr;
+    if (!reader) return false;
+    return reader->is_null || select->has(sel_grouped) ||
+           (select->has(sel_sort_built) && select->objects.size() > 1);
+}
+
+// A loop that changes the key that it reads along would meet the record again, perhaps without end.
+static void note_new_place(object_info& object) {
+    const sel_state* const select = select_on(object);
+    if (!select || select->has(sel_of_screen | sel_sort_built)) return;
+    sel_object* const reader = reader_of(*select, object);
+    if (!reader || reader->cursor.has_key_of(object.record())) return;
+    if (!rowid_is_null(object.rowid) || get_rowid(object) == 0) reader->moved.insert(object.rowid);
 }
 
 int sel_insert(std::uint32_t link) {
@@ -59,8 +85,10 @@ static void remove_sorted_row(sel_state& select) {
 
 int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) {
     object_info& object = db_current->object(link);
+    if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
     note_new_key(object);
     if (const int result = update(object, options, nullptr, fields); result < 0) return result;
+    note_new_place(object);
     sel_state* const select = select_over(object);
     if (!stands_on_record(select, object)) return 0;
     copy_fl_fields(object, fields, first_object(*select).cursor.record(), object.record());
@@ -75,6 +103,7 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
 
 int sel_delete(std::uint32_t link) {
     object_info& object = db_current->object(link);
+    if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
     sel_state* const select = select_over(object);
     const bool is_sorted_row = stands_on_record(select, object);
     if (const int result = delete_rec(object); result < 0) return result;

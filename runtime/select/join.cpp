@@ -16,8 +16,8 @@ using item_flag = sel_item_rec;
 static bool joins_hold(const sel_state& select, const sel_object& object) {
     return std::ranges::all_of(object.joins, [&](const sel_join& join) {
         const object_field &own = join.item->field, &other = join.source->field;
-        const std::uint8_t *const a = select.row + join.item->place, *const b =
-                                                                         select.row + join.source->place;
+        const std::uint8_t* const a = select.row + join.item->place;
+        const std::uint8_t* const b = select.row + join.source->place;
         if (same_form(own, other)) return std::memcmp(a, b, std::min(own.width(), other.width())) == 0;
         return cmp_values(value_in(a, own.desc), value_in(b, other.desc)) == 0;
     });
@@ -34,8 +34,13 @@ static bool take_record(sel_state& select, sel_object& object) {
     return joins_hold(select, object);
 }
 
+static bool was_delivered(const sel_object& object) {
+    if (object.moved.empty()) return false;
+    if (rowid_is_null(object.info->rowid)) get_rowid(*object.info);
+    return object.moved.contains(object.info->rowid);
+}
+
 static int next_record(sel_state& select, sel_object& object, bool forwards) {
-    constexpr int moved_by_another = 10002;
     object_info& info = *object.info;
     // Modes move a screen's object as they like, and its select goes on from there.
     const bool may_move = select.has(sel_of_screen);
@@ -48,25 +53,32 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
         if (!may_move && info.selection != select.owner) {
             select.flags |= sel_before_first | sel_past_end;
             select.failed = &info;
-            iserrno = moved_by_another;
+            iserrno = err_current_changed;
             sel_report_failure(&select);
         }
         const int result = object.cursor.read(forwards != object.backwards);
         info.selection = select.owner;
         if (result != 0) return -1;
-    } while (!take_record(select, object));
+    } while (was_delivered(object) || !take_record(select, object));
     return 0;
 }
 
 // --- outer groups
 
-// The value that an item's conditions leave it, if it is one only.
+// The value that an item's conditions leave it, if it is one only: in their only alternative it is both a
+// lower and an upper bound, whatever other bounds there are.
 static std::optional<plain_value> pinned_value(const sel_state& select, sel_item& item) {
-    if (!item.has(item_flag::one_equality)) return std::nullopt;
+    constexpr int at_least = cmp_greater | cmp_equal, at_most = cmp_less | cmp_equal;
     evaluate_ranges(select, item);
-    if (item.ranges.size() != 1 || item.ranges.front().empty()) return std::nullopt;
-    const plain_value value = item.ranges.front().front().value;
-    return value.numeric == is_numeric(item.field.desc) ? std::optional(value) : std::nullopt;
+    if (item.ranges.size() != 1) return std::nullopt;
+    const auto is_bound = [numeric = is_numeric(item.field.desc)](const value_bound& bound, int flags) {
+        return bound.flags == flags && bound.value.numeric == numeric;
+    };
+    for (const value_bound& low : item.ranges.front())
+        for (const value_bound& high : item.ranges.front())
+            if (is_bound(low, at_least) && is_bound(high, at_most) && cmp_values(low.value, high.value) == 0)
+                return low.value;
+    return std::nullopt;
 }
 
 static void put_empty_value(std::uint8_t* to, const object_field& field) {
@@ -139,6 +151,7 @@ static bool needs_null_row(const sel_state& select, const sel_object& object, bo
 static void enter(sel_state& select, std::size_t level, bool at_key) {
     sel_object& object = *select.objects[level];
     object.is_null = false;
+    object.moved.clear();
     object.rows_at_entry = select.rows_accepted;
     for (const sel_item* const item : std::span(object.key_items).first(object.limited_parts))
         if (item->source)

@@ -68,6 +68,12 @@ bool sel_any_active() {
     return std::ranges::any_of(active, is_of_current_program);
 }
 
+sel_state* select_on(const object_info& object) {
+    if (object.selection == 0) return nullptr;
+    const auto found = std::ranges::find(active, object.selection, &sel_state::owner);
+    return found == active.end() ? nullptr : found->get();
+}
+
 void sel_close_sorts() {
     for (const auto& select : active)
         if (is_of_current_program(select)) select->sorted.close();

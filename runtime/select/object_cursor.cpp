@@ -60,6 +60,12 @@ bool object_cursor::is_single() const {
     });
 }
 
+bool object_cursor::has_key_of(const std::uint8_t* other) const {
+    return std::ranges::all_of(parts, [&](const key_part& part) {
+        return part.compare(&image[part.field.offset], other + part.field.offset) == 0;
+    });
+}
+
 // --- where to go
 
 // The first values that the key parts from this one on may have.

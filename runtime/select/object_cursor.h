@@ -37,7 +37,8 @@ class object_cursor {
     bool is_spent() const { return state == on_record && is_single(); }
     // 0, or -1 with `iserrno`: ISERR_END behind the last record. `lock`: get_lock or 0.
     int read(bool forwards, std::uint32_t lock = 0);
-    int read_again(std::uint32_t lock);  // the object's current record
+    int read_again(std::uint32_t lock);                // the object's current record
+    bool has_key_of(const std::uint8_t* other) const;  // the record that was read, in the index read along
     std::uint8_t* record() { return image.data(); }
 
   private:

@@ -1,5 +1,6 @@
 // How a screen moves in its select: back and forth in the rows that it has logged, to the row that has the
 // values in the fields, and back to its record when a mode has ended.
+#include <array>
 #include <cstring>
 #include <optional>
 
@@ -48,11 +49,12 @@ void log_row_as_gone(sel_state& select) {
     log_rowids(*select.scroll, {}, {}, scroll_rewrite);
 }
 
-// The next logged record that still qualifies. When all ahead are gone, the nearest one behind takes their
-// place.
+// The next logged record that still qualifies. When all ahead are gone and the file has no more, the nearest
+// one behind takes their place.
 static int get_logged_record(sel_state& select, int step) {
     object_info& object = *first_object(select).info;
     const row_id before = object.rowid;
+    const bool file_has_more = step > 0 && !select.has(sel_before_first | sel_past_end);
     bool found_gone = false;
     for (const int direction : {step, -step}) {
         while (const auto rowid = logged_record(*select.scroll, direction)) {
@@ -62,6 +64,7 @@ static int get_logged_record(sel_state& select, int step) {
             found_gone = true;
         }
         if (!found_gone) break;
+        if (file_has_more && direction == step && read_row_record(select, before, false) == 0) return 1;
     }
     isrowid = before;
     if (found_gone) set_rowid(object, first_object(select).field_list, false);

@@ -1,12 +1,13 @@
 // The state of one running SELECT. A row is an image of bytes in which every item has its place:
 //
-//   row identifier | whole records | selected, sorted and totalled items | the other items
+//   row identifier | whole records | selected and sorted items | the other items
 //
 // All but the last part is the sort record, which sort files and scroll logs keep.
 #pragma once
 
 #include <cstdint>
 #include <deque>
+#include <set>
 #include <vector>
 
 #include "dbaccess/object_info.h"
@@ -95,6 +96,7 @@ struct sel_object {
     object_cursor cursor;
     bool is_null = false;            // stands in the row with empty values
     std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
+    std::set<row_id> moved;          // delivered, and then given another place in the index
 };
 
 struct sel_aggr {

@@ -117,7 +117,9 @@ void sel_reset_log(std::uint32_t object, sel_state* select);   // after a back-o
 row_id sel_rowid(const sel_state* select);                     // of the row; null unless `sel_rowid_mode`
 int sel_ask_re_sort();
 
-// The record layer's changes, which also keep the running screen's select in step.
+// The record layer's changes, which also keep the running screen's select in step. A record that `sel_update`
+// moves along an index isn't delivered again. Where a select has left the object on another record than that
+// of its row, there is no current one.
 int sel_insert(std::uint32_t object);
 int sel_update(std::uint32_t object, std::uint32_t fields, std::uint32_t options);
 int sel_delete(std::uint32_t object);

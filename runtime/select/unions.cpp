@@ -33,13 +33,21 @@ static void take_columns(sel_state& select, const sel_state& branch) {
     }
 }
 
+// The rows of a sorted UNION come when its branches have ended: no record of theirs may stay current.
+static void end_branch(sel_state& select) {
+    if (!select.branch) return;
+    for (const sel_object* const object : select.branch->objects)
+        if (object->info->selection == select.branch->owner) object->info->o_flags |= ob_at_end;
+    sel_finish(std::exchange(select.branch, nullptr));
+    curr_sh = &select;
+}
+
 int union_fetch(sel_state& select, bool forwards) {
     int result =
         select.branch ? sel_fetch(select.branch, forwards ? sel_next : sel_previous) : io_fail(ISERR_END);
     while (result != 0 && iserrno == ISERR_END) {
         const std::uint32_t next = next_branch(select, select.branch ? select.branch->select : 0, forwards);
-        sel_finish(std::exchange(select.branch, nullptr));
-        curr_sh = &select;
+        end_branch(select);
         if (next == 0) return io_fail(ISERR_END);
         select.branch = sel_start(next);
         if (!select.branch) return io_fail(EINTR);

@@ -1,6 +1,9 @@
 // A screen's select, driven as its modes drive it. A script is a list of "step=result".
 #include <sstream>
 
+#include "dbaccess/scroll_log.h"
+#include "display/client/client_info.h"
+#include "lib/scoped_value.h"
 #include "tests/select_engine/loaded_program.h"
 
 namespace {
@@ -69,6 +72,9 @@ struct orders_screen : loaded_program {
         if (verb == "reread") return shown(sel_reread(link, select, true, true));
         if (verb == "refresh") return shown(sel_find(select, false, true, true));
         if (verb == "delete") return outcome(sel_delete(link));
+        if (verb == "log") return outcome(!(select->scroll = open_scroll_log(2 * sizeof(row_id))));
+        if (verb == "mode-ends") return sel_restart_si(link, select), "ok";
+        if (verb == "back-out") return sel_reset_log(link, select), "ok";
         if (verb == "other") return outcome(change_elsewhere(record));
         put_record(record);
         if (verb == "find" || verb == "toggle")
@@ -146,6 +152,36 @@ TEST(screen_select, shows_each_value_once_by_index_sort_file_or_log) {
             .play(
                 "next=b next=d next=f back=d back=b next=d next=f next=h next=end back=h status=0 "
                 "find:-d-=d next=f find:-c-=none next=d");
+    }
+}
+
+// The compiler makes no such select today; the table format allows it.
+TEST(screen_select, with_a_log_of_records_reads_each_again) {
+    for (const char* const script : {
+             "log=ok next=2b next=1d next=3d back=1d delete=ok status=-2 next=3d back=2b next=3d next=6d",
+             "log=ok next=2b next=1d next=3d other:1d0=ok back=2b back=end status=-1 next=2b next=3d next=6d",
+             "log=ok next=2b next=1d delete=ok back=2b next=3d next=6d",
+             "log=ok find:-f-=4f next=7h next=end back=7h delete=ok back=4f next=4f",
+             "log=ok next=2b next=1d back=2b mode-ends=ok next=1d next=3d back-out=ok next=6d back=3d "
+             "back=end",
+         })
+        orders_screen("ISAM", on_index).play(script);
+}
+
+TEST(screen_select, gives_up_only_a_sort_that_the_user_asked_for) {
+    for (const char* const header : {"SCREEN s SELECT * FROM ord ORDER BY qty",
+                                     "SCREEN s SELECT town, n = COUNT(*) FROM ord GROUP BY town"}) {
+        SCOPED_TRACE(header);
+        orders_screen screen("ISAM", header);
+        const scoped_value without_terminal(_batched, std::uint8_t{1});
+        sel_hooks.serve_signals = [] { di_cancel_sort = are_sorting > 0; };  // the interrupt key
+        const sel_sort_field by_town{screen.town.field, false};
+        EXPECT_EQ(sel_start(screen.screen_select(), {&by_town, 1}), nullptr);
+        EXPECT_FALSE(sel_any_active());
+        EXPECT_EQ(are_sorting, 0);
+        EXPECT_TRUE(screen.main.db.spare_files.empty());
+        EXPECT_FALSE(screen.orders.o_flags & ob_in_select);
+        EXPECT_NE(sel_start(screen.screen_select()), nullptr);
     }
 }
 

@@ -84,6 +84,13 @@ check 'a sort larger than memory' "$(run large)" 40000
 output=$(trap '' XFSZ; ulimit -f 512; run large)
 check 'a sort without room' "$? $(grep -c "Error 27 updating sort file '" <<< "$output") $(ls -A tmp)" '255 1 '
 
+if unshare -rm true 2> /dev/null; then
+    export -f run
+    output=$(unshare -rm bash -c 'mount -t tmpfs -o size=3m none tmp || exit; run large; echo "$? left:$(ls -A tmp)"')
+    check 'a sort on a full disk' "$(grep -c "Error 28 updating sort file '" <<< "$output") $(tail -1 <<< "$output")" \
+        '1 255 left:'
+fi
+
 # A hundred million combinations, of which none qualifies.
 for order in '' 'ORDER BY rank1'; do
     program endless 'OPEN acc TRUNCATE PERMANENT  OPEN wide TRUNCATE PERMANENT
