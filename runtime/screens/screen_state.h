@@ -1,14 +1,12 @@
 // What all parts of a running screen share: how a step tells its outcome, and the frame's modes.
 //
 // 1. Whatever lets the user act gives back a "stop", as `proc` does: `walk_ended`, `backed_out`, or the link
-// of
-//    the operation at which the walk goes on. Only whole steps and routines give operation codes instead.
+//    of the operation at which the walk goes on. Only whole steps and routines give operation codes instead.
 // 2. Who gives `backed_out` because the user cancelled has set `escape`. A step that ends normally clears it;
 //    then `conf_esc` keeps it for the mode loop.
 // 3. `re_enter` is set by whoever sends the user back to a field, and cleared when that field has been left.
-// 4. `have_pending_key` (display.h) is a key of the workstation client that ended one input and is still to
-// be
-//    acted on. It is cleared by who acts on it, and wherever a routine's body starts or ends.
+// 4. `have_pending_key` (display.h) is a key that ended one input and is still to be acted on. It is cleared
+//    by who acts on it, at the end of a step, and wherever a routine's body starts or ends.
 // 5. Without a list of modes there are no edit checks, and the routines that are called are only shown. The
 //    current mode is what the program sees.
 #pragma once

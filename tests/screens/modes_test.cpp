@@ -211,3 +211,16 @@ TEST(modes, a_form_checks_all_fields_before_the_confirm) {
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 44 Bern      3\n");
 }
+
+TEST(modes, the_finish_key_behind_the_last_field_finishes_only_its_own_record) {
+    const customers shop(0, R"(
+        SCREEN main PRIMARY cust DETAIL
+            ACCEPT code @ 2,10 OPTIONAL  ACCEPT town @ 3,10 OPTIONAL
+        END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("Entry");
+    reply(user, "e15\rnew" + finish + cancel, "Enter values");
+    user.wait_for("new");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 15 new       0\n");
+}

@@ -28,7 +28,9 @@ static bool return_by_key(op_link routine, object_info& object, scroll_log* outd
     sel_state* const select = scr->selection;
     reset_scroll_log(outdated, false);
     get_inserted_rec(object);
-    select->flags &= ~sel_no_row_yet;
+    // A key only counts for a fetch in the selection's reading order, which may have been turned round.
+    select->flags &= ~(sel_no_row_yet | sel_reverse | sel_inexact);
+    if (runs_bottom_to_top(routine)) select->flags |= sel_reverse;
     sel_position(select);
     object.rowid = sel_rowid(select);
     return get_next_row(routine) != no_row;

@@ -228,5 +228,6 @@ int proc_modes(op_link routine, int mode_flags, op_link start_field) {
     const int result = prepare(step) ? walk(step, first_stop(step, start_field)) : backed_out;
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
         unlock(*step.object);
+    have_pending_key = 0;  // the key that has finished this record must not finish the next one unseen
     return result;
 }
