@@ -28,9 +28,8 @@ bool rowid_is_null(const row_id& rowid) {
 }
 
 bool is_absent_record() {
-    constexpr int before_first = 10004;
     return iserrno == 0 || iserrno == ISERR_END || iserrno == ISERR_NOT_FOUND ||
-           iserrno == ISERR_NO_CURRENT || iserrno == before_first;
+           iserrno == ISERR_NO_CURRENT || iserrno == err_before_first;
 }
 
 bool same_key(const object_info& object, int number, const std::uint8_t* a, const std::uint8_t* b) {

@@ -178,7 +178,7 @@ int get_scroll_rec(scroll_log& log, std::uint8_t* record, int direction) {
     }
     if (direction < 0 && --log.position < 0) {
         log.position = -1;
-        return io_fail(10004);
+        return io_fail(err_before_first);
     }
     if (log.count == 0) return io_fail(ISERR_NO_CURRENT);
     iserrno = 0;

@@ -68,15 +68,14 @@ static int get_logged_record(sel_state& select, int step) {
     }
     isrowid = before;
     if (found_gone) set_rowid(object, first_object(select).field_list, false);
-    return select.scroll->position < 0 ? io_fail(ISERR_END) : 1;
+    return select.scroll->position < 0 ? io_fail(err_before_first) : 1;
 }
 
 int get_scroll_sel(sel_state& select, bool forwards) {
     const int step = forwards != select.has(sel_reverse) ? 1 : -1;
     if (select.has(sel_rowid_mode)) return get_logged_record(select, step);
     if (select.has(sel_grouped)) select.row = select.group_row.data();
-    const int result = get_scroll_rec(*select.scroll, select.row, step);
-    return result < 0 && select.scroll->position < 0 ? io_fail(ISERR_END) : result;
+    return get_scroll_rec(*select.scroll, select.row, step);
 }
 
 sel_place sel_status(const sel_state* select) {

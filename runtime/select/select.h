@@ -76,7 +76,8 @@ sel_item* sel_item_for_field(sel_state* select, std::uint32_t field);
 // --- rows
 
 enum sel_direction { sel_next = 1, sel_previous = 2, sel_first = 16, sel_last = 32 };
-// 0 with a row, or -1: `iserrno` is ISERR_END when there is none, anything else when a read failed.
+// 0 with a row, or -1: `iserrno` is ISERR_END when there is none, `err_before_first` before the rows that
+// a screen's select has logged, anything else when a read failed.
 int sel_fetch(sel_state* select, sel_direction direction);
 // Ends the run with the report of the read that the last fetch failed on.
 [[noreturn]] void sel_report_failure(sel_state* select);

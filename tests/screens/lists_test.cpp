@@ -111,6 +111,22 @@ TEST(lists, find_by_a_key_of_two_parts_in_a_sorted_selection) {
                   {up + up, ">40 50 20 60"}});
 }
 
+// A union can't be read backwards, so its list knows only the rows since the last FIND.
+TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
+    const customers shop(4, R"(
+        SCREEN main SELECT code FROM cust WHERE code < 20 UNION ALL SELECT code FROM cust WHERE code > 20
+            REVIEW OCCURS 2 ALLOW search
+        DETAIL ACCEPT code @ 3,3 END-SCREEN)");
+    terminal user = shop.start();
+    user.wait_for("Find");
+    reply(user, down, " 40");
+    reply(user, "f" + up + up, "There may be valid records prior to this position");
+    user.type("g");
+    user.wait_until_gone("Go-to-start");
+    user.wait_for(" 10");
+    leave(user);
+}
+
 // A map stands for the file. Whatever the keys were, the lines show neighbouring records, and Correct changes
 // the marked one.
 class random_list : public testing::TestWithParam<const char*> {};

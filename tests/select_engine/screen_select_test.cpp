@@ -37,7 +37,7 @@ struct orders_screen : loaded_program {
         if (text[2] != '-') store_val(text[2] - '0', qty.desc, orders.record() + qty.offset);
     }
     std::string shown(int result) {
-        if (result != 0) return iserrno == ISERR_END ? "end" : "none";
+        if (result != 0) return iserrno == ISERR_END || iserrno == err_before_first ? "end" : "none";
         sel_mv_fields(screens_select);
         const std::string letter(1, static_cast<char>(orders.record()[town.offset]));
         return first_is_whole() ? std::to_string(get_be16(orders.record() + nr.offset)) + letter : letter;
