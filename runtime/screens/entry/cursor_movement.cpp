@@ -118,8 +118,8 @@ op_link arrow_target(int key, op_link list, op_link current, int kind) {
     return move(list, current, kind, forwards ? 1 : -1, key == di_key_up || key == di_key_down);
 }
 
-bool is_under_mouse(const accept_desc& input) {
-    return is_under_mouse(field_item(input));
+bool is_pointed_at(const accept_desc& input) {
+    return x_field_id == static_cast<di_key>(input.key) || is_under_mouse(field_item(input));
 }
 
 // Options and the cells of a data grid are only known by the key that the workstation client reports.

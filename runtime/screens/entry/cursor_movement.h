@@ -18,4 +18,4 @@ op_link up_arrow(op_link list, op_link current, int kind);
 op_link arrow_target(int key, op_link list, op_link current, int kind);  // by a di_key_code of the four
 
 op_link mouse_moved(op_link routine, op_link list, op_link current, int kind);
-bool is_under_mouse(const accept_desc& input);
+bool is_pointed_at(const accept_desc& input);

@@ -2,9 +2,11 @@
 // an operation that is none and so ends the walk. Statements that run in between may send it anywhere.
 #include "runtime/screens/entry/field_entry.h"
 
+#include <optional>
+#include <utility>
+
 #include "curses/curses.h"
 #include "lib/site/message_texts.h"
-#include "lib/text.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
 #include "runtime/screens/custom/triggers.h"
@@ -67,7 +69,6 @@ struct entry_walk {
     void show_for_input();
     int read_key();
     bool may_leave(int key) const;
-    bool points_at_field() const;
     bool give_own_help();
     int after_enter(bool stored);
     int backwards();
@@ -188,15 +189,9 @@ bool entry_walk::may_leave(int key) const {
 
 // --- after the input ---
 
-bool entry_walk::points_at_field() const {
-    return x_field_id == static_cast<di_key>(input.key) || is_under_mouse(input);
-}
-
 bool entry_walk::give_own_help() {
-    if (scr->customisation && find_accept_trigger(scr->customisation, input, trigger_on_help)) {
-        std::string value = put_field(input);
-        call_accept_trigger(scr->customisation, input, trigger_on_help, &value, input.width);
-        offered = strip_trail(std::string_view(input.custom->returned_text.value_or("")));
+    if (const auto answer = help_by_trigger(input)) {
+        offered = *answer;
         if (!offered.empty()) re_enter = re_enter_optional;
     } else if (const op_link screen = input.get(rec::help_screen)) {
         do_procedure(screen, 0, 0, 0, 0, 0, nullptr);
@@ -269,7 +264,7 @@ int entry_walk::after_button(int hot_key, int pending_kind) const {
 }
 
 int entry_walk::act_on(int key) {
-    if (key == di_key_lookup && points_at_field()) key = di_key_help;
+    if (key == di_key_lookup && is_pointed_at(input)) key = di_key_help;
     if (key == di_key_help && give_own_help()) return again();
     if (const std::optional<op_link> block = key < 0 ? on_key_statements(input, key) : std::nullopt) {
         note_change();

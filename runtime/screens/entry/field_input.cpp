@@ -27,13 +27,6 @@ bool when(op_link chain) {
     return condition_holds(chain);
 }
 
-bool hwhen(op_link chain) {
-    prg_rec* const before = prg;
-    const bool holds = when(chain);
-    if (prg != before) set_prg_ptrs(before);
-    return holds;
-}
-
 static std::string field_name(const accept_desc& input) {
     return std::string(table_text(table_get(input.field(), field_rec::f_name)));
 }
@@ -42,7 +35,15 @@ static std::string field_name(const accept_desc& input) {
 
 bool has_own_help(const accept_desc& input) {
     return input.get(rec::help_screen) != 0 || on_key_listed(input, di_key_help) ||
-           (scr->customisation && find_accept_trigger(scr->customisation, input, trigger_on_help));
+           find_accept_trigger(scr->customisation, input, trigger_on_help);
+}
+
+std::optional<std::string> help_by_trigger(const accept_desc& input) {
+    if (!find_accept_trigger(scr->customisation, input, trigger_on_help)) return std::nullopt;
+    std::string value = put_field(input);
+    call_accept_trigger(scr->customisation, input, trigger_on_help, &value, input_length(input));
+    std::string answer = input.custom->returned_text.value_or("");
+    return strip_trail(answer);
 }
 
 static std::string format_help(const accept_desc& input) {

@@ -15,6 +15,8 @@ int accept_field(accept_desc& input, int mode, bool has_error_block, bool by_mou
 
 // Whether the program or a customisation answers the help key in this field.
 bool has_own_help(const accept_desc& input);
+// Runs the customisation's help trigger. Gives its answer, which may be empty; none when there is no trigger.
+std::optional<std::string> help_by_trigger(const accept_desc& input);
 std::uint32_t accept_attr(const accept_desc& input);  // the flags of its display field
 
 inline constexpr std::size_t longest_input = 1024;
@@ -30,5 +32,4 @@ void put_fill(const accept_desc& input, std::string& text);
 // checks say. The result is that of `valid`.
 int store_default(const accept_desc& input);
 
-bool when(op_link chain);   // a WHEN condition; a missing one holds
-bool hwhen(op_link chain);  // the same for a chain that may leave another program current
+bool when(op_link chain);  // a WHEN condition; a missing one holds

@@ -111,7 +111,7 @@ static op_link input_before_buttons() {
     return last;
 }
 
-static int wait_on_button(di_key key) {
+static int wait_on_closing_button(di_key key) {
     if (di_field* const button = button_field(key)) activate_field(button, {}, 1);
     const set_aside mouse(x_mouse_allowed, 1);
     const int answer = di_button(scr->window, key);
@@ -137,7 +137,7 @@ int ok_cancel_step(bool ok_first, bool* clicked) {
     show_ok_cancel(ok_cancel_show);
     if (clicked) *clicked = false;
     for (bool on_ok = ok_first;;) {
-        const int key = wait_on_button(on_ok ? di_ok_button_key : di_cancel_button_key);
+        const int key = wait_on_closing_button(on_ok ? di_ok_button_key : di_cancel_button_key);
         const bool is_click = key == di_key_field_clicked;
         if (key == di_key_enter) return on_ok ? ok : cancel;
         if (key == di_key_close || (is_click && x_field_id == di_ok_button_key)) return ok;

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "curses/curses.h"
 #include "display/client/client_info.h"
 #include "lib/site/message_texts.h"
 #include "runtime/program/procedures.h"
-#include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/entry/cursor_movement.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/help/help.h"
@@ -65,12 +67,11 @@ void store_fixed_part(const accept_desc& input) {
 }
 
 // True when the field is to be entered again.
-bool find_help(op_link routine, const accept_desc& input, std::span<mode_entry> modes) {
+bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes) {
     const set_aside list(scr->modes, modes);
     re_enter = 0;
-    if (find_accept_trigger(scr->customisation, input, trigger_on_help)) {
-        std::string text = put_field(input);
-        call_accept_trigger(scr->customisation, input, trigger_on_help, &text, input.width);
+    if (const auto answer = help_by_trigger(input)) {
+        input.offered = *answer;
         re_enter = re_enter_optional;
     } else if (const op_link screen = input.get(accept_rec::help_screen)) {
         do_procedure(screen, 0, 0, 0, 0, 0, nullptr);
@@ -80,12 +81,6 @@ bool find_help(op_link routine, const accept_desc& input, std::span<mode_entry> 
         di_call_help(prg->help_file.empty() ? "talven" : prg->help_file, static_cast<int>(prg->help_id));
     }
     return re_enter != 0;
-}
-
-bool is_under_mouse(const accept_desc& input) {
-    return x_field_id == static_cast<di_key>(input.key) ||
-           (x_mouse_row == input.row - 1 && x_mouse_col >= input.column - 1 &&
-            x_mouse_col < input.column - 1 + input.width);
 }
 
 int read_key_field(accept_desc& input) {
@@ -100,7 +95,7 @@ int read_key_field(accept_desc& input) {
     const int key = accept_field(input, offers_default ? new_entry : free_movement, false, false, false);
     re_enter = 0;
     input.custom->returned_text.reset();
-    return key == di_key_lookup && is_under_mouse(input) ? di_key_help : key;
+    return key == di_key_lookup && is_pointed_at(input) ? di_key_help : key;
 }
 
 // The key that the user leaves the field with; 0 or more when it has its value.
