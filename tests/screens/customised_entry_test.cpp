@@ -1,0 +1,77 @@
+// What a customisation changes while a clerk works: values, defaults, triggers on fields, and added modes.
+#include "tests/screens/clerk.h"
+
+using namespace keys;
+
+namespace {
+
+const std::string form = R"(
+    SCREEN main PRIMARY cust DETAIL
+        ACCEPT code @ 2,10 HELP "Code?"  ACCEPT town @ 3,10 UPPER-CASE  ACCEPT credit @ 4,10
+        CONFIRM AUTO END-CONFIRM
+    END-SCREEN)";
+
+// An entry is its kind and its properties.
+terminal start_with(const customers& shop, std::initializer_list<std::vector<std::string>> entries) {
+    std::string text = "screen main\n{\n";
+    for (const auto& entry : entries) {
+        text += entry[0] + "\n{\n";
+        for (std::size_t i = 1; i < entry.size(); ++i) text += entry[i] + "\n";
+        text += "}\n";
+    }
+    shop.write_file("main.pcs", text + "}\n");
+    return shop.start("main", {.environment = {{"ZORPCSPATH", shop.directory}}});
+}
+
+}  // namespace
+
+TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
+    const customers shop(0, form);
+    terminal user = start_with(shop, {{"accept", "name = code", "allowed = 1#5, 77"},
+                                      {"accept", "name = town", "disallowed = 'O''HARE', A#C", "default = 'Ulm'"},
+                                      {"accept", "name = credit", "default = code", "suppress = true"}});
+    user.wait_for("Entry");
+    refused(user, "e6\r", "Allowed: 1->5, 77");
+    for (const char* typed : {"5\ro'hare\r", "\rbonn\r"}) reply(user, typed, "OK");
+    reply(user, "\r\r77\rkiel\r" + cancel, "Enter values");
+    leave(user);
+    EXPECT_EQ(shop.stored(), "  5 ULM       5\n 77 KIEL     77\n");
+}
+
+TEST(customised_entry, triggers_give_values_and_refuse_them) {
+    customers shop(2, form);
+    shop.compile("pick", "PROCEDURE main RETURNING picked PIC 99 SET picked = 20 END-PROCEDURE");
+    shop.compile("home", R"(PROCEDURE main RETURNING place PIC X(4) SET place = "Bonn" END-PROCEDURE)");
+    terminal user = start_with(
+        shop, {{"trigger", "name = code", "trigger_point = on_help", "type = talven", "run = pick"},
+               {"trigger", "name = town", "trigger_point = before_accept", "type = talven", "run = home"},
+               {"trigger", "name = credit", "trigger_point = after_accept", "type = command_with_status",
+                "run = test credit '-lt' '50'"}});
+    const auto on_row = [&](int row, const std::string& shown) {
+        user.wait_until([&] { return user.line(row).ends_with(shown) && user.cursor().row == row; }, shown);
+    };
+    user.wait_for("town10");
+    user.type("f" + help);
+    on_row(1, "20");
+    reply(user, enter, "town20");
+    user.type("e30\r");
+    on_row(2, "Bonn");
+    user.type("\r60\r7\r");
+    user.wait_for("Code?");
+    reply(user, cancel, "Enter values");
+    leave(user);
+    EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n");
+}
+
+TEST(customised_entry, an_added_mode_runs_its_trigger_and_shows_what_that_has_changed) {
+    customers shop(1, form);
+    shop.compile("move", customer_file + R"(
+        PROCEDURE main  GET cust FIRST LOCK  SET town = "moved"  UPDATE cust END-PROCEDURE)");
+    terminal user =
+        start_with(shop, {{"mode", "name = move", "text = Move", "add = true"},
+                          {"mode", "name = remove", "suppress = true"},
+                          {"trigger", "name = move", "trigger_point = confirmed", "type = talven", "run = move"}});
+    user.wait_for("Find Entry Correct Move");
+    reply(user, "m", "moved");
+    leave(user);
+}
