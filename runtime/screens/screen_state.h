@@ -13,6 +13,7 @@
 
 #include <utility>
 
+#include "lib/scoped_value.h"
 #include "runtime/dispatch.h"
 #include "runtime/program/program_state.h"
 
@@ -64,23 +65,6 @@ inline object_info* primary_object(op_link routine) {
 
 // --- modes ---
 
-// Gives a variable another value for a scope: `set_aside list(scr->modes, {})`, `set_aside mode(scr->mode)`.
-template <class T>
-class set_aside {
-  public:
-    explicit set_aside(T& variable) : place(variable), before(variable) {}
-    set_aside(T& variable, std::type_identity_t<T> meanwhile)
-        : place(variable), before(std::exchange(variable, meanwhile)) {}
-    ~set_aside() { place = before; }
-    set_aside(const set_aside&) = delete;
-    set_aside& operator=(const set_aside&) = delete;
-    const T& kept() const { return before; }
-
-  private:
-    T& place;
-    T before;
-};
-
 // The entry of a mode_rec of the current program.
 mode_entry entry_of_mode(op_link mode);
 // The current program's mode_rec of that name, or 0.
@@ -94,6 +78,6 @@ class only_mode {
 
   private:
     mode_entry entry;
-    set_aside<std::span<mode_entry>> list;
-    set_aside<mode_entry*> current;
+    scoped_value<std::span<mode_entry>> list;
+    scoped_value<mode_entry*> current;
 };

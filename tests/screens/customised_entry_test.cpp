@@ -27,9 +27,10 @@ terminal start_with(const customers& shop, std::initializer_list<std::vector<std
 
 TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
     const customers shop(0, form);
-    terminal user = start_with(shop, {{"accept", "name = code", "allowed = 1#5, 77"},
-                                      {"accept", "name = town", "disallowed = 'O''HARE', A#C", "default = 'Ulm'"},
-                                      {"accept", "name = credit", "default = code", "suppress = true"}});
+    terminal user =
+        start_with(shop, {{"accept", "name = code", "allowed = 1#5, 77"},
+                          {"accept", "name = town", "disallowed = 'O''HARE', A#C", "default = 'Ulm'"},
+                          {"accept", "name = credit", "default = code", "suppress = true"}});
     user.wait_for("Entry");
     refused(user, "e6\r", "Allowed: 1->5, 77");
     for (const char* typed : {"5\ro'hare\r", "\rbonn\r"}) reply(user, typed, "OK");
@@ -67,10 +68,10 @@ TEST(customised_entry, an_added_mode_runs_its_trigger_and_shows_what_that_has_ch
     customers shop(1, form);
     shop.compile("move", customer_file + R"(
         PROCEDURE main  GET cust FIRST LOCK  SET town = "moved"  UPDATE cust END-PROCEDURE)");
-    terminal user =
-        start_with(shop, {{"mode", "name = move", "text = Move", "add = true"},
-                          {"mode", "name = remove", "suppress = true"},
-                          {"trigger", "name = move", "trigger_point = confirmed", "type = talven", "run = move"}});
+    terminal user = start_with(
+        shop, {{"mode", "name = move", "text = Move", "add = true"},
+               {"mode", "name = remove", "suppress = true"},
+               {"trigger", "name = move", "trigger_point = confirmed", "type = talven", "run = move"}});
     user.wait_for("Find Entry Correct Move");
     reply(user, "m", "moved");
     leave(user);

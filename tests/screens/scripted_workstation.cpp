@@ -22,17 +22,19 @@
 
 namespace {
 
-const std::map<std::string, int> named_keys = {
-    {"enter", di_key_enter},      {"cancel", di_key_cancel}, {"finish", di_key_finish},
-    {"help", di_key_help},        {"up", di_key_up},         {"down", di_key_down},
-    {"right", di_key_right},      {"space", ' '},            {"first", di_key_first_row},
-    {"last", di_key_last_row},    {"F2", INT16_MIN | 2},     {"back-tab", di_key_back_tab}};
+const std::map<std::string, int> named_keys = {{"enter", di_key_enter},     {"cancel", di_key_cancel},
+                                               {"finish", di_key_finish},   {"help", di_key_help},
+                                               {"up", di_key_up},           {"down", di_key_down},
+                                               {"right", di_key_right},     {"space", ' '},
+                                               {"first", di_key_first_row}, {"last", di_key_last_row},
+                                               {"F2", INT16_MIN | 2},       {"back-tab", di_key_back_tab}};
 
 std::map<const di_field*, std::map<int, std::string>> texts;  // a grid's column has one for each row
 
 std::string label_of(const di_field* field) {
     std::string label;
-    for (const auto& [row, text] : texts[field]) label += (label.empty() ? "" : "/") + std::string(trimmed(text));
+    for (const auto& [row, text] : texts[field])
+        label += (label.empty() ? "" : "/") + std::string(trimmed(text));
     std::erase(label, '&');
     return label.empty() ? "_" : label;
 }

@@ -65,7 +65,7 @@ static std::optional<double> typed_date_time(std::string_view text, bool stored_
 
 static std::optional<double> typed_number(const accept_desc& input, std::string_view text) {
     const field_desc own = descriptor(input.field());
-    const set_aside sign(dr_neg, input.has(accept_rec::sign_dr));
+    const scoped_value sign(dr_neg, input.has(accept_rec::sign_dr));
     double value;
     field_desc typed;
     if (get_num(text, value, typed) != 0) return refuse(text_not_numeric);
@@ -91,7 +91,7 @@ static std::optional<double> typed_value(const accept_desc& input, std::string_v
 
 // Builds the key in `altrec`, with the value in the place of the field, which doesn't hold it yet.
 static void build_key(const accept_desc& input, const checked_value& value, const key_spec& spec) {
-    const set_aside field(lu_fld, input.field());
+    const scoped_value field(lu_fld, input.field());
     lu_ob = input.get(accept_rec::object);
     lu_addr = value.numeric ? static_cast<const void*>(&value.number) : value.text.data();
     lu_desc = value.numeric ? fd_float : static_cast<field_desc>(value.text.size());

@@ -161,8 +161,8 @@ int entry_walk::read_key() {
         const bool clicked = std::exchange(have_pending_key, 0) & di_pending_clicked;
         return clicked ? +di_key_field_clicked : static_cast<std::int16_t>(pending_hot_key);
     }
-    const set_aside help(dont_help, has_own_help(input));
-    const set_aside mouse(x_mouse_allowed, 1);
+    const scoped_value help(dont_help, has_own_help(input));
+    const scoped_value mouse(x_mouse_allowed, 1);
     const int key = accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay);
     if (key != accept_unchanged && key != accept_stored) return key;
     const int pending = movement_key(have_pending_key);

@@ -150,7 +150,7 @@ static int read_field(const accept_desc& input, int options, std::span<char> buf
 static int read_text(const accept_desc& input, int options, std::string& text) {
     if (_batched && !must_backout) miscerror("ACCEPT in batched program");
     set_field_help(input);
-    const set_aside full(return_when_full, input.has(rec::auto_return));
+    const scoped_value full(return_when_full, input.has(rec::auto_return));
     text.assign(longest_input + 1, '\0');
     const int result = read_field(input, options, text);
     temp_timeout = 0;

@@ -113,7 +113,7 @@ static op_link input_before_buttons() {
 
 static int wait_on_closing_button(di_key key) {
     if (di_field* const button = button_field(key)) activate_field(button, {}, 1);
-    const set_aside mouse(x_mouse_allowed, 1);
+    const scoped_value mouse(x_mouse_allowed, 1);
     const int answer = di_button(scr->window, key);
     release_button(key);
     return answer;

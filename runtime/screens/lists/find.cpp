@@ -68,7 +68,7 @@ void store_fixed_part(const accept_desc& input) {
 
 // True when the field is to be entered again.
 bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes) {
-    const set_aside list(scr->modes, modes);
+    const scoped_value list(scr->modes, modes);
     re_enter = 0;
     if (const auto answer = help_by_trigger(input)) {
         input.offered = *answer;
@@ -90,8 +90,8 @@ int read_key_field(accept_desc& input) {
         show_default(input);
     else
         show_field_ex(input, true, display_item_rec::underline, value_returned, true);
-    const set_aside own_help(dont_help, has_own_help(input));
-    const set_aside mouse(x_mouse_allowed, 1);
+    const scoped_value own_help(dont_help, has_own_help(input));
+    const scoped_value mouse(x_mouse_allowed, 1);
     const int key = accept_field(input, offers_default ? new_entry : free_movement, false, false, false);
     re_enter = 0;
     input.custom->returned_text.reset();
@@ -141,7 +141,7 @@ std::optional<find_outcome> outcome_of(int key) {
 
 // Without a list of modes nothing that is typed must pass the fields' edit checks.
 find_outcome ask_for_key(op_link routine) {
-    const set_aside modes(scr->modes, {});
+    const scoped_value modes(scr->modes, {});
     bool finished = false;  // behind a typed value: the parts that follow stay as they are shown
     op_link operation = table_get(routine, screen_rec::s_detail);
     while (operation != 0) {
@@ -151,7 +151,7 @@ find_outcome ask_for_key(op_link routine) {
         if (!is_key(input)) continue;
         if (is_fixed_key_part(input)) store_fixed_part(input);
         if (is_fixed_key_part(input) || finished) continue;
-        const int key = enter_key_field(routine, input, modes.kept());
+        const int key = enter_key_field(routine, input, modes.before);
         finished = key >= 0 && (have_pending_key & ends_the_key);
         if (key >= 0) continue;
         if (const auto outcome = outcome_of(key)) return *outcome;

@@ -144,7 +144,7 @@ static void step_back(op_link routine, bool down) {
 // current.
 static int fill(op_link routine, bool down, bool from_current, int count) {
     const int last = review_occurs(routine) - 1;
-    const set_aside mode(scr->mode);
+    const scoped_value mode(scr->mode);
     mode_np(down ? mode_rec::next_scr : mode_rec::prev_scr, true);
     arrowoff(routine);
     scr->flags |= frame_filling;
@@ -156,7 +156,7 @@ static int fill(op_link routine, bool down, bool from_current, int count) {
     const bool restart = !filled.complete && report_end_of_rows(down);
     scr->flags &= ~frame_filling;
     if (restart) {
-        scr->mode = mode.kept();
+        scr->mode = mode.before;
         pos_at_start(routine, false);
         return 0;
     }

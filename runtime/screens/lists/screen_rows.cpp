@@ -47,7 +47,7 @@ static bool fetch_with_progress(sel_direction direction) {
     const auto patience_ends = std::chrono::steady_clock::now() + std::chrono::seconds(2);
     bool found = false, progress_shown = false, cancelled = false;
     {
-        const set_aside may_cancel(are_sorting, 1);
+        const scoped_value may_cancel(are_sorting, 1);
         di_cancel_sort = 0;
         while (!cancelled && fetch_into_fields(direction) && !(found = scr_user_filter())) {
             if (!progress_shown && std::chrono::steady_clock::now() > patience_ends) {

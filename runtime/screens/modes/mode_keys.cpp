@@ -52,7 +52,7 @@ static int choose(op_link routine) {
 
 // Runs the first mode with this flag and leaves the bar as it is.
 static int shortcut(op_link routine, int flag, op_link start_field = 0) {
-    const set_aside mode(scr->mode);
+    const scoped_value mode(scr->mode);
     return mode_np(flag, false) ? perform(routine, start_field) : 0;
 }
 
@@ -210,7 +210,7 @@ static void fill_review_area(op_link routine) {
     const int review = table_get(routine, screen_rec::s_review),
               flags = table_get(routine, screen_rec::s_flags);
     const bool on_current = flags & screen_rec::start_on_current_record;
-    const set_aside mode(scr->mode, nullptr);
+    const scoped_value mode(scr->mode, nullptr);
     set_review_line(-1);
     if (review & screen_rec::from_start) {
         next_screen(routine, true, true);
@@ -229,8 +229,8 @@ static void refresh_states(op_link routine) {
     mode_buttons_state(routine, modes_as_usable);
     if (scr->selection) quick_links_lookup(scr->selection, links_of_record);
     if (!is_form(routine)) return;
-    const set_aside list(scr->modes, {});
-    const set_aside mode(scr->mode, nullptr);
+    const scoped_value list(scr->modes, {});
+    const scoped_value mode(scr->mode, nullptr);
     refresh_whens(routine);
 }
 

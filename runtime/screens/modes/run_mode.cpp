@@ -118,7 +118,7 @@ int review_click(op_link routine) {
     const int distance = (row - top) / (row_of_review_line(routine, 1) - top) - scr->review_line;
     if (distance == 0 || !scr->selection) return 0;
     const bool down = distance > 0;
-    const set_aside mode(scr->mode);
+    const scoped_value mode(scr->mode);
     arrowoff(routine);
     scr->flags |= frame_filling;
     mode_np(down ? mode_rec::next_scr : mode_rec::prev_scr, true);

@@ -113,7 +113,7 @@ static int run_detail(op_link routine, int call_flags, op_link initial_mode) {
 
 static bool goes_back_to_detail(op_link routine) {
     scr->flags &= ~frame_review_line;
-    const set_aside line(scr->review_line, 0);
+    const scoped_value line(scr->review_line, 0);
     return after_section_goes_back(routine);
 }
 

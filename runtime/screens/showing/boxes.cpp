@@ -47,7 +47,7 @@ void box_statement(const std::uint8_t* op, bool refresh) {
     if (exporting() || _batched) return;
     const int flags = get(op, op_box_operands::flags);
     const op_link record = get(op, op_box_operands::box);
-    const set_aside ends(box_no_cross, (flags & box_rec::no_cross) != 0);
+    const scoped_value ends(box_no_cross, (flags & box_rec::no_cross) != 0);
     do_draw_box(scr->window, record ? box_of_record(table_at(record), flags)
                                     : box_form{.flags = flags & box_rec::is_double});
     if (refresh) disp_refresh(scr->window);

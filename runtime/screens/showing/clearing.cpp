@@ -65,7 +65,7 @@ static void clear_display(op_link link, bool only_marks) {
         return;
     int width = item.get(display_item_rec::width);
     if (width == 0) {
-        const set_aside quiet(no_sub_error, 1);
+        const scoped_value quiet(no_sub_error, 1);
         width = item.width(item.value());
     }
     // A text that is empty now may have been longer when it was drawn.

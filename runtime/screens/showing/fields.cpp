@@ -213,8 +213,8 @@ static int show_statements(op_link routine, op_link first, bool refresh_each) {
 int show(op_link routine, op_link statements) {
     constexpr int moving_modes = mode_rec::find | mode_rec::next_record | mode_rec::previous_record |
                                  mode_rec::next_scr | mode_rec::prev_scr;
-    const set_aside list(scr->modes, {});
-    const set_aside mode(scr->mode, scr->mode_flags() & moving_modes ? scr->mode : nullptr);
+    const scoped_value list(scr->modes, {});
+    const scoped_value mode(scr->mode, scr->mode_flags() & moving_modes ? scr->mode : nullptr);
     if (scr->review_line < 0 || scr->review_line >= review_occurs(routine)) scr->review_line = 0;
     const bool grid_row = is_data_grid(routine) && (scr->flags & frame_review_line);
     if (grid_row && (scr->flags & frame_filter_highlight) && !exporting())

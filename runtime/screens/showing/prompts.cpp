@@ -133,7 +133,7 @@ static void heading_of_display(const prompt& label, const display_item& item, op
                      .desc = item.get(display_item_rec::desc),
                      .width = item.get(display_item_rec::width)};
     if (form.width == 0) {
-        const set_aside quiet(no_sub_error, 1);
+        const scoped_value quiet(no_sub_error, 1);
         const shown_value value = item.value();
         form.width = std::max(item.width(value), 1);
         form.desc = value.desc;

@@ -58,7 +58,7 @@ static bool succeeded(int result, op_link object, int text) {
 }
 
 static bool change_record(op_link routine, op_link object, int mode_flags) {
-    const set_aside by_the_screen(io_internal, 1);
+    const scoped_value by_the_screen(io_internal, 1);
     switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
         case mode_rec::entry:
         case mode_rec::duplicate | mode_rec::correct:

@@ -166,7 +166,7 @@ int wait_on_button(di_key button) {
     helpline.clear();
     helpfield = 0;
     help_start = 1;
-    const set_aside mouse(x_mouse_allowed, 1);
+    const scoped_value mouse(x_mouse_allowed, 1);
     return di_button(scr->window, button);
 }
 
