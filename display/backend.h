@@ -48,11 +48,18 @@ struct di_back_end_operations {
 
     void (*set_message)(std::string_view text);  // null: the message line is a window
     void (*notify_mail)(int flag);
+
+    void (*show_sort_order)(di_field* column, int order) = nullptr;
+    void (*create_cursor)(di_window* window) = nullptr;
+    void (*destroy_cursor)(di_window* window) = nullptr;
+    void (*place_cursor)(di_window* window, int row, int col) = nullptr;
 };
 
-extern const di_back_end_operations di_character_back_end;
+extern const di_back_end_operations di_character_back_end, di_client_back_end;
 const di_back_end_operations& di_back_end();
-// Puts another back end in the character back end's place; null puts it back. For tests.
+// Sets zorclient_mode, and with it the back end. That one stays when a hang-up clears the mode.
+void di_choose_back_end(bool client);
+// Puts another back end in the chosen one's place; null puts it back. For tests.
 void di_replace_back_end(const di_back_end_operations* operations);
 
 // The character back end's own operations, which di_character_back_end is made of.

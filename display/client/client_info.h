@@ -2,7 +2,6 @@
 // most of this does nothing.
 #pragma once
 
-#include <array>
 #include <string>
 #include <string_view>
 
@@ -12,9 +11,6 @@ extern std::string talven_name;  // the product name, title of message boxes
 extern std::string di_curr_function_code, di_curr_module_code;
 extern std::int16_t di_cancel_sort;
 extern std::uint8_t di_3d_static;
-// What the user of a data grid has asked for: the keys of the columns to sort by, up to a 0, and filters.
-inline std::array<di_key, 5> di_sort_ids{};
-inline std::int16_t di_filter_count = 0;
 
 void di_tree_root(std::string_view text);
 void di_data_area(std::string_view text, int flag);
@@ -37,7 +33,5 @@ void di_get_current_view_name(di_window* window, std::span<char> buffer);
 int di_get_reg_val(std::string_view key, std::span<char> buffer);
 int di_set_reg_val(std::string_view key, std::string_view value);
 int di_del_reg_val(std::string_view key);
-// Starts a program on the workstation: above 0 it was started, -1 not found, -2 no such directory.
-int di_serv_exec_task(std::span<const std::string> arguments, std::string_view directory, bool no_wait);
 void di_serv_restore_codes();  // data area, function and module, after a child has told its own
 int di_file_exists(const std::string& path);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "display/client/client_info.h"
+#include "display/client/services.h"
 #include "display/widgets/dialogs.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"

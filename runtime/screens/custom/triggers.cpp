@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "display/client/client_info.h"
+#include "display/client/services.h"
 #include "display/process/child_process.h"
 #include "lib/file_contents.h"
 #include "lib/program_hooks.h"

@@ -2,7 +2,7 @@
 // program with a report that names it.
 #include "runtime/screens/modes/grid_requests.h"
 
-#include "display/client/client_info.h"
+#include "display/client/grid_view.h"
 #include "runtime/program/errors.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/showing/grid_export.h"
@@ -16,7 +16,7 @@ void sel_set_col_sort() {
 }
 
 void sel_set_col_filter() {
-    if (di_filter_count != 0) not_available("A column filter");
+    if (di_filters && !di_filters->empty()) not_available("A column filter");
 }
 
 void sel_set_pcs_col_filter() {
