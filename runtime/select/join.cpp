@@ -48,6 +48,8 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
         if (object.is_null) return io_fail(ISERR_END);
         if (object.cursor.is_spent() && !(may_move && &object == select.objects.front())) {
             release_previous_lock(info);
+            const bool unseen = object.rows_at_entry == select.rows_accepted;  // it made no row
+            if (unseen && info.selection == select.owner) info.o_flags |= ob_at_end;
             return io_fail(ISERR_END);
         }
         if (!may_move && info.selection != select.owner) {
