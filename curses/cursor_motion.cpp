@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "curses/internal.h"
+#include "curses/x11/x11.h"
 
 namespace {
 
@@ -169,6 +170,6 @@ void fgoto(position from, position to) {
 }  // namespace
 
 void mvcur(int from_row, int from_col, int to_row, int to_col) {
-    if (!cur_term || !curscr || to_row < 0 || to_col < 0) return;
+    if (x_windows || !cur_term || !curscr || to_row < 0 || to_col < 0) return;
     fgoto({from_row, from_col}, {to_row, to_col});
 }

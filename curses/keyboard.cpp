@@ -1,6 +1,7 @@
 // The keyboard: bytes from standard input, key sequences and mouse reports as key codes, typed UTF-8 as
 // single bytes.
 #include "curses/keyboard.h"
+#include "curses/x11/x11.h"
 
 #include <fcntl.h>
 #include <poll.h>
@@ -55,21 +56,14 @@ std::string held;  // bytes of a sequence that was no key, returned one by one
 int _getchar(milliseconds limit = for_ever) {
     auto end = clock::now() + limit;
     for (;;) {
-        pollfd inputs[] = {{STDIN_FILENO, POLLIN, 0}, {wake_pipe[0], POLLIN, 0}};
-        bool timed = limit != for_ever;
+        if (limit == for_ever && !await_input(STDIN_FILENO)) return -1;
+        pollfd input{STDIN_FILENO, POLLIN, 0};
         auto left = std::max(std::chrono::ceil<milliseconds>(end - clock::now()), milliseconds(0));
-        int ready = poll(inputs, timed ? 1 : 2, timed ? static_cast<int>(left.count()) : -1);
-        if (ready < 0 && errno == EINTR && timed) continue;
+        int ready = limit == for_ever ? 1 : poll(&input, 1, static_cast<int>(left.count()));
+        if (ready < 0 && errno == EINTR) continue;
         if (ready < 0) return -1;
         if (ready == 0) {
             errno = ETIMEDOUT;
-            return -1;
-        }
-        if (!timed && inputs[1].revents) {
-            char drained[64];
-            while (read(wake_pipe[0], drained, sizeof drained) > 0) {
-            }
-            errno = EINTR;
             return -1;
         }
         unsigned char byte;
@@ -200,6 +194,16 @@ int read_key(const WINDOW* window) {
 
 }  // namespace
 
+bool await_input(int file) {
+    pollfd inputs[] = {{file, POLLIN, 0}, {wake_pipe[0], POLLIN, 0}};
+    if (poll(inputs, 2, -1) < 0) return false;
+    if (!inputs[1].revents) return true;
+    char drained[64];
+    while (read(wake_pipe[0], drained, sizeof drained) > 0) continue;
+    errno = EINTR;
+    return false;
+}
+
 void register_keys() {
     if (wake_pipe[0] < 0 && pipe2(wake_pipe, O_NONBLOCK | O_CLOEXEC) != 0) wake_pipe[0] = wake_pipe[1] = -1;
     _keys.clear();
@@ -228,7 +232,7 @@ int wgetch(WINDOW* window) {
     settle_cursor();
     bool set_raw = _echoit && !_rawmode;
     if (set_raw) raw();
-    int key = read_key(window);
+    int key = x_windows ? x_getchar() : read_key(window);
     if (_echoit && key < 128) {
         wmove(curscr, window->cur_row + window->beg_row, window->cur_col + window->beg_col);
         waddch(curscr, key);

@@ -5,6 +5,7 @@
 
 #include "curses/internal.h"
 #include "curses/pass_through.h"
+#include "curses/x11/x11.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
@@ -87,7 +88,7 @@ character_output output_encoding() {
 }
 
 int _putchar(int character) {
-    if (_no_output) return character;
+    if (_no_output || x_windows) return character;
     if (_slave_on) slave_off();
     multi_putchar(0);
     _putchar_output = true;
@@ -167,6 +168,7 @@ void _attroff() {
 
 void beep() {
     if (_batched || _no_output) return;
+    if (x_windows) return x_beep();
     const char* bell = cur_term ? cur_term->str("bel") : nullptr;
     put_string(bell ? bell : "\a");
     flush_terminal();

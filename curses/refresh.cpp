@@ -6,6 +6,7 @@
 
 #include "curses/internal.h"
 #include "curses/pass_through.h"
+#include "curses/x11/x11.h"
 #include "lib/program_hooks.h"
 
 WINDOW* _win = nullptr;
@@ -91,6 +92,7 @@ int refresh_lines(WINDOW* window, int lines) {
     _win = nullptr;
     multi_putchar(0);
     flush_terminal();
+    x_refresh();
     return result;
 }
 
@@ -140,4 +142,5 @@ void crefresh(int row, int col) {
     record_cursor(row, col);
     multi_putchar(0);
     flush_terminal();
+    x_refresh();
 }

@@ -9,6 +9,7 @@
 
 #include "curses/internal.h"
 #include "curses/pass_through.h"
+#include "curses/x11/x11.h"
 #include "lib/program_hooks.h"
 
 bool _endwin = false;
@@ -75,11 +76,13 @@ void tmp_endwin() {
 
 void endwin() {
     tmp_endwin();
+    x_endwin();
 }
 
 int make_wide_scr() {
     if (!_can_do_wide || _are_wide) return 0;
     _are_wide = true;
+    x_make_wide();
     put_string(cur_term->str("swide"));
     flush_terminal();
     if (cur_term->flag("sclr")) wrefresh(curscr);
@@ -93,6 +96,7 @@ int make_norm_scr() {
         cell* line = curscr->line[row];
         std::fill(line + (row < LINES ? COLS : 0), line + curscr->cols, BLANK);
     }
+    x_make_norm();
     put_string(cur_term->str("snorm"));
     flush_terminal();
     if (cur_term->flag("sclr")) wrefresh(curscr);

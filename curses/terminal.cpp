@@ -13,6 +13,7 @@
 #include "curses/internal.h"
 #include "curses/keyboard.h"
 #include "curses/line_drawing.h"
+#include "curses/x11/x11.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
@@ -155,6 +156,7 @@ std::string terminal_type() {
 }  // namespace
 
 void setupterm(const char* name, int descriptor, int* result) {
+    if (x_windows) return;
     winsize window{};
     if (_batched) {
         loaded = {};
@@ -175,18 +177,20 @@ void setupterm(const char* name, int descriptor, int* result) {
 
 WINDOW* initscr() {
     _are_wide = false;
+    x_open_display();
     for (_tty_ch = 0; _tty_ch < 10 && !isatty(_tty_ch);) _tty_ch++;
     gettmode();
     def_shell_mode();
     setupterm(_batched ? nullptr : terminal_type().c_str(), _tty_ch, nullptr);
     normalise();
-    _avail_attrs = available_attributes();
+    _avail_attrs = x_windows ? A_ATTRIBUTES : available_attributes();
     emulator_features();
     if (_avail_attrs & A_UNDERLINE) cur_term->text("uc").reset();
     set_line_drawing();
     register_keys();
     _locale_output = terminal_encoding();
-    if (!cur_term->str("swide") || !cur_term->str("snorm") || WCOLS <= COLS) _can_do_wide = false;
+    const bool can_switch = x_windows || (cur_term->str("swide") && cur_term->str("snorm"));
+    if (!can_switch || WCOLS <= COLS) _can_do_wide = false;
     if (!_can_do_wide) {
         WCOLS = COLS;
         WLINES = LINES;

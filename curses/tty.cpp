@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "curses/internal.h"
+#include "curses/x11/x11.h"
 #include "lib/program_hooks.h"
 
 bool _rawmode = false;
@@ -22,7 +23,7 @@ termios _tty{};  // the working copy
 termios start_modes{}, program_modes{};
 
 int apply() {
-    if (_batched) return 1;
+    if (_batched || x_windows) return 1;
     termios before;
     const bool was_mapped = tcgetattr(_tty_ch, &before) == 0 && (before.c_iflag & ICRNL);
     // A signal ends the wait for a slow line without a change. A program that is ending doesn't wait again.
@@ -155,7 +156,7 @@ int nl() {
 }
 
 void flushinp() {
-    if (!_batched) tcflush(_tty_ch, TCIFLUSH);
+    if (!_batched && !x_windows) tcflush(_tty_ch, TCIFLUSH);
     _typed_before = 0;
 }
 

@@ -1,5 +1,6 @@
 // Texts, boxes and the text cursor: thin layers over fields.
 #include "curses/pass_through.h"
+#include "curses/x11/x11.h"
 #include "display/internal.h"
 
 #include "lib/text.h"
@@ -147,6 +148,7 @@ void disp_flush() {
 
 void disp_beep() {
     if (_batched || _no_output) return;
+    if (x_windows) return x_beep();
     slave_off();
     std::fputc('\a', stdout);
     flush_terminal();

@@ -8,6 +8,7 @@
 #include <csignal>
 
 #include "curses/keyboard.h"
+#include "curses/x11/x11.h"
 #include "display/character/character.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
@@ -215,6 +216,7 @@ int di_curses_get_char_all(WINDOW* window) {
 }
 
 int di_curses_get_char(WINDOW* window) {
+    x_drop_paste();
     for (;;) {
         int key = di_curses_get_char_all(window);
         if (key == di_key_backspace) return di_key_left;

@@ -1,0 +1,209 @@
+// Opens and closes the window, and lays it out for its fonts.
+#include <X11/cursorfont.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <utility>
+
+#include "curses/x11/x11.h"
+#include "curses/x11/x_window.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+
+bool x_windows = false;
+std::string x_disp_name;
+x_terminal x_term;
+
+namespace {
+
+constexpr int normal_lines = 24, normal_columns = 80, wide_columns = 132;
+
+[[noreturn]] void fail(const std::string& text) {
+    std::fputs(text.c_str(), stderr);
+    XCloseDisplay(x_term.display);
+    std::exit(1);
+}
+
+int screen_width() {
+    return DisplayWidth(x_term.display, x_term.screen);
+}
+int screen_height() {
+    return DisplayHeight(x_term.display, x_term.screen);
+}
+
+// Without a name: the font that the server draws with by itself.
+font_geometry get_font_info(const std::string& name) {
+    font_geometry geometry;
+    if (!name.empty()) geometry.font = XLoadFont(x_term.display, name.c_str());
+    const XID asked =
+        geometry.font ? geometry.font : XGContextFromGC(DefaultGC(x_term.display, x_term.screen));
+    XFontStruct* const info = XQueryFont(x_term.display, asked);
+    if (!info) fail(text_format("Error querying X font id 0x%lx (errno=%d)\n", asked, errno));
+    geometry.cell_width = std::max<int>(info->max_bounds.width, 1);
+    geometry.line_height = std::max(info->ascent + info->descent, 1);
+    geometry.ascent = info->ascent;
+    geometry.left_bearing = std::max<int>(info->min_bounds.lbearing, 0);
+    geometry.middle = geometry.line_height / 2;
+    XFreeFontInfo(nullptr, info, 1);
+    return geometry;
+}
+
+void lay_out(font_geometry& font, int columns) {
+    font.columns = columns;
+    font.lines = normal_lines;
+    font.width = font.cell_width * columns;
+    font.height = font.line_height * font.lines;
+    font.unit = std::max(font.line_height / 10, 1);
+    font.margin = font.width + 2 <= screen_width() && font.height + 2 <= screen_height();
+    font.width += 2 * font.margin;
+    font.height += 2 * font.margin;
+    const int line = font.height + font.unit / 2, top = line + 3 * font.unit,
+              bottom = top + font.line_height + font.unit;
+    if (bottom + 3 * font.unit > screen_height()) return;
+    font.menu_line = line;
+    font.menu_top = top;
+    font.menu_bottom = bottom;
+    font.height = bottom + 3 * font.unit;
+}
+
+std::string font_name(std::string_view text) {
+    constexpr std::size_t longest = 79;
+    while (!text.empty() && static_cast<unsigned char>(text[0]) <= ' ') text.remove_prefix(1);
+    return std::string(strip_trail(text.substr(0, longest)));
+}
+
+// ZORFONT is "normal" or "normal,wide".
+void get_fonts() {
+    std::string names = environment_text("ZORFONT");
+    if (names.empty()) names = environment_text("ZORXFONT");
+    const std::size_t comma = names.find(',');
+    const std::string wide_name = comma == names.npos ? "" : font_name(names.substr(comma + 1));
+    font_geometry &normal = x_term.font0, &wide = x_term.font1;
+    normal = get_font_info(font_name(names.substr(0, comma)));
+    wide = wide_name.empty() ? normal : get_font_info(wide_name);
+    if (normal.cell_width * normal_columns > screen_width() ||
+        normal.line_height * normal_lines > screen_height())
+        fail("X window will not fit on display\n");
+    lay_out(normal, normal_columns);
+
+    const int fitting = screen_width() / wide.cell_width;
+    const bool can_be_wide = fitting >= (wide_name.empty() ? wide_columns : normal_columns + 1) &&
+                             screen_height() / wide.line_height > normal_lines;
+    LINES = WLINES = normal_lines;
+    COLS = normal_columns;
+    WCOLS = can_be_wide ? std::min(fitting, wide_columns) : COLS;
+    lay_out(wide, WCOLS);
+}
+
+// The graphics context is made anew for each font, since none can go back to the server's own.
+void use_font(const font_geometry& font) {
+    x_term.font = &font;
+    if (x_term.pen) XFreeGC(x_term.display, x_term.pen);
+    x_term.pen = XCreateGC(x_term.display, x_term.window, 0, nullptr);
+    if (font.font) XSetFont(x_term.display, x_term.pen, font.font);
+}
+
+void open_window() {
+    Display* const display = x_term.display;
+    const font_geometry& font = x_term.font0;
+    int border = screen_width() / std::max(DisplayWidthMM(display, x_term.screen), 1);
+    if (font.width + 2 * border > screen_width() || font.height + 2 * border > screen_height()) border = 0;
+    const colour_pair& normal = x_term.colours[slot_normal];
+    x_term.window =
+        XCreateSimpleWindow(display, RootWindow(display, x_term.screen), (screen_width() - font.width) / 2,
+                            (screen_height() - font.height) / 2, font.width, font.height, border,
+                            normal.foreground, normal.background);
+    // So that the window stays whole while the program computes or waits for a child.
+    XSetWindowAttributes attributes{};
+    attributes.backing_store = WhenMapped;
+    XChangeWindowAttributes(display, x_term.window, CWBackingStore, &attributes);
+    if (XWindowAttributes found; !XGetWindowAttributes(display, x_term.window, &found))
+        fail(text_format("Could not create X window (error=%d)\n", errno));
+    XStoreName(display, x_term.window, "T A L V E N");
+    XDefineCursor(display, x_term.window, XCreateFontCursor(display, XC_arrow));
+    XSelectInput(display, x_term.window,
+                 KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask | Button1MotionMask |
+                     ExposureMask | StructureNotifyMask);
+    use_font(font);
+    XMapRaised(display, x_term.window);
+}
+
+// Every line character is its own glyph, and nothing else is ever sent.
+void describe_terminal() {
+    static terminfo_entry description;
+    std::string pairs;
+    for (const char letter : std::string_view("jklmnqtuvwxJKLMNQTUVWXabcdefghiABCDEFGHI`"))
+        pairs.append(2, letter);
+    description.text("acs") = pairs;
+    description.text("sgr") = "";
+    cur_term = &description;
+}
+
+void switch_to(const font_geometry& font) {
+    use_font(font);
+    if (!XMoveResizeWindow(x_term.display, x_term.window, (screen_width() - font.width) / 2,
+                           (screen_height() - font.height) / 2, font.width, font.height))
+        return void(std::fprintf(stderr, "Error %d resizing window\n", errno));
+    x_term.selection.reset();
+    x_draw_all();
+}
+
+}  // namespace
+
+// As with a terminal's line, the program ends in order and undoes its transaction.
+void x_lose_window() {
+    if (!std::exchange(x_term.is_lost, true)) std::raise(SIGHUP);
+}
+
+int x_setup(const std::string& display_name) {
+    if (x_windows) return 0;
+    x_term = {};
+    x_term.font = &x_term.font0;
+    x_term.display = XOpenDisplay(display_name.c_str());
+    if (!x_term.display) return -1;
+    // The library's own handlers would end the process on the spot.
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    XSetIOErrorHandler([](Display*) { return 0; });
+    XSetIOErrorExitHandler(
+        x_term.display, [](Display*, void*) { x_lose_window(); }, nullptr);
+    x_term.screen = DefaultScreen(x_term.display);
+    get_fonts();
+    x_choose_colours();
+    open_window();
+    describe_terminal();
+    x_windows = true;
+    hooks.x_windows = [] { return x_windows; };
+    x_disp_name = display_name.substr(0, 39);
+    x_draw_all();
+    return 0;
+}
+
+bool x_open_display() {
+    const std::string name = environment_text("DISPLAY");
+    return !_batched && !name.empty() && x_setup(name) == 0;
+}
+
+void x_endwin() {
+    if (!std::exchange(x_windows, false)) return;
+    x_term.is_lost = true;  // nothing to tell when the server goes first
+    XFreeGC(x_term.display, x_term.pen);
+    XCloseDisplay(x_term.display);  // takes the window with it
+}
+
+void x_make_wide() {
+    if (x_windows && _can_do_wide) switch_to(x_term.font1);
+}
+
+void x_make_norm() {
+    if (x_windows) switch_to(x_term.font0);
+}
+
+void x_beep() {
+    if (!x_windows || x_term.is_lost) return;
+    x_drop_paste();  // the rest would be refused as well, or land in the next field
+    XBell(x_term.display, 0);
+    XFlush(x_term.display);
+}
