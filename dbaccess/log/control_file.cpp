@@ -1,5 +1,7 @@
 // The control file of a data directory: whether its files are locked or read-only, for whom, and to which
 // transaction log their changes go.
+#include "dbaccess/log/control_file.h"
+
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -16,8 +18,6 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
-static constexpr char zor_db_file[] = ".zor_db";
-
 std::int16_t _db_locked = 0;
 std::int16_t _db_real_lock = 0;
 std::string _db_lck_reason;
@@ -25,7 +25,6 @@ std::string _db_lck_tty;
 std::string _db_lck_user;
 std::int16_t zor_db_quiet = 0;
 
-static constexpr std::int16_t db_locked = 1, db_read_only = 2;
 static constexpr std::size_t reason_length = 59, name_length = 39;  // what servers can pass on
 
 std::unique_ptr<trans_def> new_trans_def(std::string_view path) {

@@ -57,9 +57,7 @@ void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length) {
     std::memset(head, 0, tr_rec_head::size);
     put(head, tr_rec_head::length, static_cast<unsigned>(length));
     put(head, tr_rec_head::type, static_cast<std::uint16_t>(type));
-    put(head, tr_rec_head::pid, pid & 0xFFFF);
-    put(head, tr_rec_head::pid_high, pid >> 16);
-    put(head, tr_rec_head::uid, uid & 0xFFFF);
+    tr_put_writer(head, pid, uid);
     put(head, tr_rec_head::time, static_cast<std::uint32_t>(time(nullptr)));
 }
 

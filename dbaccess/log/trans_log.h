@@ -23,6 +23,7 @@ struct tr_rec_head {
     static constexpr be16_at pid{4};
     static constexpr be16_at uid{6};
     static constexpr be32_at time{8};
+    static constexpr byte_at by_recovery{12};  // 1 in an RW that is not the writer's own
     static constexpr be16_at pid_high{13};
     static constexpr byte_at previous_high{
         15};  // offset of the transaction's record before this one, 40 bits
@@ -114,6 +115,11 @@ enum class tr_rec_type : std::uint16_t {
 
 inline std::uint32_t tr_get_pid(const std::uint8_t* head) {
     return std::uint32_t{get(head, tr_rec_head::pid_high)} << 16 | get(head, tr_rec_head::pid);
+}
+inline void tr_put_writer(std::uint8_t* head, std::uint32_t pid, std::uint32_t uid) {
+    put(head, tr_rec_head::pid, pid & 0xFFFF);
+    put(head, tr_rec_head::pid_high, pid >> 16);
+    put(head, tr_rec_head::uid, uid & 0xFFFF);
 }
 inline std::uint64_t tr_prev_offset(const std::uint8_t* head) {
     return std::uint64_t{get(head, tr_rec_head::previous_high)} << 32 | get(head, tr_rec_head::previous);

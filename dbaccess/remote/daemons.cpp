@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "lib/descriptor.h"
 #include "lib/text.h"
 
 [[noreturn]] static void fail(const std::string& program, const char* what, const std::string& path,
@@ -48,11 +49,19 @@ void write_pid_file(const std::string& program, const std::string& path) {
     if (!save_pid_file(path)) fail(program, "create", path);
 }
 
-static int end_daemon(int fd, pid_t pid, bool whole_group) {
+static pid_t lock_holder(int fd) {
     struct flock range = whole_file();
     range.l_type = F_RDLCK;  // only who may write the file can be in the way of this
-    if (fcntl(fd, F_GETLK, &range) != 0) return errno;
-    if (range.l_type == F_UNLCK || range.l_pid != pid) return ESRCH;
+    return fcntl(fd, F_GETLK, &range) == 0 && range.l_type != F_UNLCK && range.l_pid > 1 ? range.l_pid : 0;
+}
+
+pid_t running_daemon(const std::string& path) {
+    const file_descriptor file(path, O_RDONLY);
+    return file ? lock_holder(file.get()) : 0;
+}
+
+static int end_daemon(int fd, pid_t pid, bool whole_group) {
+    if (lock_holder(fd) != pid) return ESRCH;
     const bool leads_group = whole_group && getpgid(pid) == pid;  // in the foreground it may not
     return kill(leads_group ? -pid : pid, SIGTERM) == 0 ? 0 : errno;
 }

@@ -2,6 +2,8 @@
 // that a client has to log in.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 
 // How a daemon words the messages of its option to stop, and whom that signals.
@@ -20,6 +22,7 @@ void write_pid_file(const std::string& program, const std::string& path);
 // Sends SIGTERM to the daemon whose process id is in the file, if that still runs, and ends the program.
 [[noreturn]] void stop_daemon(const std::string& program, const std::string& path,
                               const daemon_manners& manners = {});
+pid_t running_daemon(const std::string& path);  // the one that has written the file, or 0
 
 // Before a daemon's child runs another program, which would inherit what is ignored or blocked.
 void restore_signals();

@@ -13,6 +13,7 @@
 #include <ctime>
 #include <vector>
 
+#include "lib/descriptor.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
@@ -208,6 +209,16 @@ utab_entry get_utab_entry(const utab_record& record) {
             .tty = std::string(terminal_of(record)),
             .program = std::string(text_of(record, utab_program, utab_program_bytes)),
             .directory = std::string(text_of(record, utab_directory, utab_directory_bytes))};
+}
+
+std::optional<std::vector<utab_entry>> read_session_table() {
+    if (talvendir.empty()) get_talven();
+    const file_descriptor table(locked_table::path(), O_RDONLY);
+    if (!table) return std::nullopt;
+    std::vector<utab_entry> entries;
+    for (utab_record record; read(table.get(), record.data(), utab_bytes) == utab_bytes;)
+        entries.push_back(get_utab_entry(record));
+    return entries;
 }
 
 bool process_exists(std::int32_t pid) {

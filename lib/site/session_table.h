@@ -4,7 +4,9 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "lib/bytes.h"
 
@@ -37,6 +39,7 @@ struct utab_entry {
     std::string directory;
 };
 utab_entry get_utab_entry(const utab_record& record);
+std::optional<std::vector<utab_entry>> read_session_table();  // none, with `errno`, when it can't be opened
 bool process_exists(std::int32_t pid);
 
 extern utab_record tab_rec;          // this session's record as last written

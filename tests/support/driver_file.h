@@ -1,4 +1,4 @@
-// A file of the current directory, used through its driver as the record layer would use it. The first letter
+// A file, used through its driver as the record layer would use it. The first letter
 // of its name tells its type: 'i' indexed, 's' sequential, else text. Records begin with their key, 4 bytes.
 #pragma once
 
@@ -15,7 +15,10 @@ struct driver_file {
 
     static constexpr is_key_desc keys[] = {{0, 1, {{0, 4, CHARTYPE}}}, {ISDUPS, 1, {{4, 8, CHARTYPE}}}};
 
-    char type() const { return name[0] == 'i' ? 'I' : name[0] == 's' ? 'S' : 'T'; }
+    char type() const {
+        const char first = name[name.rfind('/') + 1];
+        return first == 'i' ? 'I' : first == 's' ? 'S' : 'T';
+    }
     int call(io_op op, io_mode mode = 0) {
         record.resize(length, ' ');
         return find_driver(type())({.op = op,

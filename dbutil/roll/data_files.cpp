@@ -1,0 +1,207 @@
+#include "dbutil/roll/data_files.h"
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <utility>
+
+#include "dbaccess/isam/isam.h"
+#include "dbutil/roll/databases.h"
+#include "dbutil/roll/options.h"
+#include "lib/piped_child.h"
+#include "lib/site/paths.h"
+
+static std::map<std::pair<std::string, file_kind>, roll_file> files;
+static std::vector<roll_file*> open_files;
+static std::uint64_t uses = 0;
+
+// Programs print to terminals and to /dev/null like to files, and the log has that too.
+static bool is_device(const std::string& path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
+}
+
+roll_file& add_fl(std::string_view name, file_kind kind) {
+    const auto [entry, is_new] = files.try_emplace({std::string(name), kind});
+    roll_file& file = entry->second;
+    file.last_use = ++uses;
+    if (!is_new) return file;
+    file.name = name;
+    file.kind = kind;
+    file.bcheck_pending = options.bcheck && kind == file_kind::indexed;
+    file.transient =
+        is_in_temporary_directory(file.name) || (kind == file_kind::plain && is_device(file.name));
+    const std::optional<std::string> path = check_path(file.name);
+    file.path = path.value_or(file.name);
+    if (!path || file.transient || is_in_temporary_directory(file.path) || !check_db(file.path))
+        file.state = file_state::ignored;
+    return file;
+}
+
+roll_file& unknown_file() {
+    return add_fl("/tmp/dummyfile", file_kind::indexed);
+}
+
+std::vector<const roll_file*> files_by_last_use() {
+    std::vector<const roll_file*> list;
+    for (const auto& [key, file] : files) list.push_back(&file);
+    std::ranges::sort(list, std::greater{}, &roll_file::last_use);
+    return list;
+}
+
+// --- descriptors
+
+bool lacks_descriptors(int error) {
+    return error == EMFILE || error == ENFILE || error == ISERR_TOO_MANY_FILES;
+}
+
+void close_data_file(roll_file& file) {
+    if (file.descriptor < 0) return;
+    (file.kind == file_kind::indexed ? isclose : close)(std::exchange(file.descriptor, -1));
+    std::erase(open_files, &file);
+}
+
+// Plain files go first: they are quickly opened again.
+static bool close_least_needed() {
+    const auto need = [](const roll_file* file) {
+        return std::tuple(file->last_use == uses, file->kind == file_kind::indexed, file->last_use);
+    };
+    const auto least = std::ranges::min_element(open_files, {}, need);
+    if (least == open_files.end() || (*least)->last_use == uses) return false;
+    close_data_file(**least);
+    return true;
+}
+
+void close_a_data_file() {
+    static int vain_tries = 0;
+    if (close_least_needed()) {
+        vain_tries = 0;
+    } else if (++vain_tries < 3) {
+        vclose();
+    } else {
+        write_statistics();
+        abort_run("Error in close_a_file - files not releasing");
+    }
+}
+
+// Logs, control files and child programs need descriptors too, at moments when none can be made free.
+static void keep_descriptors_spare() {
+    constexpr rlim_t spare = 20, of_a_file = 3;
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    while ((open_files.size() + 1) * of_a_file + spare > limit.rlim_cur && close_least_needed()) continue;
+}
+
+void close_data_files() {
+    for (auto& [key, file] : files) {
+        close_data_file(file);
+        tr_free_recnos(file);
+        file.replaced_at = 0;
+    }
+}
+
+static void run_bcheck(const roll_file& file) {
+    piped_child bcheck({talvenbin + "bcheck", "-y", file.path}, piped_child::from_output);
+    if (!bcheck) return run_log("*** Error %d running bcheck\n", errno);
+    read_blocks(bcheck.output(), [](std::string_view text) {
+        run_log("%.*s", static_cast<int>(text.size()), text.data());
+        return true;
+    });
+}
+
+static int open_once(roll_file& file) {
+    if (file.kind == file_kind::plain) {
+        file.descriptor = open(file.path.c_str(), O_RDWR | O_CLOEXEC);
+        return file.descriptor < 0 ? errno : 0;
+    }
+    file.descriptor = isopen(file.path, ISINOUT + ISEXCLLOCK);
+    if (file.descriptor < 0) return iserrno;
+    is_file_info info{};
+    isindexinfo(file.descriptor, &info);
+    file.record_length = static_cast<std::size_t>(info.record_length);
+    return 0;
+}
+
+bool open_data_file(roll_file& file) {
+    file.last_use = ++uses;
+    if (file.descriptor >= 0) return true;
+    if (file.state != file_state::active) return false;
+    keep_descriptors_spare();
+    if (std::exchange(file.bcheck_pending, false)) run_bcheck(file);
+    if (const int error = with_descriptors([&] { return open_once(file); })) {
+        ++file.errors;
+        file.state = file_state::failed;
+        run_log("*** Error opening '%s' (errno=%d)\n\n", file.path.c_str(), error);
+        return false;
+    }
+    open_files.push_back(&file);
+    return true;
+}
+
+// --- records
+
+template <typename Call>
+static int kit_call(Call call) {
+    return with_descriptors([&] { return call() == 0 ? 0 : iserrno; });
+}
+
+int isam_insert(roll_file& file, std::int32_t& number, const_bytes record) {
+    if (record.size() != file.record_length) return ISERR_ARGUMENT;
+    const int error = kit_call([&] { return iswrrec(file.descriptor, std::max(number, 1), record.data()); });
+    if (error == 0) number = isrecnum;
+    return error;
+}
+
+int isam_update(roll_file& file, std::int32_t number, const_bytes record) {
+    if (record.size() != file.record_length) return ISERR_ARGUMENT;
+    return kit_call([&] { return isrewrec(file.descriptor, number, record.data()); });
+}
+
+int isam_delete(roll_file& file, std::int32_t number) {
+    return kit_call([&] { return isdelrec(file.descriptor, number); });
+}
+
+int isam_read(roll_file& file, std::int32_t number, std::vector<std::uint8_t>& record) {
+    static constexpr is_key_desc by_number{};
+    record.resize(file.record_length);
+    const int error =
+        kit_call([&] { return isposition(file.descriptor, &by_number, number, record.data()); });
+    if (error != 0) record.clear();
+    return error == ISERR_NOT_FOUND ? 0 : error;
+}
+
+// --- record numbers
+
+std::int32_t tr_get_recno(const roll_file& file, std::int32_t logged) {
+    const auto pair = file.numbers.find(logged);
+    return pair == file.numbers.end() ? logged : pair->second;
+}
+
+std::int32_t tr_take_recno(roll_file& file, std::int32_t logged) {
+    const std::int32_t here = tr_get_recno(file, logged);
+    file.numbers.erase(logged);
+    if (auto pair = file.displaced.extract(logged)) file.numbers.insert(std::move(pair));
+    return here;
+}
+
+void tr_map_recno(roll_file& file, std::int32_t logged, std::int32_t here) {
+    if (here != logged)
+        file.numbers[logged] = here;
+    else if (!file.numbers.empty())
+        file.numbers.erase(logged);
+}
+
+void tr_map_returned(roll_file& file, std::int32_t logged, std::int32_t here) {
+    if (auto pair = file.numbers.extract(logged)) file.displaced.insert(std::move(pair));
+    tr_map_recno(file, logged, here);
+}
+
+void tr_free_recnos(roll_file& file) {
+    file.numbers.clear();
+    file.displaced.clear();
+}

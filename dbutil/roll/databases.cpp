@@ -1,0 +1,143 @@
+#include "dbutil/roll/databases.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <sstream>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/log/control_file.h"
+#include "dbaccess/log/trans_log.h"
+#include "dbutil/roll/data_files.h"
+#include "dbutil/roll/options.h"
+#include "dbutil/roll/roll_screen.h"
+#include "dbutil/roll/run_log.h"
+#include "lib/descriptor.h"
+#include "lib/file_contents.h"
+#include "lib/scoped_value.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+
+static constexpr char separators[] = "/\\";
+
+static std::map<std::string, bool> is_ignored;  // every directory that was met
+
+static std::string_view without_last_slashes(std::string_view directory) {
+    return directory.substr(0, directory.find_last_not_of('/') + 1);
+}
+
+static bool begins_with_separator(std::string_view text) {
+    return text.find_first_of(separators) == 0;
+}
+
+static bool lies_under(std::string_view path, std::string_view directory) {
+    directory = without_last_slashes(directory);
+    return !directory.empty() && path.starts_with(directory) &&
+           path.substr(directory.size()).starts_with('/');
+}
+
+std::optional<std::string> check_path(const std::string& name) {
+    if (options.directory) {
+        const std::string_view directory = without_last_slashes(*options.directory);
+        if (!name.starts_with(directory)) return std::nullopt;
+        const std::string_view rest = std::string_view(name).substr(directory.size());
+        if (!rest.empty() && !begins_with_separator(rest)) return std::nullopt;
+        if (options.strip_to)
+            return *options.strip_to + '/' + std::string(rest.empty() ? base_name(name) : rest.substr(1));
+    }
+    if (!options.prefix) return name;
+    return *options.prefix + (begins_with_separator(name) ? "" : "/") + name;
+}
+
+bool is_in_temporary_directory(const std::string& path) {
+    static const std::string own = environment_text("TMPDIR");
+    return lies_under(path, "/tmp") || lies_under(path, "/usr/tmp") || lies_under(path, own);
+}
+
+// --- control files
+
+static void read_control_file() {
+    const scoped_value<std::int16_t> quietly(zor_db_quiet, 1);
+    _trans_def.reset();
+    for (errno = 0; zor_db() != 0 && errno == EMFILE; errno = 0) close_a_data_file();
+}
+
+std::string log_of_current_directory() {
+    read_control_file();
+    if (!_trans_def) return {};
+    const std::string path = _trans_def->path;
+    return path.starts_with('/') ? path : _trans_def->directory + '/' + path;
+}
+
+// The text of a control file with the mirror's lock; none when it needs none.
+static std::optional<std::string> with_lock(const std::string& text) {
+    std::istringstream lines(text);
+    std::string copy;
+    for (std::string line; std::getline(lines, line);) {
+        const std::size_t equals = std::min(line.find('='), line.size());
+        std::string name(trimmed(std::string_view(line).substr(0, equals)));
+        map2lower(name);
+        if (name == "locked" || name == "readonly") return std::nullopt;
+        const std::string_view value =
+            trimmed(std::string_view(line).substr(std::min(equals + 1, line.size())));
+        copy += name + (value.empty() ? "" : "=") + std::string(value) + '\n';
+    }
+    return copy + "locked=Locked by database mirroring process\n";
+}
+
+// 0, or why the database of the current directory stays open to others.
+static int lock_db() {
+    struct stat old;
+    if (stat(zor_db_file, &old) != 0) return errno == ENOENT ? 0 : errno;
+    if (!S_ISREG(old.st_mode)) return EINVAL;
+    const auto text = file_contents(zor_db_file);
+    if (!text) return errno;
+    const auto locked = with_lock(*text);
+    if (!locked) return 0;
+    char name[] = "TMPXXXXXX";
+    const file_descriptor copy(mkostemp(name, O_CLOEXEC));
+    if (!copy) return errno;
+    const bool done = write_all(copy.get(), *locked) &&
+                      (fchown(copy.get(), old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
+                      fchmod(copy.get(), old.st_mode & ALLPERMS) == 0 && fsync(copy.get()) == 0 &&
+                      std::rename(name, zor_db_file) == 0;
+    const int error = done ? 0 : errno;
+    if (!done) unlink(name);
+    return error;
+}
+
+static bool is_usable(const std::string& directory) {
+    const std::string before = current_directory();
+    if (chdir(directory.c_str()) != 0) return options.master.has_value();
+    read_control_file();
+    const bool locked = _db_real_lock == db_locked;
+    if (const int error = !locked && options.master ? lock_db() : 0)
+        log_error(text_format("Can't lock database '%s' (errno=%d)", directory.c_str(), error));
+    if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
+    return locked || options.master;
+}
+
+static void add_db(const std::string& directory) {
+    if (is_ignored[directory] = !is_usable(directory); !is_ignored[directory]) return;
+    const std::string text = "Database '" + directory + "' not locked - ";
+    if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
+        abort_run(text + "ABORTING!!");
+    run_log("%sIGNORING!!\n\n", text.c_str());
+    tell(text + "IGNORING!!");
+}
+
+bool check_db(const std::string& path) {
+    const std::size_t end = path.find_last_of(separators);
+    if (options.scan || end == path.npos) return true;
+    const std::string directory = path.substr(0, std::max<std::size_t>(end, 1));
+    if (!is_ignored.contains(directory)) add_db(directory);
+    return std::ranges::none_of(is_ignored, [&](const auto& known) {
+        return known.second && (known.first == directory || lies_under(path, known.first));
+    });
+}

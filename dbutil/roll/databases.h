@@ -1,0 +1,18 @@
+// Where a file that the log names is on this machine, and whether zorroll may touch it there.
+#pragma once
+
+#include <optional>
+#include <string>
+
+// The name after the options -d, -s and -p; none when the file is not one of those wanted.
+std::optional<std::string> check_path(const std::string& name);
+
+// Files there come and go with their programs, and are never touched.
+bool is_in_temporary_directory(const std::string& path);
+
+// Whether the file's database is locked, so that nobody else works in it. A mirror locks it; the scan at the
+// system's start doesn't ask. The operator is told of each that is not.
+bool check_db(const std::string& path);
+
+// The full name of the log that the control file of the current directory names, or an empty one.
+std::string log_of_current_directory();

@@ -1,0 +1,153 @@
+#include "dbutil/roll/log_records.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "lib/text.h"
+
+static constexpr std::size_t longest_data = 4096;  // of an image or a name
+
+// Where the fields of fixed length end; 0 for an unknown type.
+static std::size_t fields_end(tr_rec_type type) {
+    using enum tr_rec_type;
+    switch (type) {
+        case begin:
+        case commit:
+        case roll_back:
+        case end:
+        case filler:
+        case other_gi:
+        case other_re:
+        case other_rs:
+        case other_si:
+        case other_sp:
+        case other_ve: return tr_rec_head::size;
+        case open:
+        case open_fixed:
+        case open_text:
+        case close:
+        case close_text: return tr_file_record::path;
+        case build: return tr_build_record::part;
+        case build_text:
+        case erase:
+        case erase_text: return tr_path_record::path;
+        case add_index:
+        case drop_index: return tr_index_record::part;
+        case insert:
+        case remove:
+        case insert_text:
+        case update_text: return tr_image_record::image;
+        case update:
+        case update_alone: return tr_update_record::image;
+        case map_number: return tr_map_record::new_number.at + width_of(tr_map_record::new_number);
+        default: return 0;
+    }
+}
+
+static std::size_t key_parts(const log_record& record) {
+    return get(record.head(),
+               record.type() == tr_rec_type::build ? tr_build_record::parts : tr_index_record::parts);
+}
+
+static std::size_t image_length(const log_record& record) {
+    return get(record.head(), tr_update_record::image_length);
+}
+
+static bool is_sound(const log_record& record) {
+    using enum tr_rec_type;
+    const std::size_t fields = fields_end(record.type());
+    if (fields == 0 || record.bytes.size() < fields) return false;
+    const std::size_t rest = record.bytes.size() - fields;
+    switch (record.type()) {
+        case update: return image_length(record) <= longest_data && 2 * image_length(record) <= rest;
+        case update_alone: return image_length(record) <= std::min(longest_data, rest);
+        case build:
+        case add_index:
+        case drop_index:
+            return key_parts(record) <= is_max_parts && key_parts(record) * tr_part::size <= rest;
+        default: return rest <= longest_data;
+    }
+}
+
+bool is_sound_head(const std::uint8_t* head) {
+    const std::size_t fields = fields_end(static_cast<tr_rec_type>(get(head, tr_rec_head::type)));
+    const std::size_t length = get(head, tr_rec_head::length);
+    return fields != 0 && length >= fields && length <= tr_max_record;
+}
+
+// --- fields
+
+const_bytes log_record::before() const {
+    if (type() == tr_rec_type::update) return bytes.subspan(tr_update_record::image, image_length(*this));
+    return type() == tr_rec_type::remove ? bytes.subspan(tr_image_record::image) : const_bytes{};
+}
+
+const_bytes log_record::after() const {
+    if (type() == tr_rec_type::update || type() == tr_rec_type::update_alone)
+        return bytes.subspan(tr_update_record::image + before().size(), image_length(*this));
+    return type() == tr_rec_type::remove ? const_bytes{} : bytes.subspan(tr_image_record::image);
+}
+
+std::string_view log_record::path() const {
+    return get_text(bytes.subspan(fields_end(type()) +
+                                  (type() == tr_rec_type::build ? key_parts(*this) * tr_part::size : 0)));
+}
+
+is_key_desc log_record::key() const {
+    const auto word = [](const std::uint8_t* from, be16_at field) {
+        return static_cast<std::int16_t>(get(from, field));
+    };
+    is_key_desc found{};
+    found.flags =
+        word(head(), type() == tr_rec_type::build ? tr_build_record::key_flags : tr_index_record::key_flags);
+    found.parts = static_cast<std::int16_t>(key_parts(*this));
+    const std::uint8_t* part = head() + fields_end(type());
+    for (int i = 0; i < found.parts; ++i, part += tr_part::size)
+        found.part[i] = {word(part, tr_part::start), word(part, tr_part::length), word(part, tr_part::type)};
+    return found;
+}
+
+// --- reading
+
+static bool read_bytes(shared_log& log, std::uint64_t offset, byte_span to) {
+    int error;
+    while ((error = log.read(offset, to)) == EBUSY) continue;
+    return error == 0;
+}
+
+bool log_reader::fill(std::size_t wanted, std::uint64_t limit) {
+    constexpr std::uint64_t block_size = 0x20000;  // holds any length that a head can tell
+    if (unread.size() >= wanted) return true;
+    block.resize(std::min(limit - offset, block_size));
+    unread = read_bytes(log, offset, block) ? const_bytes(block) : const_bytes{};
+    return unread.size() >= wanted;
+}
+
+bool log_reader::next(std::uint64_t limit, log_record& record) {
+    if (offset >= limit) return false;
+    if (!fill(tr_rec_head::size, limit)) throw log_damage{offset, limit - offset < tr_rec_head::size};
+    const std::size_t length = get(unread.data(), tr_rec_head::length);
+    const std::uint16_t type = get(unread.data(), tr_rec_head::type);
+    if (fields_end(static_cast<tr_rec_type>(type)) == 0)
+        throw log_damage{offset, offset + tr_rec_head::size == limit, type};
+    if (length < tr_rec_head::size || !fill(length, limit) || !is_sound({offset, unread.first(length)}))
+        throw log_damage{offset, offset + length == limit};
+    record = {offset, unread.first(length)};
+    unread = unread.subspan(length);
+    offset += length;
+    return true;
+}
+
+void log_reader::restart() {
+    unread = {};
+    offset = 0;
+}
+
+log_record read_record(shared_log& log, log_place place, std::vector<std::uint8_t>& room) {
+    room.resize(place.length);
+    const log_record record{place.offset, room};
+    if (place.length < tr_rec_head::size || !read_bytes(log, place.offset, room) ||
+        get(record.head(), tr_rec_head::length) != place.length || !is_sound(record))
+        throw log_damage{place.offset};
+    return record;
+}

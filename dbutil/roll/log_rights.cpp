@@ -1,0 +1,18 @@
+#include "dbutil/roll/log_rights.h"
+
+#include <pwd.h>
+
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+bool is_trusted_with_logs(const std::string& user) {
+    user_entry entry;
+    return user == "root" || (get_zor_user(user, entry) == 0 && leading_number(entry.security) == 9 &&
+                              !(leading_number(entry.flags) & right_internet));
+}
+
+bool is_trusted_with_logs(uid_t user) {
+    if (user == 0) return true;
+    const passwd* account = getpwuid(user);
+    return is_trusted_with_logs(account ? account->pw_name : std::to_string(user));
+}

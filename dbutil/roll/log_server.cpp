@@ -1,0 +1,246 @@
+#include "dbutil/roll/log_server.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <thread>
+#include <vector>
+
+#include "dbaccess/remote/local_peer.h"
+#include "dbaccess/remote/server_proof.h"
+#include "dbutil/roll/log_records.h"
+#include "dbutil/roll/log_rights.h"
+#include "dbutil/roll/log_shipping.h"
+#include "display/process/notifications.h"
+#include "lib/program_hooks.h"
+#include "lib/site/error_log.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+std::string log_server_name;
+
+static error_log errors;
+static int client = -1;
+
+void log_failure(const std::string& text) {
+    if (!errors.is_open()) std::fputs("\r\n\aNOTICE:\r\n", stderr);
+    errors.add(log_server_name, text);
+    std::fprintf(stderr, "%s: %s\r\n", log_server_name.c_str(), text.c_str());
+}
+
+void close_failure_log() {
+    errors.close();
+}
+
+[[noreturn]] static void end_connection(int status) {
+    end_utab();
+    if (errors.is_open()) log_failure("Aborting connection to backup machine!");
+    std::exit(status);
+}
+
+[[noreturn]] static void fail(const std::string& text) {
+    log_failure(text);
+    end_connection(-1);
+}
+
+// --- the connection
+
+static constexpr char timed_out[] = "Connection to backup machine timed out";
+
+static void slave_read(byte_span to) {
+    if (const int error = ship_read(client, to))
+        fail(error == ETIMEDOUT ? timed_out : text_format("Read error %d encountered from client", error));
+}
+
+static int read_short() {
+    std::array<std::uint8_t, 2> word;
+    slave_read(word);
+    return Get_S(word.data());
+}
+
+static int read_long() {
+    std::array<std::uint8_t, 4> bytes;
+    slave_read(bytes);
+    return Get_L(bytes.data());
+}
+
+static void answer(int word, const_bytes behind = {}) {
+    if (const int error = ship_write(client, word, behind))
+        fail(error == ETIMEDOUT ? timed_out : text_format("Error %d writing to client", error));
+}
+
+// `login` is what follows the path: "USER TIME PROOF".
+static bool is_admitted(std::string_view login) {
+    if (const local_peer peer = find_local_peer(client); peer.found)
+        return peer.connected && is_trusted_with_logs(peer.owner);
+    const std::size_t blank = login.find(' ');
+    socket_ends ends;
+    if (blank == login.npos || !get_socket_ends(client, ends)) return false;
+    const std::string user(login.substr(0, blank));
+    const std::string key = find_server_key(talvenlib + "zorserver.keys", 0, user);
+    return is_login_proof(login.substr(blank + 1), key, user, std::time(nullptr), ends.peer, ends.own) &&
+           is_trusted_with_logs(user);
+}
+
+// --- the log
+
+namespace {
+
+class shipped_log {
+  public:
+    explicit shipped_log(std::string name) : path(std::move(name)) {}
+
+    // 0 or an error number. What is no log is refused; a device is not even opened.
+    int open() {
+        struct stat status;
+        if (stat(path.c_str(), &status) != 0) return errno;
+        if (!S_ISREG(status.st_mode)) return EACCES;
+        file = file_descriptor(path, O_RDONLY | O_NONBLOCK | O_NOCTTY);
+        if (!file || fstat(file.get(), &status) != 0) return errno;
+        if (!S_ISREG(status.st_mode)) return EACCES;
+        position = 0;
+        first_head = read(0, tr_rec_head::size);
+        return first_head.empty() || (is_whole_head(first_head) && is_sound_head(first_head.data())) ? 0
+                                                                                                     : EACCES;
+    }
+
+    [[noreturn]] void refuse(int error, int word) const {
+        log_failure(text_format("can't open log file '%s' (err=%d)", shown_path().c_str(), error));
+        answer(word);
+        end_connection(-1);
+    }
+
+    void send_next() {
+        using namespace std::chrono;
+        const auto deadline = steady_clock::now() + seconds(ship_quiet_seconds);
+        for (milliseconds pause{1}; !try_to_send(); pause = std::min(2 * pause, milliseconds(200))) {
+            if (steady_clock::now() >= deadline) return answer(ship_no_record);
+            std::this_thread::sleep_for(pause);
+            serve_signals();
+        }
+    }
+
+    void seek(int offset) {
+        if (offset >= 0) position = offset;
+        answer(offset >= 0 ? ship_ok : ship_failed);
+    }
+
+    void check_for_end() {
+        const bytes head = read(position, tr_rec_head::size);
+        position += static_cast<off_t>(head.size());
+        answer(is_whole_head(head) && log_record{0, head}.type() == tr_rec_type::end ? ship_ok : ship_failed);
+    }
+
+  private:
+    using bytes = std::vector<std::uint8_t>;
+
+    static bool is_whole_head(const bytes& found) { return found.size() >= tr_rec_head::size; }
+
+    // The name has come from outside.
+    std::string shown_path() const {
+        std::string shown = path;
+        std::ranges::replace_if(
+            shown, [](unsigned char c) { return c < ' '; }, '?');
+        return shown;
+    }
+
+    // As many as there are.
+    bytes read(off_t offset, std::size_t count) const {
+        bytes found(count);
+        ssize_t got;
+        while ((got = pread(file.get(), found.data(), count, offset)) < 0 && errno == EINTR) continue;
+        if (got < 0) {
+            log_failure(text_format("error %d reading log file '%s'", errno, shown_path().c_str()));
+            answer(ship_failed);
+            end_connection(-1);
+        }
+        found.resize(static_cast<std::size_t>(got));
+        return found;
+    }
+
+    // An emptied log may have grown past the position again: its first record tells.
+    bool was_emptied() {
+        struct stat status;
+        bytes head = read(0, tr_rec_head::size);
+        const bool emptied = (is_whole_head(first_head) && head != first_head) ||
+                             (fstat(file.get(), &status) == 0 && status.st_size < position);
+        first_head = std::move(head);
+        return emptied;
+    }
+
+    bool was_replaced() const {
+        struct stat named, held;
+        return stat(path.c_str(), &named) == 0 && fstat(file.get(), &held) == 0 &&
+               (named.st_dev != held.st_dev || named.st_ino != held.st_ino);
+    }
+
+    // A record is read in one piece and always afresh: a torn one may be written over. Whether it is of the
+    // same log is asked afterwards. A log that was moved away is sent to its end first.
+    bool try_to_send() {
+        const bytes found = read(position, tr_max_record);
+        const std::size_t length = is_whole_head(found) ? get(found.data(), tr_rec_head::length) : SIZE_MAX;
+        if (was_emptied()) {
+            position = 0;
+            answer(ship_reset);
+        } else if (is_whole_head(found) && !is_sound_head(found.data())) {
+            answer(ship_failed);
+        } else if (length <= found.size()) {
+            position += static_cast<off_t>(length);
+            answer(static_cast<int>(length), const_bytes(found).first(length));
+        } else if (was_replaced() && read(position, tr_max_record) == found) {
+            if (const int error = open()) refuse(error, ship_failed);
+            answer(ship_reset);
+        } else {
+            return false;
+        }
+        return true;
+    }
+
+    std::string path;
+    file_descriptor file;
+    off_t position = 0;
+    bytes first_head;
+};
+
+}  // namespace
+
+static shipped_log open_requested_log() {
+    const int length = read_short();
+    if (length < 1 || length > ship_longest_path) fail("bad log file name from slave");
+    std::string text(static_cast<std::size_t>(length), '\0');
+    slave_read({reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
+    const std::size_t path_end = std::min(text.find('\0'), text.size());
+    shipped_log log(text.substr(0, path_end));
+    const bool admitted = is_admitted(std::string_view(text).substr(std::min(path_end + 1, text.size())));
+    if (const int error = admitted ? log.open() : EACCES) log.refuse(error, error);
+    answer(ship_ok);
+    return log;
+}
+
+void talk_to_slave(int socket) {
+    client = socket;
+    hooks.tidy_up = end_connection;
+    end_tidily_on_signals();
+    shipped_log log = open_requested_log();
+    user_name = "root";
+    zor_utab(log_server_name, talvendir);
+    for (;; serve_signals()) {
+        switch (const int request = read_short()) {
+            case ship_next: log.send_next(); break;
+            case ship_seek: log.seek(read_long()); break;
+            case ship_check_end: log.check_for_end(); break;
+            case ship_quit: end_connection(0);
+            default: fail(text_format("Unknown request from slave (%d)", request));
+        }
+    }
+}

@@ -1,0 +1,148 @@
+#include "dbutil/roll/operations.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+
+#include "lib/descriptor.h"
+
+roll_operation operation_of(tr_rec_type change) {
+    switch (change) {
+        case tr_rec_type::insert:
+        case tr_rec_type::insert_text: return op_insert;
+        case tr_rec_type::remove: return op_delete;
+        case tr_rec_type::add_index:
+        case tr_rec_type::drop_index: return op_create;
+        default: return op_update;
+    }
+}
+
+// --- records
+
+static int redo_insert(const log_record& record, roll_file& file) {
+    std::int32_t here = record.number();
+    const int error = isam_insert(file, here, record.after());
+    if (error == 0) tr_map_recno(file, record.number(), here);
+    return error;
+}
+
+static int write_bytes(const log_record& record, const session_file& open) {
+    const bool is_line = open.lines && record.type() == tr_rec_type::insert_text;
+    std::string data(record.after().begin(), record.after().end());
+    if (is_line) data += '\n';
+    const int file = open.file->descriptor;
+    const off_t place = is_line ? lseek(file, 0, SEEK_END)
+                                : lseek(file, get(record.head(), tr_image_record::number), SEEK_SET);
+    return place >= 0 && write_all(file, data) ? 0 : errno;
+}
+
+static int change_record(const log_record& record, const session_file& open) {
+    roll_file& file = *open.file;
+    if (file.kind == file_kind::plain) return write_bytes(record, open);
+    switch (record.type()) {
+        case tr_rec_type::insert: return redo_insert(record, file);
+        case tr_rec_type::remove: return isam_delete(file, tr_take_recno(file, record.number()));
+        default: return isam_update(file, tr_get_recno(file, record.number()), record.after());
+    }
+}
+
+static void rf_index(const log_record& record, roll_file& file) {
+    const bool adds = record.type() == tr_rec_type::add_index;
+    const is_key_desc key = record.key();
+    const int error = with_descriptors(
+        [&] { return (adds ? isaddindex : isdelindex)(file.descriptor, &key) == 0 ? 0 : iserrno; });
+    if (error == 0) return;
+    count_failure(file, op_create);
+    if (adds)
+        run_log("*** Error adding index to '%s' (errno=%d)\n", file.path.c_str(), error);
+    else
+        run_log("*** Error deleting index from '%s' (err=%d)\n", file.path.c_str(), error);
+}
+
+void redo_change(const log_record& record, const session_file* open) {
+    if (open && open->file->state == file_state::ignored) return;
+    roll_file& file = open ? *open->file : unknown_file();
+    const roll_operation operation = operation_of(record.type());
+    if (operation != op_create) count_attempt(file, operation);
+    if (!open_data_file(file)) return count_failure(file, operation);
+    if (operation == op_create) return rf_index(record, file);
+    if (const int error = change_record(record, *open))
+        report_failure(file, operation, record.number(), error, record.after());
+}
+
+// A record is best kept under its logged number: the next run on this log knows no other.
+static void move_record(roll_file& file, std::int32_t& here, std::int32_t logged) {
+    std::vector<std::uint8_t> record;
+    if (!open_data_file(file) || isam_read(file, logged, record) != 0 || !record.empty()) return;
+    if (isam_read(file, here, record) != 0 || record.empty() || isam_delete(file, here) != 0) return;
+    here = logged;
+    if (const int error = isam_insert(file, here, record))
+        report_failure(file, op_insert, logged, error, record);
+}
+
+void redo_renumbering(const log_record& record, roll_file& file) {
+    const auto from = static_cast<std::int32_t>(get(record.head(), tr_map_record::old_number));
+    const auto to = static_cast<std::int32_t>(get(record.head(), tr_map_record::new_number));
+    if (file.state != file_state::active || from == to) return;
+    std::int32_t here = tr_take_recno(file, from);
+    if (to > 0 && here != to) move_record(file, here, to);
+    tr_map_recno(file, to, here);
+}
+
+// --- files
+
+static int erase_once(const roll_file& file) {
+    const int error = file.kind == file_kind::plain ? (unlink(file.path.c_str()) == 0 ? 0 : errno)
+                                                    : (iserase(file.path) == 0 ? 0 : iserrno);
+    return error == ENOENT ? 0 : error;
+}
+
+static int erase_data_file(roll_file& file) {
+    close_data_file(file);
+    tr_free_recnos(file);
+    return with_descriptors([&] { return erase_once(file); });
+}
+
+void rem_file(roll_file& file) {
+    if (file.state == file_state::ignored) return;
+    count_attempt(file, op_remove);
+    if (file.state == file_state::failed) return count_failure(file, op_remove);
+    if (const int error = erase_data_file(file)) {
+        count_failure(file, op_remove);
+        run_log("*** Could not remove '%s' (errno=%d)\n\n", file.path.c_str(), error);
+    }
+}
+
+static int build_once(const log_record& record, const roll_file& file) {
+    if (file.kind == file_kind::plain)
+        return file_descriptor(file.path, O_RDWR | O_CREAT | O_EXCL) ? 0 : errno;
+    const is_key_desc key = record.key();
+    const int length = get(record.head(), tr_build_record::record_length);
+    return iscreate(file.path, length, {&key, 1}, true) == 0 ? 0 : iserrno;
+}
+
+// Only the super-user can; the files of anybody else stay his own.
+static void give_to(const roll_file& file, std::uint16_t user) {
+    if (user == static_cast<std::uint16_t>(getuid())) return;
+    const auto give = [&](const char* extension) {
+        return lchown((file.path + extension).c_str(), user, getgid()) == 0;
+    };
+    if (file.kind == file_kind::plain)
+        give("");
+    else
+        for (const char* extension : {".dat", ".idx", ".lok"}) give(extension);
+}
+
+void rf_build(const log_record& record, roll_file& file) {
+    if (file.state == file_state::ignored) return;
+    count_attempt(file, op_create);
+    int error = erase_data_file(file);
+    if (error == 0) error = with_descriptors([&] { return build_once(record, file); });
+    file.state = error == 0 ? file_state::active : file_state::failed;
+    if (error == 0) return give_to(file, record.uid());
+    count_failure(file, op_create);
+    run_log("*** Could not %s '%s' (errno=%d)\n\n", file.kind == file_kind::plain ? "create" : "build",
+            file.path.c_str(), error);
+}

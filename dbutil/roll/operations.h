@@ -1,0 +1,13 @@
+// Does again to a file what a log record tells. What fails is counted and reported, and stops nothing.
+#pragma once
+
+#include "dbutil/roll/log_records.h"
+#include "dbutil/roll/sessions.h"
+
+// IN DE UP UR, TI TU, CI DI; the file is null when the handle is unknown.
+void redo_change(const log_record& record, const session_file* open);
+void redo_renumbering(const log_record& record, roll_file& file);  // MR
+void rf_build(const log_record& record, roll_file& file);          // BU TB
+void rem_file(roll_file& file);                                    // ER TE
+
+roll_operation operation_of(tr_rec_type change);

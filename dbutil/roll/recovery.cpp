@@ -1,0 +1,326 @@
+#include "dbutil/roll/recovery.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <chrono>
+#include <optional>
+
+#include "dbaccess/log/log_writer.h"
+#include "dbutil/roll/log_follower.h"
+#include "dbutil/roll/mirror.h"
+#include "dbutil/roll/options.h"
+#include "dbutil/roll/roll_screen.h"
+#include "dbutil/roll/undo.h"
+#include "display/process/notifications.h"
+#include "lib/descriptor.h"
+#include "lib/text.h"
+
+namespace {
+
+// Neither a key nor a lost line stops work that would leave the files half done. SIGTERM does.
+class uninterrupted {
+  public:
+    uninterrupted() {
+        struct sigaction ignore {};
+        ignore.sa_handler = SIG_IGN;
+        for (std::size_t i = 0; i < signals.size(); ++i) sigaction(signals[i], &ignore, &before[i]);
+    }
+    ~uninterrupted() {
+        for (std::size_t i = 0; i < signals.size(); ++i) sigaction(signals[i], &before[i], nullptr);
+    }
+    uninterrupted(const uninterrupted&) = delete;
+    uninterrupted& operator=(const uninterrupted&) = delete;
+
+  private:
+    static constexpr std::array signals{SIGHUP, SIGINT, SIGQUIT};
+    std::array<struct sigaction, signals.size()> before;
+};
+
+// Does something as the log's owner, waiting for a slow writer and for room on the disk.
+template <typename Work>
+int as_owner(shared_log& log, Work work) {
+    for (;; serve_signals()) {
+        int error = with_descriptors([&] { return log.own(); });
+        if (error == 0) {
+            error = work();
+            log.disown();
+        }
+        if (error == ENOSPC || error == EDQUOT)
+            sleep(1);
+        else if (error != EBUSY)
+            return error;
+    }
+}
+
+void report_damage(const log_damage& damage) {
+    totals.unfinished = true;
+    if (damage.unknown_type >= 0) {
+        const std::string text = text_format("Unknown log file trans type 0x%x", damage.unknown_type);
+        log_error(text);
+        tell(text);
+    }
+    const std::string text = "An unrecoverable error in the transaction log file was encountered",
+                      place = "Log file offset = " + std::to_string(damage.offset);
+    show_log_error(text, place);
+    run_log("*** ERROR ***\n");
+    log_error(text);
+    log_error(place);
+}
+
+// The RW of a transaction and its MR records, in the name of its writer. One record's new number may be
+// another's old one, so each goes through a negative number, as in a writer's own rollback.
+std::vector<tr_records> roll_back_records(const transaction& undone, const undo_result& result) {
+    std::vector<tr_records> batches(1);
+    const auto sign = [&] {
+        std::uint8_t* head = &batches.back().bytes[batches.back().last];
+        tr_put_writer(head, undone.pid, undone.uid);
+        return head;
+    };
+    batches.back().add(tr_rec_type::roll_back, tr_rec_head::size);
+    std::uint8_t* head = sign();
+    put(head, tr_rec_head::by_recovery, 1);
+    tr_put_offset(head, undone.last.offset);
+    put(head, tr_rec_head::previous_length, undone.last.length);
+    for (const bool first : {true, false})
+        for (const auto& [handle, logged, current] : result.moved) {
+            if (batches.back().bytes.size() + tr_map_record::size > log_slot_size) batches.emplace_back();
+            batches.back().add_map(handle, first ? logged : -logged, first ? -logged : current);
+            sign();
+        }
+    return batches;
+}
+
+class log_run {
+  public:
+    explicit log_run(shared_log& opened) : log(opened), follower(opened) {}
+
+    void process() {
+        std::optional<uninterrupted> forward;
+        if (follower.redo = options.mode == roll_mode::forward; follower.redo) forward.emplace();
+        if (read_log()) {
+            const uninterrupted undoing;
+            rollback_all();
+            end_log();
+        } else {
+            const std::string text = "*** No rollbacks attempted ***";
+            show_no_roll_backs(text);
+            log_error(text);
+        }
+        show_counts();
+        if (may_append) show_failed_files();  // else the log's error stands there
+    }
+
+  private:
+    // --- reading
+
+    // False when the log can't tell which transactions are open.
+    bool read_log() {
+        try {
+            if (options.master) {
+                follow_master();
+            } else {
+                while (follow_news()) continue;
+                find_orphans();
+                follow_news();
+            }
+            if (torn) report_damage({end});
+            may_append = !torn || end > 0;
+            return true;
+        } catch (const log_damage& damage) {
+            report_damage(damage);
+            find_orphans();
+            return follower.redo || damage.at_end;
+        }
+    }
+
+    // Follows the log to where it ends now; false when it had not grown.
+    bool follow_news() {
+        const int error = as_owner(log, [&] {
+            const int failure = log.settle(end);
+            torn = static_cast<std::uint64_t>(lseek(log.descriptor(), 0, SEEK_END)) > end;
+            return failure;
+        });
+        if (error != 0) report_write_error(error);
+        if (error != 0 || end < follower.position()) throw log_damage{follower.position()};
+        if (end == follower.position()) return false;
+        while (follower.follow_next(end)) show_progress();
+        return true;
+    }
+
+    // What the local log has already tells the handles that the master's programs are still using.
+    void follow_master() {
+        follower.redo = false;
+        follow_news();
+        follower.redo = true;
+        follower.records = 0;
+        follower.ended = false;
+        show_mirror_state("Catching Up");
+        for (fetched news; (news = next_trans(log, end, follower.ended)) != fetched::nothing;) {
+            if (news == fetched::reset) follower.restart();
+            if (follower.follow_next(end)) show_progress();
+        }
+        find_orphans();
+    }
+
+    void show_progress() {
+        using namespace std::chrono;
+        if (!options.master && follower.position() * 100 >= (percentage + 1) * end)
+            show_percentage(static_cast<long>(percentage = follower.position() * 100 / end));
+        if (follower.records % 100 != 0) return;
+        serve_signals();
+        if (options.batch || steady_clock::now() < next_show) return;
+        next_show = steady_clock::now() + milliseconds(50);
+        show_counts();
+    }
+
+    void find_orphans() {
+        for (auto& [id, writer] : follower.sessions)
+            for (transaction& open : writer.open)
+                open.orphan = options.master || !writer_lives(open, log.descriptor());
+    }
+
+    // --- undoing
+
+    // The one that was last at work comes first: it may have built on the others.
+    std::vector<const transaction*> open_transactions() const {
+        std::vector<const transaction*> list;
+        for (const auto& [id, writer] : follower.sessions) {
+            if (options.verbose) tell(text_format("active session ul_xid=%u,ul_uid=%d", id.first, id.second));
+            for (const auto& [handle, open] : writer.files)
+                if (options.verbose)
+                    tell(text_format("fd=%d,name='%s'", handle.first, open.file->name.c_str()));
+            for (const transaction& open : writer.open) list.push_back(&open);
+        }
+        std::ranges::sort(list, std::greater{}, [](const transaction* open) { return open->last.offset; });
+        return list;
+    }
+
+    bool has_broken_chain(const transaction& open) {
+        try {
+            check_chain(log, open);
+            return false;
+        } catch (const log_damage& damage) {
+            report_damage(damage);
+            may_append = false;
+            return true;
+        }
+    }
+
+    void rollback_all() {
+        if (options.mode == roll_mode::back) show_final_roll_back();
+        std::vector<const transaction*> list = open_transactions();
+        const bool broken =
+            std::erase_if(list, [&](const auto* open) { return has_broken_chain(*open); }) > 0;
+        for (const transaction* open : list) {
+            serve_signals();
+            if (!roll_back(*open)) leave_open(*open);
+        }
+        if (!broken) return;
+        write_statistics();
+        abort_run("Rollforward aborted! - zorroll.log created");
+    }
+
+    // True when the log has been told.
+    bool roll_back(const transaction& open) {
+        if (!open.orphan && !follower.redo) return false;
+        if (options.verbose) tell("rolling back transaction");
+        const undo_result result = undo_by_images(log, open);
+        for (const tr_moved_record& moved : result.moved)
+            tr_take_recno(*open.files.at(moved.handle), moved.logged);
+        if (!open.is_empty() && (result.complete || follower.redo)) ++totals.tried[op_roll_back];
+        return open.orphan && result.complete &&
+               std::ranges::all_of(roll_back_records(open, result),
+                                   [&](const auto& some) { return append(some); });
+    }
+
+    void leave_open(const transaction& open) {
+        left_open = true;
+        if (follower.redo) return;
+        totals.unfinished = true;
+        const std::string text = text_format("Transaction of pid %u is left open%s", open.pid,
+                                             open.orphan ? "" : ": its program is still running");
+        run_log("*** %s\n\n", text.c_str());
+        if (options.scan) tell(text);
+    }
+
+    // --- appending
+
+    static void report_write_error(int error) {
+        totals.unfinished = true;
+        const std::string text = text_format("Error %d writing to log file", error);
+        log_error(text);
+        tell(text);
+    }
+
+    // Takes a torn record away, then does the rest.
+    template <typename Work>
+    bool change_log(Work work) {
+        if (!may_append) return false;
+        const int error = as_owner(log, [&] {
+            others_write |= log.end() != end;
+            const int failure = log.cut_torn_end();
+            return failure != 0 ? failure : work();
+        });
+        if (error != 0) report_write_error(error);
+        return may_append = error == 0;
+    }
+
+    bool append(const tr_records& records) {
+        return change_log([&] {
+            const int error = log.append(records.bytes);
+            end = log.end();
+            return error;
+        });
+    }
+
+    // Whoever has written since the log was read may have begun a transaction.
+    void end_log() {
+        if (left_open) return;
+        tr_records mark;
+        mark.add(tr_rec_type::end, tr_rec_head::size);
+        const bool wanted = follower.records > 0 && !follower.ended;
+        change_log([&] { return wanted && !others_write ? log.append(mark.bytes) : 0; });
+    }
+
+    shared_log& log;
+    log_follower follower;
+    std::uint64_t end = 0;  // of the log, as far as this run has seen or written it
+    bool torn = false;      // a part of a record stands behind that
+    bool may_append = false, others_write = false, left_open = false;
+    std::uint64_t percentage = 0;
+    std::chrono::steady_clock::time_point next_show{};
+};
+
+}  // namespace
+
+bool log_open(shared_log& log, const std::string& path) {
+    if (options.master) file_descriptor(path, O_RDWR | O_CREAT).close();
+    if (const int error = with_descriptors([&] { return log.open(path); })) {
+        totals.unfinished = true;
+        tell(text_format("Error opening log file '%s' (errno=%d)", path.c_str(), error));
+        return false;
+    }
+    if (options.master) return validate_logs(log);
+    // Against another run of this program; writers don't heed it.
+    if (flock(log.descriptor(), LOCK_EX | LOCK_NB) != 0)
+        tell(text_format("WARNING: could not lock log file (errno=%d)", errno));
+    return true;
+}
+
+bool process_log(shared_log& log, const std::string& path) {
+    if (!open_run_log(path)) {
+        totals.unfinished = true;
+        return false;
+    }
+    log_run(log).process();
+    write_statistics();
+    close_data_files();
+    log.close();
+    return true;
+}

@@ -1,0 +1,31 @@
+// Takes back what a transaction did to indexed files. Plain files keep what was written to them, and so do
+// the files that it closed on its way: its writer would have left them, too.
+//
+// Recovery can't know how far the writer, or an earlier recovery, got with the same work. So it goes by what
+// it finds, and may be killed and repeated at any point:
+//
+// 1. A record that stands as the transaction found it is left.
+// 2. One that stands in a state which the transaction gave it is led back from there, step by step. Every
+//    state on that way is one that the transaction gave it, and unique keys come free in the right order.
+// 3. One that stands otherwise was changed by somebody else. It is left, and that is a failed operation.
+// 4. But a deleted record whose number has been taken returns under another, unless it is there already.
+//
+// All calls throw `log_damage` before they change anything when the chain of records is broken.
+#pragma once
+
+#include <vector>
+
+#include "dbutil/roll/sessions.h"
+
+struct undo_result {
+    // Nothing is left that a later run could do better: all the files that the log names were reached.
+    bool complete = true;
+    std::vector<tr_moved_record> moved;
+};
+
+undo_result undo_by_images(shared_log& log, const transaction& open);
+
+// For an RW of the writer's own, which has reversed every change without looking.
+void undo_as_writer(shared_log& log, const transaction& open);
+
+void check_chain(shared_log& log, const transaction& open);

@@ -1,0 +1,117 @@
+// zorcplog: the daemon that sends this machine's transaction logs to mirrors, each from a process of its own.
+#include <signal.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "dbaccess/remote/daemons.h"
+#include "dbaccess/remote/sockets.h"
+#include "dbutil/roll/log_server.h"
+#include "dbutil/roll/log_shipping.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/settings.h"
+#include "lib/standard_files.h"
+#include "lib/text.h"
+
+static constexpr int accept_retries = 30;
+
+static std::string pid_file;
+
+static void say(const std::string& text) {
+    std::fprintf(stderr, "%s: %s\r\n", log_server_name.c_str(), text.c_str());
+}
+
+[[noreturn]] static void refuse(const std::string& text) {
+    say(text);
+    std::exit(-1);
+}
+
+static void stop_log_server() {
+    const pid_t daemon = running_daemon(pid_file);
+    if (daemon == 0)
+        say("don't know pid of server daemon");
+    else if (kill(-daemon, SIGTERM) == 0)
+        say(text_format("server (pid %d) killed", daemon));
+    else
+        say(text_format("error %d encountered killing pid %d", errno, daemon));
+}
+
+// Also the handler of SIGTERM: the daemon has nothing else that could be half done.
+[[noreturn]] static void end_daemon(int status) {
+    unlink(pid_file.c_str());
+    _exit(status);
+}
+
+// The caller's process ends when the daemon has its pid file, so that it can be stopped at once.
+static void detach() {
+    int started[2];
+    const pid_t child = pipe(started) == 0 ? fork() : -1;
+    if (child < 0) refuse(text_format("can't fork (errno=%d)", errno));
+    char sign = 0;
+    close(started[child > 0 ? 1 : 0]);
+    if (child > 0) std::exit(read(started[0], &sign, 1) == 1 ? 0 : -1);
+    setsid();
+    for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGPIPE, SIGCHLD})
+        signal(number, SIG_IGN);
+    write_pid_file(log_server_name, pid_file);
+    signal(SIGTERM, end_daemon);
+    listen_for_clients(ship_port, ship_service);
+    if (write(started[1], &sign, 1) != 1) end_daemon(-1);
+    close(started[1]);
+}
+
+static void start_connection(int client) {
+    pid_t child;
+    while ((child = fork()) < 0) {
+        if (errno == EINTR) continue;
+        const bool busy = errno == EAGAIN;
+        (busy ? say : log_failure)(text_format("can't fork (err=%d)", errno));
+        if (!busy) end_daemon(-1);
+        sleep(1);
+    }
+    if (child > 0) return;
+    signal(SIGTERM, SIG_DFL);
+    close_socket();
+    talk_to_slave(client);
+}
+
+[[noreturn]] static void master() {
+    for (int failures = 0; failures <= accept_retries;) {
+        const int client = open_client(ship_port, ship_service);
+        if (client >= 0) {
+            failures = 0;
+            start_connection(client);
+            close(client);
+        } else {
+            log_failure(text_format("server connection error (%d)", errno));
+            close_failure_log();
+            if (++failures <= accept_retries) sleep(1);
+        }
+    }
+    end_daemon(-1);
+}
+
+int main(int count, char** arguments) {
+    fill_standard_files();
+    log_server_name = arguments[0];
+    _batched = 1;
+    hooks.message = say;
+    zor_init();
+    pid_file = talvenlib + "zorcplog.pid";
+    if (count == 2 && std::string_view(arguments[1]) == "-s") {
+        stop_log_server();
+        return 0;
+    }
+    if (count > 1) {
+        std::fprintf(stderr, "Usage: %s [-s]\r\n", arguments[0]);
+        return -1;
+    }
+    if (getuid() != 0) refuse("must run as super-user");
+    if (running_daemon(pid_file) != 0) refuse("program already running - ABORTING");
+    detach();
+    master();
+}

@@ -1,0 +1,109 @@
+// zorroll: undoes the transactions that a crash has left open, brings a restored backup up to date from the
+// log, or keeps a mirror of another machine. The rules are in recovery.h, the operator's part in
+// docs/recovery.md.
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <new>
+#include <utility>
+
+#include "dbaccess/isam/isam.h"
+#include "dbaccess/remote/server_link.h"
+#include "dbutil/roll/data_files.h"
+#include "dbutil/roll/databases.h"
+#include "dbutil/roll/mirror.h"
+#include "dbutil/roll/options.h"
+#include "dbutil/roll/recovery.h"
+#include "dbutil/roll/roll_screen.h"
+#include "display/display.h"
+#include "display/process/notifications.h"
+#include "lib/program_hooks.h"
+#include "lib/site/session_table.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/standard_files.h"
+#include "lib/text.h"
+
+[[noreturn]] static void end_run(int status) {
+    static bool ending = false;
+    if (!std::exchange(ending, true)) {
+        close_data_files();
+        iscleanup();
+        close_run_log();
+        close_error_log();
+        leave_master();
+        end_utab();
+        end_disp_int();
+    }
+    std::exit(status);
+}
+
+// The display ends a program with the number of the signal that has come.
+static void end_early(int status) {
+    if (status > 0) {
+        write_statistics();
+        log_error(text_format("Aborted due to receipt of signal %d", status));
+    }
+    end_run(status);
+}
+
+[[noreturn]] static void refuse(const std::string& text) {
+    tell(text);
+    end_run(-1);
+}
+
+static void prepare() {
+    const auto end = hooks.tidy_up;
+    di_install_hooks();
+    hooks.tidy_up = end;
+    zor_utab(options.program, "");
+    init_disp_int();
+    const std::string usual_log = log_of_current_directory();
+    dclear();
+    if (getuid() != 0 && security < 9) refuse("Sorry, you require level 9 access for this program");
+    show_title();
+    if (options.log.empty()) options.log = usual_log;
+    show_names();
+    if (options.log.empty()) refuse("Transaction log file name not known - aborting");
+    if (options.master) {
+        options.log = std::filesystem::absolute(options.log);  // for the master
+        check_if_alone();
+    } else if (access(options.log.c_str(), F_OK) != 0) {
+        refuse("Transaction log file does not exist - aborting");
+    }
+    if (!confirm_run())
+        refuse(options.by_mode("Rollback aborted!", "Database mirroring aborted!", "Rollforward aborted!"));
+}
+
+static void work_on_one_log() {
+    prepare();
+    shared_log log;
+    if (!log_open(log, options.log)) return;
+    show_labels();
+    if (!process_log(log, options.log)) return;
+    ackmsg();
+    tell(options.by_mode("Rollback", "Mirroring", "Rollforward") +
+         std::string(" finished! - zorroll.log created"));
+}
+
+int main(int count, char** arguments) {
+    fill_standard_files();
+    use_network = 0;  // logs and files are those of this machine
+    zor_user();
+    zor_ctrl();
+    read_options(count, arguments);
+    _batched = options.batch;
+    hooks.tidy_up = end_early;
+    end_tidily_on_signals();
+    try {
+        options.scan ? scan_utab() : work_on_one_log();
+    } catch (const std::bad_alloc&) {
+        abort_run(options.scan ? text_format("%s: error %d allocating memory", arguments[0], ENOMEM)
+                               : text_format("Error %d allocating memory", ENOMEM));
+    }
+    serve_signals();
+    end_run(totals.unfinished || totals.any_failed() ? 1 : 0);
+}

@@ -1,0 +1,143 @@
+// Real programs, killed at work, and what zorroll makes of it. RECOVERY_ROUNDS makes the storm longer.
+#include <pwd.h>
+
+#include "tests/recovery/firm.h"
+
+namespace {
+
+struct crash : firm {
+    void SetUp() override {
+        if (getuid() != 0) GTEST_SKIP() << "needs the super-user";
+        firm::SetUp();
+        ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);
+    }
+
+    // A program that has closed an account and stands in its transaction.
+    pid_t start_stuck_program() {
+        const pid_t program = start_program([&] {
+            driver_file file = ledgers(data).left;
+            if (file.open_for_changes() | begin_work() | file.lock("0003") | file.remove()) return 1;
+            return raise(SIGSTOP);
+        });
+        int status = 0;
+        waitpid(program, &status, WUNTRACED);
+        EXPECT_TRUE(WIFSTOPPED(status));
+        return program;
+    }
+    static void end(pid_t program) {
+        kill(program, SIGKILL);
+        EXPECT_EQ(wait_for(program), SIGKILL);
+    }
+
+    void crash_eight_programs(std::mt19937& random) {
+        shared<std::atomic<long>> done;
+        std::vector<pid_t> programs;
+        while (programs.size() < 8)
+            programs.push_back(
+                start_program([&, seed = random()] { return ledgers(data).work(seed, -1, done.data); }));
+        for (const long enough = 100 + random() % 400; *done.data < enough;) usleep(200);
+        for (const pid_t program : programs) kill(program, SIGSTOP);
+        for (const pid_t program : programs) waitpid(program, nullptr, WUNTRACED);
+        for (const pid_t program : programs) end(program);
+    }
+    // At some moment after it has begun to undo.
+    void crash_recovery(std::mt19937& random) {
+        FILE* recovery = popen("echo $$; exec $TALVEN/bin/zorroll -c </dev/null", "r");
+        char line[500];
+        const pid_t process = std::atoi(std::fgets(line, sizeof line, recovery));
+        while (std::fgets(line, sizeof line, recovery) && !std::strstr(line, "Rolling back")) continue;
+        usleep(random() % 2000);
+        kill(process, SIGKILL);
+        pclose(recovery);
+    }
+    std::string bytes() const { return file_text("ileft.dat") + file_text("iright.dat") + file_text(log); }
+};
+
+constexpr long whole_amount = ledgers::accounts * ledgers::opening_amount;
+
+}  // namespace
+
+TEST_F(crash, the_books_balance_after_recovery_and_a_backup_catches_up_with_them) {
+    const char* given = std::getenv("RECOVERY_ROUNDS");
+    std::mt19937 random(random_seed());
+    for (int round = 0; round < (given ? std::atoi(given) : 8); ++round) {
+        SCOPED_TRACE(round);
+        std::ofstream{log};
+        back_up();
+        crash_eight_programs(random);
+        crash_recovery(random);
+        ASSERT_EQ(run("zorroll -c"), 0) << output << file_text(home + "/zorroll.log");
+        ASSERT_EQ(ledgers::total(), whole_amount);
+        ASSERT_EQ(run("bcheck ileft iright"), 0) << output;
+        ASSERT_TRUE(record_types(log).ends_with("EN "));
+
+        const std::string recovered = bytes();
+        ASSERT_EQ(run("zorroll -C"), 0);
+        EXPECT_HAS(output, "0 uncommitted transactions rolled back");
+        ASSERT_TRUE(bytes() == recovered);
+
+        const file_contents books = ledgers::contents();
+        restore();
+        ASSERT_EQ(run("zorroll -F"), 0) << output << file_text("zorroll.log");
+        ASSERT_TRUE(ledgers::contents() == books);
+    }
+}
+
+TEST_F(crash, a_living_program_keeps_its_transaction) {
+    const pid_t program = start_stuck_program();
+    const std::string before = bytes();
+    EXPECT_EQ(run("zorroll -cx"), 1);
+    EXPECT_HAS(output, "active pid=" + std::to_string(program));
+    EXPECT_TRUE(bytes() == before);
+    end(program);
+    EXPECT_EQ(run("zorroll -C"), 0);
+    EXPECT_HAS(output, "1 uncommitted transaction rolled back");
+    EXPECT_HAS(file_text(home + "/zorroll.log"), "record length 40, 2 indexes");
+    EXPECT_EQ(ledgers::total(), whole_amount);
+}
+
+TEST_F(crash, the_scan_follows_no_control_file_of_an_ordinary_user) {
+    end(start_stuck_program());
+    ASSERT_EQ(chown(".zor_db", getpwnam("nobody")->pw_uid, 0), 0);
+    run("zorroll -c");
+    EXPECT_HAS(output, data + "/.zor_db' belongs neither");
+    EXPECT_NE(ledgers::total(), whole_amount);
+    std::ofstream(home + "/lib/zoruser", std::ios::app) << "nobody:9\n";
+    EXPECT_EQ(run("zorroll -c"), 0);
+    EXPECT_EQ(ledgers::total(), whole_amount);
+}
+
+TEST_F(crash, a_roll_back_on_a_terminal_wants_the_database_locked) {
+    end(start_stuck_program());
+    const std::string before = bytes();
+    terminal first({zorroll_path, "-b"});
+    first.wait_for("Log file name : " + log);
+    first.wait_for("Continue? [Y/N]");
+    first.type("x\r");
+    acknowledge(first, "Enter 'Y' or 'N' only");
+    confirm(first);
+    acknowledge(first, "not locked - IGNORING!!");
+    EXPECT_EQ(acknowledge_last(first, "Rollback finished! - zorroll.log created"), 1);
+    EXPECT_TRUE(bytes() == before);
+
+    set_locked(true);
+    terminal unwilling({zorroll_path, "-b"});
+    acknowledge(unwilling, "Continue? [Y/N]");
+    EXPECT_EQ(acknowledge_last(unwilling, "Rollback aborted!"), 255);
+
+    terminal second({zorroll_path, "-b"});
+    confirm(second);
+    EXPECT_EQ(acknowledge_last(second, "Rollback finished!"), 0);
+    EXPECT_EQ(ledgers::total(), whole_amount);
+    EXPECT_TRUE(record_types(log).ends_with("BW DE RW EN "));
+    EXPECT_HAS(file_text("zorroll.log"), "Roll Backs     = 1\n");
+    EXPECT_HAS(file_text("zorroll.log1"), "not locked - IGNORING!!");
+}
+
+TEST_F(crash, a_signal_ends_the_run_in_order) {
+    terminal user({zorroll_path, "-f"});
+    user.wait_for("Continue? [Y/N]");
+    kill(user.process(), SIGTERM);
+    EXPECT_EQ(user.wait_for_end(), SIGTERM);
+    EXPECT_HAS(file_text(home + "/lib/error.log"), "Aborted due to receipt of signal 15\n** Aborting! **\n");
+}

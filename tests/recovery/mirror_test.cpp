@@ -1,0 +1,243 @@
+// zorcplog on a master, which is the network of the test, and zorroll -m on a machine of its own: another
+// network, installation and list of users, and other folders under the master's names.
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/socket.h>
+
+#include "dbaccess/remote/server_proof.h"
+#include "dbutil/roll/log_shipping.h"
+#include "lib/descriptor.h"
+#include "tests/recovery/firm.h"
+
+namespace {
+
+const std::string key(64, 'k');
+constexpr char master_address[] = "10.9.0.1";
+
+// A mirror that speaks word by word.
+struct raw_mirror {
+    file_descriptor socket;
+    std::string record;
+
+    explicit raw_mirror(const char* host = "127.0.0.1")
+        : socket(open_server(host, ship_port, ship_service)) {}
+
+    // -99 when the master hangs up.
+    int ask(int word, const std::string& items = "") {
+        write_all(socket.get(), std::string{char(word >> 8), char(word)} + items);
+        std::uint8_t answer[2];
+        return recv(socket.get(), answer, 2, MSG_WAITALL) == 2 ? Get_S(answer) : -99;
+    }
+    int open(const std::string& text) { return ask(static_cast<int>(text.size()), text); }
+    int seek(char offset) { return ask(ship_seek, {0, 0, 0, offset}); }
+    int next() {
+        const int length = ask(ship_next);
+        record.assign(std::max(length, 0), ' ');
+        if (length > 0) recv(socket.get(), record.data(), record.size(), MSG_WAITALL);
+        return length;
+    }
+    std::string login(const std::string& user) const {
+        socket_ends ends;
+        get_socket_ends(socket.get(), ends);
+        return '\0' + user + ' ' + make_login_proof(key, user, std::time(nullptr), ends.own, ends.peer);
+    }
+};
+
+std::string bare_record(const char* type, char pid = 1) {
+    return std::string{0, tr_rec_head::size, type[0], type[1], 0, pid} + std::string(16, '\0');
+}
+
+struct mirror : firm {
+    pid_t machine = 0;  // a process that keeps the other network alive
+    const std::string other = folder.file("other");
+
+    void SetUp() override {
+        if (unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "needs the super-user";
+        firm::SetUp();
+        machine = start_child([] { return unshare(CLONE_NEWNET) | raise(SIGSTOP); });
+        waitpid(machine, nullptr, WUNTRACED);
+        const std::string there = "nsenter -n -t " + std::to_string(machine);
+        if (run("ip link set lo up && ip link add here type veth peer name there netns " +
+                std::to_string(machine) + " && ip addr add 10.9.0.1/24 dev here && ip link set here up && " +
+                there + " ip addr add 10.9.0.2/24 dev there && " + there + " ip link set there up") != 0)
+            GTEST_SKIP() << output;
+        std::ofstream(home + "/lib/zoruser", std::ios::app) << "nobody:5\ndaemon:9\n";
+        write_secret(home + "/lib/zorserver.keys",
+                     "root " + key + "\nnobody " + key + "\ndaemon " + key + '\n');
+        ASSERT_EQ(run("zorcplog"), 0) << output;
+    }
+    void TearDown() override {
+        if (machine == 0) return;
+        run("zorcplog -s");
+        kill(machine, SIGKILL);
+        wait_for(machine);
+        firm::TearDown();
+    }
+
+    static void write_secret(const std::string& path, const std::string& text) {
+        std::ofstream(path) << text;
+        fs::permissions(path, fs::perms(0600));
+    }
+    void stop_daemon() {
+        run("zorcplog -s");
+        EXPECT_HAS(output, "killed");
+        while (fs::exists(home + "/lib/zorcplog.pid") || run("ss -ltn | grep 6971") == 0) usleep(1000);
+    }
+
+    template <typename Work>
+    int on_other_machine(Work work) const {
+        return WEXITSTATUS(wait_for(start_child([&] {
+            const file_descriptor network("/proc/" + std::to_string(machine) + "/ns/net", O_RDONLY);
+            return setns(network.get(), CLONE_NEWNET) == 0 ? work() : -1;
+        })));
+    }
+
+    void set_up_other_machine() {
+        ASSERT_EQ(run("mkdir -p ../other/logs; cp -a . ../other/data"), 0);
+        make_installation(other + "/talven");
+        std::ofstream(other + "/passwd") << "root:x:0:0::" << other << ":/bin/sh\n";
+        write_secret(other + user_key_file, master_address + (' ' + key) + '\n');
+    }
+    std::vector<std::string> mirror_command() const {
+        return {"nsenter",
+                "-n",
+                "-t",
+                std::to_string(machine),
+                "unshare",
+                "-m",
+                "sh",
+                "-c",
+                "cd " + other + " && for f in data logs talven; do mount --bind $f ../$f; done && " +
+                    "mount --bind passwd /etc/passwd && cd ../data && exec " zorroll_path " -m " +
+                    master_address};
+    }
+    void work(long count) {
+        const pid_t one = start_program([&] { return ledgers(data).work(count, count); });
+        const pid_t two = start_program([&] { return ledgers(data).work(count + 1, count); });
+        ASSERT_EQ(wait_for(one) | wait_for(two), 0);
+    }
+    void wait_until_caught_up(terminal& user) const {
+        const std::string copy = other + "/logs/log";
+        user.wait_until(
+            [&] { return fs::exists(copy) && std::system(("cmp -s " + log + ' ' + copy).c_str()) == 0; },
+            "the same log");
+    }
+    bool has_same_files() const {
+        fs::current_path(other + "/data");
+        const file_contents copy = ledgers::contents();
+        fs::current_path(data);
+        return copy == ledgers::contents();
+    }
+};
+
+const terminal_options patient{.patience = std::chrono::seconds(60)};
+
+}  // namespace
+
+TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
+    set_up_other_machine();
+    terminal user(mirror_command(), patient);
+    confirm(user);
+    user.wait_for("Catching Up");
+    ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);
+    work(200);
+    wait_until_caught_up(user);
+    std::ofstream{log};
+    work(50);
+    wait_until_caught_up(user);
+
+    stop_daemon();
+    user.wait_for("Enter Y to re-connect, or N to abort");
+    std::ofstream{log};  // unseen, and it grows past the mirror's position
+    work(300);
+    ASSERT_EQ(run("zorcplog"), 0);
+    user.type("\r");
+    user.wait_for("Connection reestablished");
+    ASSERT_EQ(run("zorroll -c"), 0);
+    EXPECT_EQ(acknowledge_last(user, "Mirroring finished! - zorroll.log created"), 0);
+    EXPECT_TRUE(has_same_files());
+    EXPECT_HAS(file_text(other + "/data/.zor_db"),
+               "logging=yes\nlocked=Locked by database mirroring process\n");
+
+    work(20);
+    terminal again(mirror_command(), patient);
+    confirm(again);
+    again.wait_for("will continue on from the end of this log file");
+    confirm(again);
+    wait_until_caught_up(again);
+    stop_daemon();
+    again.wait_for("Enter Y to re-connect, or N to abort");
+    again.type("n\r");
+    EXPECT_EQ(acknowledge_last(again, "Mirroring finished!"), 1);
+    EXPECT_TRUE(has_same_files());
+}
+
+TEST_F(mirror, does_not_go_on_from_a_log_that_is_not_the_masters) {
+    set_up_other_machine();
+    std::ofstream(log) << bare_record("BW") << bare_record("CW");
+    for (const auto& [type, notice] :
+         {std::pair{"CW", "not stopped correctly"}, {"EN", "does not correspond"}}) {
+        std::ofstream(other + "/logs/log") << bare_record("BW") << bare_record(type);
+        terminal user(mirror_command(), patient);
+        confirm(user);
+        user.wait_for(notice);
+        EXPECT_EQ(acknowledge_last(user, "Database mirroring aborted!"), 1);
+    }
+}
+
+TEST_F(mirror, only_root_and_level_nine_get_a_log_and_nothing_else) {
+    const auto from_afar = [&](const std::string& path, const std::string& user, bool copied = false) {
+        return on_other_machine([&] {
+            raw_mirror first(master_address), second(master_address);
+            return second.open(path + (user.empty() ? "" : (copied ? first : second).login(user)));
+        });
+    };
+    EXPECT_EQ(from_afar(log, "root"), 0);
+    EXPECT_EQ(from_afar(log, "daemon"), 0);
+    EXPECT_EQ(from_afar(log, ""), EACCES);
+    EXPECT_EQ(from_afar(log, "root", true), EACCES);
+    EXPECT_EQ(from_afar(log, "nobody"), EACCES);
+    EXPECT_EQ(from_afar(home + "/lib/zoruser", "root"), EACCES);
+    EXPECT_EQ(from_afar("/dev/null", "root"), EACCES);
+    EXPECT_EQ(from_afar(log + "s", "root"), ENOENT);
+    for (const auto& [user, answer] : {std::pair{"nobody", EACCES}, {"daemon", 0}}) {
+        const auto nearby = [&] { return setuid(getpwnam(user)->pw_uid) == 0 ? raw_mirror().open(log) : -1; };
+        EXPECT_EQ(WEXITSTATUS(wait_for(start_child(nearby))), answer) << user;
+    }
+    EXPECT_EQ(raw_mirror().ask(ship_longest_path + 1), -99);
+    EXPECT_HAS(file_text(home + "/lib/error.log"),
+               "bad log file name from slave\nAborting connection to backup machine!\n");
+}
+
+TEST_F(mirror, the_server_sends_whole_records_and_notices_a_new_log) {
+    std::ofstream(log) << bare_record("EN") << bare_record("BW").substr(0, 10);
+    raw_mirror client;
+    ASSERT_EQ(client.open(log), 0);
+    EXPECT_EQ(client.ask(ship_check_end), ship_ok);
+    std::jthread writer([&] { std::fstream(log).seekp(tr_rec_head::size) << bare_record("CP"); });
+    EXPECT_EQ(client.next(), tr_rec_head::size);
+    EXPECT_EQ(client.record, bare_record("CP"));
+    writer.join();
+    EXPECT_EQ(client.ask(ship_check_end), ship_failed);
+    EXPECT_EQ(client.seek(1), ship_ok);
+    EXPECT_EQ(client.next(), ship_failed);
+
+    std::ofstream(log) << bare_record("BW", 2) << bare_record("CW", 2) << bare_record("EN");
+    EXPECT_EQ(client.next(), ship_reset);
+    EXPECT_EQ(client.seek(2 * tr_rec_head::size), ship_ok);
+    fs::rename(log, log + ".old");
+    std::ofstream(log) << bare_record("BW", 3);
+    EXPECT_EQ(client.next(), tr_rec_head::size);
+    EXPECT_EQ(client.next(), ship_reset);
+    EXPECT_EQ(client.next(), tr_rec_head::size);
+    EXPECT_EQ(client.record, bare_record("BW", 3));
+    EXPECT_EQ(client.ask(ship_quit), -99);
+}
+
+TEST_F(mirror, there_is_one_daemon) {
+    EXPECT_EQ(run("zorcplog"), 255);
+    EXPECT_HAS(output, "program already running - ABORTING");
+    stop_daemon();
+    EXPECT_EQ(run("zorcplog -s"), 0);
+    EXPECT_HAS(output, "don't know pid of server daemon");
+}

@@ -1,0 +1,117 @@
+// A backup and the log of programs that ended in order, with the options that lead to other places.
+#include "tests/recovery/firm.h"
+
+using roll_forward = firm;
+
+TEST_F(roll_forward, makes_the_same_files_in_place_and_elsewhere) {
+    ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);
+    std::vector<pid_t> programs;
+    while (programs.size() < 3)
+        programs.push_back(start_program([&] { return ledgers(data).work(programs.size(), 100); }));
+    for (const pid_t program : programs) ASSERT_EQ(wait_for(program), 0);
+    const file_contents books = ledgers::contents();
+    set_locked(true);
+
+    const std::string copy = folder.file("copy");
+    const std::pair<std::string, std::string> cases[] = {
+        {"-F", data}, {"-F -d " + data + '/', data}, {"-Fsd " + data, copy}, {"-F -p " + copy, copy + data}};
+    for (const auto& [options, place] : cases) {
+        fs::create_directories(place);
+        fs::current_path(place);
+        ASSERT_EQ(run("rm -f i* text sfixed; cp " + data + "/.zor_db . ; zorroll " + options), 0) << output;
+        EXPECT_TRUE(ledgers::contents() == books) << options;
+    }
+}
+
+TEST_F(roll_forward, touches_only_locked_databases_that_are_wanted) {
+    const scratch_directory temporary("/tmp");
+    const std::string kept = data + "/text", neighbour = data + "x/text", passing = temporary.file("text");
+    fs::create_directory(data + 'x');
+    const auto write_lines = [&] {
+        for (const std::string& name : {kept, neighbour, passing})
+            if (driver_file file{name, 9};
+                file.open(mode_create) | file.open_for_changes() | file.write("new"))
+                return 1;
+        return 0;
+    };
+    ASSERT_EQ(wait_for(start_program(write_lines)), 0);
+    const auto lines_after = [&](const std::string& line, int status) {
+        for (const std::string& name : {kept, neighbour, passing}) std::ofstream(name) << "old\n";
+        EXPECT_EQ(run(line), status) << output;
+        return file_text(kept) + file_text(neighbour) + file_text(passing);
+    };
+    EXPECT_EQ(lines_after("zorroll -Fd " + data, 255), "old\nold\nold\n");
+    EXPECT_HAS(output, "Database '" + data + "' not locked - ABORTING!!");
+    set_locked(true);
+    EXPECT_EQ(lines_after("zorroll -F", 0), "new\nold\nold\n");
+    EXPECT_HAS(output, "Database '" + data + "x' not locked - IGNORING!!");
+    for (const std::string& directory : {data + 'x', temporary.file("")}) fs::copy(".zor_db", directory);
+    EXPECT_EQ(lines_after("zorroll -Fd " + data, 0), "new\nold\nold\n");
+    EXPECT_EQ(lines_after("zorroll -F", 0), "new\nnew\nold\n");
+}
+
+TEST_F(roll_forward, marks_no_transaction_that_it_has_undone_in_a_copy) {
+    const auto die_at_work = [&] {
+        ledgers files(data);
+        return files.create() | files.left.open_for_changes() | begin_work() |
+               files.left.write("7777    1000");
+    };
+    ASSERT_EQ(wait_for(start_program(die_at_work)), 0);
+    const std::string before = file_text(log);
+    fs::create_directory("../copy");
+    fs::current_path("../copy");
+    EXPECT_EQ(run("echo locked=x > .zor_db; zorroll -Fsd " + data + ' ' + log), 0) << output;
+    EXPECT_EQ(ledgers::total(), ledgers::accounts * ledgers::opening_amount);
+    EXPECT_TRUE(file_text(log) == before);
+}
+
+TEST_F(roll_forward, gets_through_200_files_with_64_descriptors) {
+    const auto name = [](int number) { return (number % 4 ? "i" : "text") + std::to_string(number); };
+    const auto write_in_turn = [&] {
+        std::vector<driver_file> files;
+        int result = 0;
+        for (int number = 0; number < 200; ++number) {
+            driver_file& file = files.emplace_back(data + '/' + name(number), 12);
+            result |= file.open(mode_create) | file.close() | file.open_for_changes();
+        }
+        for (const char* key : {"kept", "gone", "more"}) {
+            result |= begin_work();
+            for (driver_file& file : files) result |= file.write(key);
+            result |= key[0] == 'g' ? roll_back_work() : commit_work();
+        }
+        return result | files[1].close() | files[1].erase() | files[4].erase();
+    };
+    const auto contents = [&] {
+        std::vector<file_contents> all;
+        for (int number = 0; number < 200; ++number) all.push_back(file_contents({name(number)}));
+        return all;
+    };
+    back_up();
+    ASSERT_EQ(wait_for(start_program(write_in_turn)), 0);
+    const auto written = contents();
+    restore();
+    ASSERT_EQ(run("ulimit -n 64; zorroll -F"), 0) << output;
+    EXPECT_TRUE(contents() == written);
+    EXPECT_HAS(file_text("zorroll.log"), "File Creates   = 200\nFile Removes   = 2\nRoll Backs     = 1\n");
+}
+
+TEST_F(roll_forward, keeps_nine_earlier_run_logs) {
+    ASSERT_EQ(run("for n in '' 1 2 3 4 5 6 7 8 9; do echo was$n > zorroll.log$n; done; zorroll -F"), 0);
+    EXPECT_EQ(file_text("zorroll.log1") + file_text("zorroll.log9"), "was\nwas8\n");
+    EXPECT_FALSE(fs::exists("zorroll.log10"));
+}
+
+TEST_F(roll_forward, refuses_a_wrong_command_line) {
+    const std::pair<std::string, const char*> cases[] = {{"", "Usage:"},
+                                                         {"-fb", "Usage:"},
+                                                         {"-F a b", "Usage:"},
+                                                         {"-Fd", "Usage:"},
+                                                         {"-bp x", "Usage:"},
+                                                         {"-Fsdp x y", "Usage:"},
+                                                         {"-Fs", "-s must be specified with -d"},
+                                                         {"-F none", "log file does not exist - aborting"}};
+    for (const auto& [options, text] : cases) {
+        EXPECT_EQ(run("zorroll " + options), 255) << options;
+        EXPECT_HAS(output, text);
+    }
+}

@@ -1,0 +1,191 @@
+// Logs that are written by hand, for what real programs do only rarely, or never.
+#include "dbaccess/log/log_writer.h"
+#include "tests/recovery/firm.h"
+
+namespace {
+
+using records = std::map<std::int32_t, std::string>;
+constexpr is_key_desc first_letter{0, 1, {{0, 1, CHARTYPE}}};
+
+// Records have two bytes, and the first is their key. A log is told as words "WRITER TYPE ITEMS", such as
+// "1UP3:a1:a2", in which process 1 rewrites record 3. All use one handle.
+struct told_log : firm {
+    void SetUp() override {
+        if (getuid() != 0) GTEST_SKIP() << "needs the super-user";
+        firm::SetUp();
+        set_locked(true);
+    }
+
+    static void make_file(const std::string& name, const records& content) {
+        ASSERT_EQ(iscreate(name, 2, {&first_letter, 1}, true), 0);
+        const int handle = isopen(name, ISINOUT + ISEXCLLOCK);
+        const int last = content.empty() ? 0 : content.rbegin()->first;
+        for (int number = 1; number <= last; ++number) iswrcurr(handle, text_format("%d.", number).c_str());
+        for (int number = 1; number <= last; ++number)
+            content.contains(number) ? isrewrec(handle, number, content.at(number).data())
+                                     : isdelrec(handle, number);
+        isclose(handle);
+    }
+    static records found(const std::string& name = "ifile") { return file_contents({name}).records[name]; }
+
+    void add_record(tr_records& to, const std::string& type, const std::string& items) const {
+        const auto letters = static_cast<tr_rec_type>(tr_letters(type[0], type[1]));
+        std::string images = items.substr(std::min(items.size(), std::size_t{1}));
+        std::erase(images, ':');
+        const const_bytes bytes{reinterpret_cast<const std::uint8_t*>(images.data()), images.size()};
+        const bool updates = type[0] == 'U';
+        if (type == "FO") return to.add_open(0, data + '/' + (items.empty() ? "ifile" : items), 'I');
+        if (type == "FC") return to.add_close(0, 'I');
+        if (type == "MR") return to.add_map(0, items[0] - '0', items[2] - '0');
+        if (type == "ER") return void(to.add_with_path(letters, tr_path_record::path, data + '/' + items));
+        if (items.empty()) return void(to.add(letters, tr_rec_head::size));
+        std::uint8_t* record =
+            to.add(letters, updates ? tr_update_record::image : tr_image_record::image, bytes);
+        put(record, tr_image_record::number, items[0] - '0');
+        if (updates) put(record, tr_update_record::image_length, 2);
+    }
+
+    // Process 9 is this one, which lives but has nothing to do with the log.
+    void write_log(const std::string& words) const {
+        tr_records all;
+        std::map<char, std::pair<std::size_t, std::size_t>> newest;
+        std::istringstream stream(words);
+        for (std::string word; stream >> word;) {
+            const std::string type = word.substr(1, 2);
+            add_record(all, type, word.substr(3));
+            std::uint8_t* head = &all.bytes[all.last];
+            tr_put_writer(head, word[0] == '9' ? getpid() : 0x700'0000 + word[0], 0);
+            const bool chained =
+                newest.contains(word[0]) && std::string("IN DE UP FC RW").find(type) != word.npos;
+            if (chained) {
+                tr_put_offset(head, newest[word[0]].first);
+                put(head, tr_rec_head::previous_length, newest[word[0]].second);
+            }
+            if (chained || type == "BW") newest[word[0]] = {all.last, all.bytes.size() - all.last};
+            if (type == "CW" || type == "RW") newest.erase(word[0]);
+        }
+        put_log({all.bytes.begin(), all.bytes.end()});
+    }
+    // With a dead session that leads to it.
+    void put_log(const std::string& bytes) const {
+        wait_for(start_program([] { return 0; }));
+        fs::remove(log + ".lok");
+        std::ofstream(log) << bytes;
+    }
+};
+
+struct undo_case {
+    const char* name;
+    const char* log;
+    records backup, crashed, recovered;
+    const char* appended;
+    int status = 0;
+};
+
+// clang-format off
+const undo_case undo_cases[] = {
+    {"all is undone", "1FO 1BW 1IN3:c1 1UP1:a1:a2 1DE2:b1",
+     {{1, "a1"}, {2, "b1"}}, {{1, "a2"}, {3, "c1"}}, {{1, "a1"}, {2, "b1"}}, "RW EN "},
+    {"half was undone before", "1FO 1BW 1UP1:a1:a2 1UP1:a2:a3 1DE1:a3 1IN1:c1",
+     {{1, "a1"}}, {{1, "a2"}}, {{1, "a1"}}, "RW EN "},
+    {"two keys were swapped", "1FO 1BW 1UP1:a1:x1 1UP2:b2:a2 1UP1:x1:b1",
+     {{1, "a1"}, {2, "b2"}}, {{1, "b1"}, {2, "a2"}}, {{1, "a1"}, {2, "b2"}}, "RW EN "},
+    {"another has changed it since", "1FO 1BW 1UP1:a1:a2 1UP2:b1:b2 2FO 2UR1:a9",
+     {{1, "a1"}, {2, "b1"}}, {{1, "a9"}, {2, "b2"}}, {{1, "a9"}, {2, "b1"}}, "RW EN ", 1},
+    {"the number was taken", "1FO 1BW 1DE1:a1 2FO 2IN1:x1",
+     {{1, "a1"}}, {{1, "x1"}}, {{1, "x1"}, {2, "a1"}}, "RW MR MR EN "},
+    {"it has returned under another already", "1FO 1BW 1DE1:a1 2FO 2IN1:x1",
+     {{1, "a1"}}, {{1, "x1"}, {2, "a1"}}, {{1, "x1"}, {2, "a1"}}, "RW MR MR EN "},
+    {"one dead program built on another", "1FO 2FO 2BW 1BW 1UP1:a1:a2 2UP1:a2:a3",
+     {{1, "a1"}}, {{1, "a3"}}, {{1, "a1"}}, "RW RW EN "},
+    {"what precedes a close stays", "1FO 1BW 1IN1:a1 1FC 1FO 1IN2:b1",
+     {}, {{1, "a1"}, {2, "b1"}}, {{1, "a1"}}, "RW EN "},
+    {"the process id came round", "1FO 1BW 1IN1:a1 1FOiother 1BW 1IN1:b1 1CW",
+     {}, {{1, "a1"}}, {}, "RW EN "},
+    {"a stranger has the process id", "9FO 9BW 9IN1:a1", {}, {{1, "a1"}}, {}, "RW EN "},
+    {"handles outlast an end mark", "1FO 2EN 1BW 1IN1:a1", {}, {{1, "a1"}}, {}, "RW EN "},
+    {"the file has gone since", "1FOiother 1BW 1IN1:a1 2ERiother", {}, {}, {}, "RW EN "},
+    {"the handle is unknown", "1BW 1IN1:a1", {}, {}, {}, "RW EN ", 1},
+    {"its writer undid it, whatever others did", "1FO 1BW 1UP1:a1:a2 2FO 2UR1:a9 1RW",
+     {{1, "a1"}}, {{1, "a1"}}, {{1, "a1"}}, "EN "},
+    {"its writer chose another number", "1FO 1BW 1DE1:a1 2FO 2IN1:x1 2DE2:b1 2DE3:c1 1RW 1MR1:3 2UR3:a2 2UR1:x2",
+     {{1, "a1"}, {2, "b1"}, {3, "c1"}}, {{1, "x2"}, {3, "a2"}}, {{1, "x2"}, {3, "a2"}}, "EN "},
+};
+// clang-format on
+
+}  // namespace
+
+TEST_F(told_log, recovery_and_a_roll_forward_after_it_come_to_the_same_records) {
+    for (const undo_case& one : undo_cases) {
+        SCOPED_TRACE(one.name);
+        make_file("ifile", one.crashed);
+        make_file("iother", {});
+        write_log(one.log);
+        const std::string types = record_types(log) + one.appended;
+        EXPECT_EQ(run("zorroll -c"), one.status) << output;
+        EXPECT_EQ(found(), one.recovered);
+        EXPECT_EQ(record_types(log), types);
+
+        make_file("ifile", one.backup);
+        EXPECT_EQ(run("zorroll -F"), one.status) << file_text("zorroll.log");
+        EXPECT_EQ(found(), one.recovered);
+        EXPECT_EQ(record_types(log), types);
+    }
+}
+
+TEST_F(told_log, a_record_is_followed_where_its_number_is_taken_and_failures_are_reported) {
+    make_file("ifile", {{1, "a1"}});
+    write_log("1FO 1IN1:b1 1UR1:b2 1IN5:a\1 1DE7:c1");
+    EXPECT_EQ(run("zorroll -F"), 1);
+    EXPECT_EQ(found(), (records{{1, "a1"}, {2, "b2"}}));
+    const std::string report = file_text("zorroll.log"), file = data + "/ifile";
+    EXPECT_HAS(report, "*** Error inserting record in '" + file + "' (errno=100)\n    Rec:  a   \\001 \n" +
+                           "*** Error deleting record 7 in '" + file + "' (errno=111)\n");
+    EXPECT_HAS(report, "Roll Backs     = 0\n\nFailed Inserts = 1\nFailed Deletes = 1\n\nFILE NAME");
+    EXPECT_HAS(report, text_format("%-46s       2       1       1      2\n\n**** ERRORS", file.c_str()));
+}
+
+TEST_F(told_log, a_transaction_stays_open_while_its_file_is_missing) {
+    write_log("1FO 1BW 1IN1:a1");
+    EXPECT_EQ(run("zorroll -c"), 1);
+    EXPECT_EQ(record_types(log), "FO BW IN ");
+    make_file("ifile", {{1, "a1"}});
+    EXPECT_EQ(run("zorroll -c"), 0);
+    EXPECT_EQ(found(), records{});
+}
+
+TEST_F(told_log, only_a_torn_end_is_mended) {
+    make_file("ifile", {{1, "a1"}});
+    write_log("1FO 1BW 1IN1:a1 1XY 2FO");
+    EXPECT_EQ(run("zorroll -c"), 1);
+    EXPECT_HAS(output, "Unknown log file trans type 0x5859");
+    EXPECT_HAS(output, "*** No rollbacks attempted ***");
+    EXPECT_EQ(record_types(log), "FO BW IN XY FO ");
+    EXPECT_EQ(found().size(), 1u);
+
+    write_log("1FO 1BW 1IN1:a1 1CW");
+    fs::resize_file(log, fs::file_size(log) - 1);
+    EXPECT_EQ(run("zorroll -c"), 1);
+    EXPECT_HAS(output, "An unrecoverable error in the transaction log file was encountered");
+    EXPECT_EQ(record_types(log), "FO BW IN RW EN ");
+    EXPECT_EQ(found().size(), 0u);
+}
+
+TEST_F(told_log, no_damage_crashes_a_run) {
+    write_log("1FO 1BW 1IN2:b1 1UP1:a1:a2 1RW 1MR1:3 1BW 1DE1:a1 1UP2:b1:b2");
+    const std::string sound = file_text(log);
+    std::mt19937 random(random_seed());
+    const std::size_t name_end = sound.find("ifile");  // another name might be that of a real file
+    for (std::size_t at = name_end; at < sound.size(); ++at) {
+        std::string changed = sound, noise(at, ' ');
+        changed[at] = static_cast<char>(changed[at] ^ 1 << random() % 8);
+        for (char& byte : noise) byte = static_cast<char>(random());
+        make_file("ifile", {{1, "a1"}});
+        for (const std::string& bytes : {sound.substr(0, at), at % 8 == 0 ? noise : changed}) {
+            put_log(bytes);
+            const int status = run(random() % 2 ? "zorroll -F" : "zorroll -c");
+            ASSERT_TRUE(status <= 1 || status == 255) << at << output;
+            ASSERT_EQ(output.find("Sanitizer"), output.npos) << output;
+        }
+    }
+}
