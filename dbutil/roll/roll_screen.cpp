@@ -42,7 +42,7 @@ static void clear_rows(int first, int last = last_row) {
 void show_title() {
     const std::string title = std::string("TALVEN-4GL ") + run_title();
     put(0, (screen_width - static_cast<int>(title.size())) / 2, title, di_fld_bold);
-    if (!options.batch) disp_box(nullptr, 0, 1, 0, 4, screen_width);
+    if (!options.batch) disp_box(di_get_std_win(), 0, 1, 0, 4, screen_width);
 }
 
 static void show_name(int row, const char* label, std::string name) {
@@ -56,8 +56,9 @@ static void show_name(int row, const char* label, std::string name) {
 void show_names() {
     if (options.master)
         show_name(2, "Server name   :", *options.master);
-    else if (options.directory)
-        show_name(2, "Database      :", *options.directory + (options.strip_to ? " (stripped)" : ""));
+    else
+        show_name(
+            2, "Database      :", options.directory.value_or("") + (options.strip_to ? " (stripped)" : ""));
     show_name(3, "Log file name :", options.log);
     drefresh();
 }
@@ -234,7 +235,7 @@ bool ask_to_reconnect(const char* reason) {
     constexpr int seconds_to_answer = 120;
     clrmsg();  // the help needs its line
     clear_rows(dialog_row);
-    disp_box(nullptr, 0, dialog_row, 0, last_row - dialog_row, screen_width);
+    disp_box(di_get_std_win(), 0, dialog_row, 0, last_row - dialog_row, screen_width);
     put(16, 2, "NOTICE:", di_fld_bold);
     put_rows(16, 14,
              {"The master machine has stopped responding!", reason,

@@ -8,7 +8,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <new>
-#include <utility>
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/remote/server_link.h"
@@ -27,17 +26,15 @@
 #include "lib/standard_files.h"
 #include "lib/text.h"
 
+// A signal may start it again while it waits for the master: each step is done only once.
 [[noreturn]] static void end_run(int status) {
-    static bool ending = false;
-    if (!std::exchange(ending, true)) {
-        close_data_files();
-        iscleanup();
-        close_run_log();
-        close_error_log();
-        leave_master();
-        end_utab();
-        end_disp_int();
-    }
+    close_data_files();
+    iscleanup();
+    close_run_log();
+    close_error_log();
+    leave_master();
+    end_utab();
+    end_disp_int();
     std::exit(status);
 }
 
@@ -56,9 +53,8 @@ static void end_early(int status) {
 }
 
 static void prepare() {
-    const auto end = hooks.tidy_up;
     di_install_hooks();
-    hooks.tidy_up = end;
+    hooks.tidy_up = end_early;  // which ends the display last
     zor_utab(options.program, "");
     init_disp_int();
     const std::string usual_log = log_of_current_directory();

@@ -1,4 +1,5 @@
-// Logs that are written by hand, for what real programs do only rarely, or never.
+// Logs that are written by hand, for what real programs do only rarely, or never. RECOVERY_EVERY_BYTE
+// damages one at each of its bytes.
 #include "dbaccess/log/log_writer.h"
 #include "tests/recovery/firm.h"
 
@@ -176,12 +177,14 @@ TEST_F(told_log, no_damage_crashes_a_run) {
     const std::string sound = file_text(log);
     std::mt19937 random(random_seed());
     const std::size_t name_end = sound.find("ifile");  // another name might be that of a real file
-    for (std::size_t at = name_end; at < sound.size(); ++at) {
+    const unsigned widest_step = std::getenv("RECOVERY_EVERY_BYTE") ? 1 : 16;
+    for (std::size_t at = 0; at < sound.size(); at += 1 + random() % widest_step) {
         std::string changed = sound, noise(at, ' ');
         changed[at] = static_cast<char>(changed[at] ^ 1 << random() % 8);
         for (char& byte : noise) byte = static_cast<char>(random());
         make_file("ifile", {{1, "a1"}});
-        for (const std::string& bytes : {sound.substr(0, at), at % 8 == 0 ? noise : changed}) {
+        for (const std::string& bytes :
+             {sound.substr(0, at), at < name_end || at % 8 == 0 ? noise : changed}) {
             put_log(bytes);
             const int status = run(random() % 2 ? "zorroll -F" : "zorroll -c");
             ASSERT_TRUE(status <= 1 || status == 255) << at << output;

@@ -1,0 +1,23 @@
+#!/usr/bin/env bash
+# The log that 4GL programs write is enough to make their files again, byte for byte. TALVEN names the installation.
+set -eu
+[ -x "${TALVEN:-}/bin/zorspl" ] || exit 77
+PATH="$TALVEN/bin:$PATH"
+unset TMPDIR
+programs="$(cd "$(dirname "$0")/../4gl" && pwd)"
+work=$(mktemp -d /var/tmp/logged.XXXXXX)  # zorroll passes over /tmp
+trap 'rm -rf "$work"' EXIT
+mkdir "$work/programs" "$work/data" "$work/copy"
+: > "$work/log"
+printf 'logfile=../log\nlogging=yes\n' > "$work/data/.zor_db"
+printf 'logfile=../log\nlogging=yes\nlocked=Restoring\n' > "$work/copy/.zor_db"
+
+for name in records keys counters_and_audit; do
+    (cd "$work/programs" && cp "$programs/$name.spl" . && zorcmp -ln "$name")
+    (cd "$work/data" && zorspl -b "../programs/$name" || true) > "$work/output"
+done
+
+cd "$work/copy"
+zorroll -Fsd "$(cd ../data && pwd -P)" || { cat zorroll.log; exit 1; }
+ls ./*.dat
+diff -r -x '*.idx' -x '*.lok' -x .zor_db -x zorroll.log ../data .
