@@ -178,12 +178,13 @@ static std::optional<std::string> finish(op_link record) {
         skip_sf(*report, 1);
         print_column = 1;
     }
-    const bool in_window = report->window != nullptr;
+    di_window* const window = report->window;
     if (fin_sf(*report) != 0) return output_name(*report);
-    if (in_window) {
+    if (window) {
         info_str("Report finished");
         msgflag = 1;
         ackmsg();
+        destroy_window(window);  // it covers the program's screens
     }
     return {};
 }

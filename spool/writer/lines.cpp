@@ -110,17 +110,25 @@ static void put_plain_line(spool_ctx& report) {
         report.out_buf += is_control(c) && c != '\n' && c != '\r' && c != '\f' ? plain_character(c) : c;
 }
 
+void raise_report_window(di_window* window) {
+    if (window == _top_win) return;
+    di_set_top_win(window);
+    if (!zorclient_mode) disp_refresh_all(0);
+}
+
 static void turn_window(di_window* window) {
+    raise_report_window(window);
     if (press_return(window) < 0 && sf_allow_backout) tidy_up(0);
     disp_clear(window);
     disp_move(window, 0, 0);
 }
 
-// The last row is for the OK button.
+// The last row is for the OK button, and the last column stays free.
 static void put_window_line(spool_ctx& report) {
     di_window* const window = report.window;
-    std::string text(report.line.data(), report.width - 1);
+    std::string text(report.line.data(), std::min<int>(report.width, window->width - 1));
     reset_sf(report);  // a user who backs out doesn't want to see it at the program's end either
+    raise_report_window(window);
     if (window->cursor_row >= window->height - 1) turn_window(window);
     for (char& c : text)
         if (is_control(c)) c = c == box_old_horizontal ? '+' : plain_character(c);

@@ -105,6 +105,7 @@ static int open_destination(spool_ctx& report) {
         ackmsg();
         disp_move(report.window, 0, 0);
         disp_clear(report.window);
+        raise_report_window(report.window);
         disp_refresh(report.window);
         return 0;
     }
@@ -225,6 +226,7 @@ static void end_print_job(spool_ctx& report) {
 
 int fin_sf(spool_ctx& report) {
     if (!report.is_open()) return 0;
+    if (report.window) raise_report_window(report.window);
     if (report.set_aside && reopen_report_file(report) != 0) sf_note_loss(report);
     write_buffered_page(report);
     if (report.is_xml()) end_xml(report);

@@ -28,6 +28,26 @@ END-PROCEDURE)");
     EXPECT_EQ(program.run("ls | grep -c 'xml\\|#P' || true"), "0\n");
 }
 
+TEST(report_window, comes_back_in_front_of_other_windows) {
+    screen_program program(R"(
+MENU main
+  OPTION "Run" @ 10,1
+    REPORT TO-SCREEN WIDTH 6
+    PRINT "first"  CALL "child"  PRINT "second"  CALL "child"
+    REPORT FINISHED
+END-MENU)");
+    program.compile("child", "PROCEDURE main END-PROCEDURE");
+    terminal user = program.start();
+    for (int round = 0; round < 2; ++round) {
+        user.wait_for("Run");
+        user.type("r");
+        user.wait_for(" OK");
+        EXPECT_EQ(user.line(0) + user.line(1) + user.line(9), "firstsecond");
+        user.type(keys::enter);
+        user.wait_until_gone("first");
+    }
+}
+
 TEST(report_window, user_may_spool_what_no_printer_takes) {
     const screen_program program(R"(
 PROCEDURE main REPORT "Bill" DIRECT TO "nowhere" NO-XML PRINT "pay" END-PROCEDURE)");
