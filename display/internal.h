@@ -66,6 +66,10 @@ class di_held_field {
 void di_batch_text(const di_window* window, double row, double col, std::string_view text);
 void di_end_batch_line();
 
+// As clrmsg, but the terminal keeps the text until another one comes, or the next key is read.
+void di_erase_message();
+extern bool di_message_erased;
+
 // While a child has the terminal, its interrupt and quit keys are not for this program, and the suspend key
 // is for nobody. Made before the line is given to the child and kept until it is taken back.
 class ignored_interrupts {

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "display/character/character.h"
+#include "display/internal.h"
 
 std::int16_t box_no_cross = 0;
 
@@ -276,6 +277,9 @@ int di_curses_button(di_window* window, di_key current) {
         for (auto& field : window->fields)
             if (field->type == di_button_field && mouse_is_on(field.get())) x_field_id = field->key;
     }
-    clrmsg();
+    // After a move through the records the same help comes back, and needn't be sent again.
+    const bool moves =
+        key == di_key_up || key == di_key_down || key == di_key_previous || key == di_key_finish;
+    moves ? di_erase_message() : clrmsg();
     return key;
 }

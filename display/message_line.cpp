@@ -1,5 +1,7 @@
 // What programs tell the user: messages in a box of their own, information texts on the message line, and the
 // OK buttons that acknowledge them.
+#include <utility>
+
 #include "display/client/client_info.h"
 #include "display/internal.h"
 #include "display/widgets/dialogs.h"
@@ -7,6 +9,7 @@
 #include "lib/text.h"
 
 std::int16_t msgflag;
+bool di_message_erased = false;
 
 // Of the OK buttons of ackmsg and press_return; apart from all keys that callers use.
 static constexpr di_key acknowledge_key = 0x7F000003, press_return_key = 0x7F000004;
@@ -67,19 +70,22 @@ void info_str(std::string_view text) {
     msgflag = -1;
 }
 
-void clrmsg() {
+void di_erase_message() {
     msgflag = 0;
-    if (_batched) return;
-    if (di_back_end().set_message) {
-        di_back_end().set_message("");
-        return;
-    }
     if (!_msg_win) return;
+    di_message_erased = true;
     for (std::size_t i = _msg_win->fields.size(); i-- > 0;) {
         di_field* field = _msg_win->fields[i].get();
         if (field->type != di_button_field || field->key != acknowledge_key) destroy_field(field);
     }
-    disp_refresh(_msg_win);
+}
+
+void clrmsg() {
+    msgflag = 0;
+    if (_batched) return;
+    if (di_back_end().set_message) return void(di_back_end().set_message(""));
+    di_erase_message();
+    if (std::exchange(di_message_erased, false)) disp_refresh(_msg_win);
 }
 
 static bool is_one_of(int key, std::initializer_list<int> keys) {

@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <utility>
 
 #include "curses/keyboard.h"
 #include "curses/x11/x11.h"
 #include "display/character/character.h"
+#include "display/internal.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
@@ -163,6 +165,10 @@ bool read_terminal_key(int& key) {
 }  // namespace
 
 int get_a_chr() {
+    if (std::exchange(di_message_erased, false) && _msg_win && msgflag == 0) {  // and no other has come
+        di_curses_refresh(_msg_win);
+        restore_cursor();
+    }
     for (;;) {
         if (must_backout) return back_out_key();
         int key;
