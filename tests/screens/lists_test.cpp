@@ -93,7 +93,8 @@ TEST(lists, keep_the_users_place) {
 }
 
 TEST(lists, start_where_the_screen_says) {
-    expect_moves(customers(6, list_screen("REVIEW-FROM-END PRIMARY cust")), {{"", "30 40 50 >60"}});
+    expect_moves(customers(6, list_screen("REVIEW-FROM-END PRIMARY cust")),
+                 {{"", "30 40 50 >60"}, {"e35\rnew\r\r" + cancel, "10 20 30 >35"}});
     expect_moves(
         customers(6, list_screen("PRIMARY cust REVIEW-BOTTOM-TO-TOP")),
         {{"", "40 30 20 >10"}, {page_up, ">50 40 30 20"}, {page_up, "- - - >60"}, {"f30\r", "60 50 40 >30"}});

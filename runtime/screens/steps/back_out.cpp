@@ -33,7 +33,9 @@ static bool return_by_key(op_link routine, object_info& object, scroll_log* outd
     if (runs_bottom_to_top(routine)) select->flags |= sel_reverse;
     sel_position(select);
     object.rowid = sel_rowid(select);
-    return get_next_row(routine) != no_row;
+    // The key counts only for a fetch in the selection's own direction, which may be upwards on the screen.
+    const bool upwards = runs_bottom_to_top(routine) != select->has(sel_reverse);
+    return (upwards ? get_prev_row(routine) : get_next_row(routine)) != no_row;
 }
 
 static void return_to_current_row(op_link routine, object_info& object, int mode_flags) {
