@@ -1,58 +1,69 @@
-// Runs both programs on an xterm and counts the bytes of each step. Fails when a step costs more than 1.2
-// times what it costs with ncurses.
+// Runs the same screens on an xterm, drawn by this system and with ncurses, and counts the bytes of each
+// step. Fails when a step costs more than 1.2 times what it costs with ncurses.
 #include <cstdio>
-#include <iterator>
 
-#include "tests/support/terminal_harness.h"
+#include "bench/clerk_screens.h"
 
 namespace {
 
-const struct {
-    const char* keys;
+struct step {
+    std::string keys;
     const char* name;  // null: not compared
-} steps[] = {
-    {"f", "form of 18 fields"},
-    {"e", "first field is entered"},
-    {"x", "one typed character"},
-    {"\r", "next field"},
-    {"\r", nullptr},
-    {"r", "new record in ten fields"},
-    {"m", "menu box opens"},
-    {"c", "menu box closes"},
-    {"l", "list of 16 lines"},
-    {"s", "list scrolls by one"},
 };
-constexpr int step_count = std::size(steps);
 
 // A step is over when the program has been silent for a while.
-void measure(const char* program, std::size_t (&bytes)[step_count]) {
-    terminal line({program}, {.term = "xterm"});
-    line.wait_for("ready");
+std::size_t bytes_of(terminal& line, const step& step) {
+    const std::size_t before = line.bytes().size();
+    line.type(step.keys);
+    if (step.name) line.wait_until([&] { return line.bytes().size() > before; }, step.name);
     line.wait_for_silence();
-    for (int i = 0; i < step_count; i++) {
-        std::size_t before = line.bytes().size();
-        line.type(steps[i].keys);
-        if (steps[i].name) line.wait_until([&] { return line.bytes().size() > before; }, steps[i].name);
-        line.wait_for_silence();
-        bytes[i] = line.bytes().size() - before;
+    return line.bytes().size() - before;
+}
+
+bool compare(terminal own, terminal other, const std::string& ready, std::initializer_list<step> steps) {
+    for (terminal* line : {&own, &other}) {
+        line->wait_for(ready);
+        line->wait_for_silence();
     }
-    line.type("q");
-    line.wait_for_end();
+    bool good = true;
+    for (const step& step : steps) {
+        const std::size_t here = bytes_of(own, step), there = bytes_of(other, step);
+        if (!step.name) continue;
+        const bool more = here * 10 > there * 12;
+        std::printf("%-26s %8zu %8zu%s\n", step.name, there, here, more ? "  too many" : "");
+        good &= !more;
+        if (own.screen() == other.screen()) continue;
+        std::printf("The screens differ:\n%s%s", other.screen().c_str(), own.screen().c_str());
+        good = false;
+    }
+    return good;
 }
 
 }  // namespace
 
 int main() {
-    std::size_t own[step_count], other[step_count];
-    measure(own_program, own);
-    measure(ncurses_program, other);
-    int status = 0;
     std::printf("%-26s %8s %8s\n", "bytes sent", "ncurses", "here");
-    for (int i = 0; i < step_count; i++) {
-        if (!steps[i].name) continue;
-        bool more = own[i] * 10 > other[i] * 12;
-        std::printf("%-26s %8zu %8zu%s\n", steps[i].name, other[i], own[i], more ? "  too many" : "");
-        if (more) status = 1;
-    }
-    return status;
+    bool good = compare(terminal({own_program}), terminal({ncurses_program}), "ready",
+                        {{"f", "form of 18 fields"},
+                         {"e", "first field is entered"},
+                         {"x", "one typed character"},
+                         {"\r", "next field"},
+                         {"\r", nullptr},
+                         {"r", "new record in ten fields"},
+                         {"m", "menu box opens"},
+                         {"c", "menu box closes"},
+                         {"l", "list of 16 lines"},
+                         {"s", "list scrolls by one"}});
+
+    screen_program site;
+    make_clerk_screens(site, 100);
+    good &= compare(site.start("form"), terminal({clerk_ncurses_program, "form"}), "Correct",
+                    {{keys::down, "4GL: next record"},
+                     {"c\r", nullptr},
+                     {"\r", "4GL: next field"},
+                     {"x", "4GL: one typed character"}});
+    // The first page down begins behind the first line, and so brings the marker to the last one.
+    good &= compare(site.start("list"), terminal({clerk_ncurses_program, "list"}), "Correct",
+                    {{keys::finish, nullptr}, {keys::down, "4GL: list scrolls by one"}});
+    return good ? 0 : 1;
 }
