@@ -45,12 +45,6 @@ void append_utf8(std::string& text, std::uint32_t code) {
     }
 }
 
-bool has_ended(pid_t process) {
-    siginfo_t info{};
-    return waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
-           info.si_pid != 0;
-}
-
 }  // namespace
 
 terminal::terminal(const std::vector<std::string>& command, const terminal_options& given) : options(given) {
@@ -102,10 +96,16 @@ void terminal::spoil(std::string_view bytes) {
     vterm_input_write(model, bytes.data(), bytes.size());
 }
 
+bool terminal::has_ended() const {
+    siginfo_t info{};
+    return waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+           info.si_pid != 0;
+}
+
 void terminal::wait_until(const std::function<bool()>& condition, const std::string& what) {
     auto end = clock_type::now() + options.patience;
     while (!condition()) {
-        const bool ended = has_ended(child);  // asked first, so that its last output is there to be read
+        const bool ended = has_ended();  // asked first, so that its last output is there to be read
         auto left = std::chrono::ceil<std::chrono::milliseconds>(end - clock_type::now());
         // A condition may hold without any output, so look again now and then.
         bool any = left.count() > 0 && read_some(std::min(left, std::chrono::milliseconds(50)));

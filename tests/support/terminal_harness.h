@@ -42,7 +42,8 @@ class terminal {
     void wait_until_gone(const std::string& text);
     void wait_until(const std::function<bool()>& condition, const std::string& what);
     void wait_for_silence();  // for measurements: nothing has come for a quarter of a second
-    int wait_for_end();       // the exit status, or 128 + the signal
+    bool has_ended() const;
+    int wait_for_end();  // the exit status, or 128 + the signal
 
     std::string line(int row) const;  // without trailing blanks
     std::string text(int row, int col, int width) const;

@@ -1,0 +1,219 @@
+// The sample application on a terminal: a clerk's day, two clerks, a lost line, and random keys.
+#include <fstream>
+#include <random>
+
+#include "tests/screens/clerk.h"
+
+using namespace keys;
+
+namespace {
+
+const std::string menu = "Quit", question = "Confirm (Y/N)?";
+const std::string asks_for_item = "F1 lists the items", asks_for_quantity = "How many";
+
+struct sample : testing::Test {
+    screen_program book;
+
+    sample() {
+        // They lock what they read, and so fail on a record that is still locked.
+        book.write_file("contents.spl", R"(
+#include "files.inc"
+            PROCEDURE main
+                LOCK-METHOD NO-WAIT
+                EXTRACT customers ALL LOCK MESSAGE cust-no " " cust-name town END-EXTRACT
+                EXTRACT orders ALL LOCK WHERE order-no > 6 MESSAGE order-no " " ordered-on " " cust-no END-EXTRACT
+                EXTRACT order-lines ALL LOCK WHERE order-no > 6
+                    MESSAGE order-no order-line " " item-no quantity amount
+                END-EXTRACT
+                EXTRACT items ALL LOCK MESSAGE item-no stock END-EXTRACT
+            END-PROCEDURE
+        )");
+        book.write_file("goods.spl", R"(
+#include "files.inc"
+            PROCEDURE main
+                EXTRACT items ALL
+                    SELECT quantity FROM order-lines WHERE item-no = :item-no
+                        DETAIL SET stock += quantity
+                    END-SELECT
+                    MESSAGE item-no stock
+                END-EXTRACT
+            END-PROCEDURE
+        )");
+    }
+
+    void load() const { book.run(sample_script " ."); }
+
+    std::string result_of(const std::string& program) const {
+        book.run("zorcmp -ln " + program);
+        return book.run_batch(program);
+    }
+    std::string contents() const { return result_of("contents"); }
+
+    // What is in stock and what has been ordered are together what the price list brought.
+    void expect_no_goods_lost() const {
+        EXPECT_EQ(result_of("goods"), "B-100  40\nD-450   3\nN-100  40\nS-005   8\n");
+    }
+
+    // A sanitizer's finding must not look like a program's own status.
+    terminal clerk() const {
+        return book.start("desk", {.environment = {{"ASAN_OPTIONS", "exitcode=99"},
+                                                   {"UBSAN_OPTIONS", "halt_on_error=1:exitcode=99"}}});
+    }
+};
+
+}  // namespace
+
+TEST_F(sample, a_clerks_day) {
+    terminal user({sample_script, book.directory},
+                  {.environment = {{"TALVEN", book.installation}, {"TMPDIR", book.temporaries}},
+                   .patience = std::chrono::seconds(60)});
+    user.wait_for(menu);
+
+    reply(user, "c", "Baker & Sons");
+    refused(user, "e1002\r", "Value already present in object - customers");
+    refused(user, "10x\r", "Value must be numeric");
+    reply(user, "1004\rAbbey Forge\rBath\ry\r1005\rNobody\r\ry\r" + cancel, "Enter values");
+    reply(user, "f1003\r", "Mill Lane School");
+    reply(user, "c\rSelby\ry\r", "Correct values");
+    refused(user, "f1001\rr", "This customer has orders and must stay");
+    reply(user, "f1005\r", "Nobody");
+    user.type("ry\r");
+    user.wait_until_gone("Nobody");
+    reply(user, cancel, menu);
+
+    reply(user, "o", "Harbour Garage");
+    refused(user, "e7\r31/2/2026\r", "Incorrect number of days in month");
+    reply(user, "24/11/2026\r" + help, "Abbey Forge");
+    reply(user, "\r\r", question);
+    reply(user, "y\r", asks_for_item);
+    refused(user, "x-999\r", "Value not present in object - items");
+    reply(user, "", "Cordless drill");
+    reply(user, down + "\r\r", asks_for_quantity);
+    refused(user, "2\r", "Only 1 in stock");
+    refused(user, "0.5\r", "decimal");
+    reply(user, "1\ry\rb-100\r3\r", question);
+    reply(user, up, asks_for_quantity);
+    reply(user, "4\ry\rn-100\r9\ry\rs-005\r" + cancel, "Really cancel entry?");
+    reply(user, "y", "Remove");
+    reply(user, "ry\rc10\ry\r", "125.00");
+    reply(user, cancel, "274.00");
+    reply(user, cancel, menu);
+
+    reply(user, "m\r\r", "Report finished");
+    EXPECT_EQ(user.line(0), "Orders of 11/2026                       Page   1");
+    for (const char* line : {"Baker & Sons         Leeds", "Abbey Forge          Bath",
+                             "  24-NOV-2026  10 Bolt M8, box of 100     125.00",
+                             "All customers                             678.34"})
+        EXPECT_GE(user.find(line).row, 0) << line << "\n" << user.screen();
+    reply(user, enter, menu);
+    user.type("q");
+    EXPECT_EQ(user.wait_for_end(), 0);
+
+    EXPECT_EQ(contents(),
+              "1001 Baker & Sons        Leeds\n"
+              "1002 Harbour Garage      Hull\n"
+              "1003 Mill Lane School    Selby\n"
+              "1004 Abbey Forge         Bath\n"
+              "    7 24-NOV-2026 1004\n"
+              "    7 1 D-450  1  149.00\n"
+              "    7 2 B-100 10  125.00\n"
+              "B-100  26\nD-450   0\nN-100  26\nS-005   2\n");
+}
+
+TEST_F(sample, two_clerks_cannot_both_sell_the_last_drill) {
+    load();
+    terminal first = clerk(), second = clerk();
+    first.wait_for(menu);
+    second.wait_for(menu);
+    reply(first, "of1\rled-450\r1\r", question);
+    reply(second, "of2\rled-450\r1\r", question);
+    reply(first, "y\r", asks_for_item);
+    refused(second, "y\r", "Meanwhile only 0 are left");
+    reply(second, cancel + "c", asks_for_quantity);
+    EXPECT_EQ(second.find("149.00").row, -1) << second.screen();
+    expect_no_goods_lost();
+}
+
+TEST_F(sample, a_lost_line_leaves_orders_and_stock_as_they_were) {
+    load();
+    const std::string before = contents();
+    const std::pair<const char*, const char*> cases[] = {
+        {"oleb-100\r3\ry", "Confirm (Y/N)? y"}, {"olc9\r", "Up-Arrow"}, {"olr", "Confirm"}, {"ole\33OP", "Choose"}};
+    for (const auto& [typed, shown] : cases) {
+        SCOPED_TRACE(typed);
+        terminal user = clerk();
+        user.wait_for(menu);
+        reply(user, typed, shown);
+        user.hang_up();
+        user.wait_for_end();
+        EXPECT_EQ(contents(), before);
+        EXPECT_TRUE(std::filesystem::is_empty(book.temporaries));
+    }
+    expect_no_goods_lost();
+}
+
+// --- random keys. SAMPLE_STORM says how many, SAMPLE_SEED which. ---
+
+namespace {
+
+int setting(const char* name, int otherwise) {
+    const char* const value = std::getenv(name);
+    return value ? std::atoi(value) : otherwise;
+}
+
+// Mostly what leads somewhere. Left out are the keys that print or start the mail program.
+std::string random_keys(std::mt19937& random) {
+    static const std::vector<std::string> kinds[] = {
+        {enter, enter, "y\r", "y\r", "n\r", "y"},
+        {"c", "o", "e", "e", "l", "l", "r", "f", "m"},
+        {"cy\r", "ry\r", "c2\ry\r", "eb-100\r1\ry\r", "n-100\r2\ry\r", "e8\r\r1003\ry\r", "e7\rSeven\r\ry\r"},
+        {cancel, cancel + "y", cancel + "y" + down},
+        {"1\r", "2\r", "4\r", "999\r", "0\r", "-1\r", "1.5\r", "1001\r", "1002\r", "s-005\r", "d-450\r", "3/11/2026\r"},
+        {up, up, down, down, left, right, page_up, finish, cancel, cancel, help, help},
+        {"\t", "\b", "\7", "\2", "\27", "\33[2~", "\33[3~", "\33[21~", "\33[23~", "\33[Z", " ", "ö", "&", "%",
+         std::string(30, '9'), info, command, stop_all},
+    };
+    const std::vector<std::string>& kind = kinds[random() % std::size(kinds)];
+    return kind[random() % kind.size()];
+}
+
+// The key that redraws the screen is answered wherever the program waits, and changes nothing.
+void wait_until_idle(terminal& user) {
+    const std::size_t before = user.bytes().size();
+    user.type("\f");
+    user.wait_until([&] { return user.has_ended() || user.bytes().find("\33[2J", before) != std::string::npos; },
+                    "the program to read keys again");
+}
+
+}  // namespace
+
+TEST_F(sample, survives_random_keys) {
+    load();
+    // A clerk: no shell, no debugger, and no commands.
+    book.run("sed -i 's/:9:E:/:0::/' \"$TALVEN/lib/zoruser\"; : > \"$TALVEN/lib/zorcmnd\"");
+    std::mt19937 random(setting("SAMPLE_SEED", 13));
+    for (int left = setting("SAMPLE_STORM", 600); left > 0;) {
+        terminal user = clerk();
+        user.wait_for(menu);
+        const std::string ways_in[] = {"", "c", "o", "ol", "ol", "of4\rl"};
+        std::string history = ways_in[random() % std::size(ways_in)];
+        user.type(history);
+        for (int turns = 100; turns > 0 && left > 0 && !user.has_ended(); --turns, --left) {
+            const bool acknowledges = user.find(" OK ").row >= 0 && random() % 4 != 0;
+            const std::string typed = acknowledges ? enter : random_keys(random);
+            history += " " + testing::PrintToString(typed);
+            user.type(typed);
+            ASSERT_NO_THROW(wait_until_idle(user)) << history;
+        }
+        SCOPED_TRACE(history + "\n" + user.screen());
+        ASSERT_EQ(book.run("cat \"$TALVEN/lib/error.log\""), "");
+        const bool by_itself = user.has_ended();
+        user.hang_up();
+        const int status = user.wait_for_end();
+        ASSERT_TRUE(status == 0 || (!by_itself && status == 1)) << status;
+        book.run(": > \"$TALVEN/lib/error.log\"");  // it notes a transaction that the lost line has undone
+    }
+    book.run("bcheck customers items orders order_lines");
+    expect_no_goods_lost();
+    EXPECT_TRUE(std::filesystem::is_empty(book.temporaries));
+}
