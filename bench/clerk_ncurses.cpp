@@ -55,9 +55,11 @@ void correct(int code) {
 }
 
 void form() {
-    for (int field = 0; field < field_count; ++field) mvprintw(form_row(field), 2, "%8s", fields[field].title);
+    for (int field = 0; field < field_count; ++field)
+        mvprintw(form_row(field), 2, "%8s", fields[field].title);
     for (int code = 1;; ++code) {
-        for (int field = 0; field < field_count; ++field) show_value(form_row(field), form_column, field, code);
+        for (int field = 0; field < field_count; ++field)
+            show_value(form_row(field), form_column, field, code);
         show_bar(false);
         if (getch() != KEY_DOWN) return correct(code);
     }

@@ -11,7 +11,8 @@ inline void make_clerk_screens(screen_program& site, int customers) {
         OBJECT cust TYPE INDEXED FILE "cust"
             RECORD code PIC 9(7) firm PIC X(20) street PIC X(20) town PIC X(20) END-RECORD KEY code UNIQUE
     )";
-    site.compile("fill", file + "PROCEDURE main OPEN cust CREATE FOR code = 1 TO " + std::to_string(customers) + R"(
+    site.compile("fill",
+                 file + "PROCEDURE main OPEN cust CREATE FOR code = 1 TO " + std::to_string(customers) + R"(
             SET firm = concat("Firm ", str(code * 7919 % 10007))
             SET street = concat(str(code * 31 % 97), " High Street")
             IF code % 2 = 0 SET town = "Northampton" ELSE SET town = "Leeds" END-IF

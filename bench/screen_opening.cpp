@@ -39,7 +39,8 @@ void reach(terminal& user, const std::string& typed, int customer) {
 cost visit(const screen_program& site, const std::string& program, int records) {
     const int page = program == "list" ? 16 : 1, middle = records / 2;
     site.run("rm -f statistics");
-    terminal user = site.start(program, {.environment = {{"ZORRUNSTATS", "statistics"}, {"ZORRUNSTATSLEVEL", "1"}}});
+    terminal user =
+        site.start(program, {.environment = {{"ZORRUNSTATS", "statistics"}, {"ZORRUNSTATSLEVEL", "1"}}});
     user.wait_for("Correct");
     reach(user, "f" + std::to_string(middle) + keys::enter + keys::finish, middle + page);
     for (int pages = 2; pages <= 10; ++pages) reach(user, keys::finish, middle + pages * page);
@@ -47,7 +48,8 @@ cost visit(const screen_program& site, const std::string& program, int records) 
     reach(user, "f7" + keys::enter + keys::down + "c", 8);
     user.wait_until([&] { return user.cursor().row < 22; }, "the correction");
 
-    cost used{.microseconds = processor_microseconds(user.process()), .private_kb = private_kb(user.process())};
+    cost used{.microseconds = processor_microseconds(user.process()),
+              .private_kb = private_kb(user.process())};
     user.type(keys::cancel + keys::cancel);
     user.wait_for_end();
     used.reads = std::stol(site.run("awk -F'|' '$3 == \"cust\" { print $4 + $5 + $6 }' statistics"));
@@ -73,11 +75,15 @@ int main(int count, char** arguments) {
     bool good = true;
     std::printf("%-6s %9s %7s %9s %11s\n", "", "records", "reads", "time, us", "private, kB");
     for (const char* program : {"form", "list"}) {
-        const cost small = best_of(runs, small_site, program, few), large = best_of(runs, large_site, program, many);
+        const cost small = best_of(runs, small_site, program, few),
+                   large = best_of(runs, large_site, program, many);
         for (const auto& [records, used] : {std::pair(few, small), std::pair(many, large)})
-            std::printf("%-6s %9d %7ld %9ld %11ld\n", program, records, used.reads, used.microseconds, used.private_kb);
+            std::printf("%-6s %9d %7ld %9ld %11ld\n", program, records, used.reads, used.microseconds,
+                        used.private_kb);
         good &= small.reads > 0 && large.reads == small.reads;
-        if (timed) good &= large.microseconds <= 2 * small.microseconds && large.private_kb <= small.private_kb + 2048;
+        if (timed)
+            good &=
+                large.microseconds <= 2 * small.microseconds && large.private_kb <= small.private_kb + 2048;
     }
     return good ? 0 : 1;
 }

@@ -120,25 +120,31 @@ TEST_F(sample, a_clerks_day) {
               "B-100  26\nD-450   0\nN-100  26\nS-005   2\n");
 }
 
-TEST_F(sample, two_clerks_cannot_both_sell_the_last_drill) {
+TEST_F(sample, only_one_of_three_clerks_sells_the_last_drill) {
     load();
-    terminal first = clerk(), second = clerk();
-    first.wait_for(menu);
-    second.wait_for(menu);
-    reply(first, "of1\rled-450\r1\r", question);
-    reply(second, "of2\rled-450\r1\r", question);
-    reply(first, "y\r", asks_for_item);
-    refused(second, "y\r", "Meanwhile only 0 are left");
-    reply(second, cancel + "c", asks_for_quantity);
-    EXPECT_EQ(second.find("149.00").row, -1) << second.screen();
+    terminal quick = clerk(), entering = clerk(), correcting = clerk();
+    for (terminal* user : {&quick, &entering, &correcting}) user->wait_for(menu);
+    reply(quick, "of1\rled-450\r1\r", question);
+    reply(entering, "of4\rled-450\r1\r", question);
+    reply(correcting, "of2\rlc3\r", question);
+    reply(quick, "y\r", asks_for_item);
+
+    refused(entering, "y\r", "Meanwhile only 0 are left");
+    reply(entering, "c", asks_for_quantity);
+    EXPECT_EQ(entering.find("D-450").row, -1) << entering.screen();
+    refused(correcting, "y\r", "Meanwhile only 2 are left");
+    correcting.wait_until_gone("447.00");
+    reply(correcting, "c", asks_for_quantity);
     expect_no_goods_lost();
 }
 
 TEST_F(sample, a_lost_line_leaves_orders_and_stock_as_they_were) {
     load();
     const std::string before = contents();
-    const std::pair<const char*, const char*> cases[] = {
-        {"oleb-100\r3\ry", "Confirm (Y/N)? y"}, {"olc9\r", "Up-Arrow"}, {"olr", "Confirm"}, {"ole\33OP", "Choose"}};
+    const std::pair<const char*, const char*> cases[] = {{"oleb-100\r3\ry", "Confirm (Y/N)? y"},
+                                                         {"olc9\r", "Up-Arrow"},
+                                                         {"olr", "Confirm"},
+                                                         {"ole\33OP", "Choose"}};
     for (const auto& [typed, shown] : cases) {
         SCOPED_TRACE(typed);
         terminal user = clerk();
@@ -168,7 +174,8 @@ std::string random_keys(std::mt19937& random) {
         {"c", "o", "e", "e", "l", "l", "r", "f", "m"},
         {"cy\r", "ry\r", "c2\ry\r", "eb-100\r1\ry\r", "n-100\r2\ry\r", "e8\r\r1003\ry\r", "e7\rSeven\r\ry\r"},
         {cancel, cancel + "y", cancel + "y" + down},
-        {"1\r", "2\r", "4\r", "999\r", "0\r", "-1\r", "1.5\r", "1001\r", "1002\r", "s-005\r", "d-450\r", "3/11/2026\r"},
+        {"1\r", "2\r", "4\r", "999\r", "0\r", "-1\r", "1.5\r", "1001\r", "1002\r", "s-005\r", "d-450\r",
+         "3/11/2026\r"},
         {up, up, down, down, left, right, page_up, finish, cancel, cancel, help, help},
         {"\t", "\b", "\7", "\2", "\27", "\33[2~", "\33[3~", "\33[21~", "\33[23~", "\33[Z", " ", "ö", "&", "%",
          std::string(30, '9'), info, command, stop_all},
@@ -181,8 +188,9 @@ std::string random_keys(std::mt19937& random) {
 void wait_until_idle(terminal& user) {
     const std::size_t before = user.bytes().size();
     user.type("\f");
-    user.wait_until([&] { return user.has_ended() || user.bytes().find("\33[2J", before) != std::string::npos; },
-                    "the program to read keys again");
+    user.wait_until(
+        [&] { return user.has_ended() || user.bytes().find("\33[2J", before) != std::string::npos; },
+        "the program to read keys again");
 }
 
 }  // namespace
