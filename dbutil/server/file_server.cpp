@@ -18,12 +18,14 @@
 #include <cstdlib>
 #include <ctime>
 #include <string_view>
+#include <utility>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbaccess/remote/sockets.h"
+#include "dbutil/server/multiplexer.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -68,25 +70,37 @@ void end_server_process(int status) {
 
 // --- the bytes of a connection
 
-static void wait_for_client(short event, std::time_t seconds) {
+void wait_for_sockets(std::span<pollfd> sockets, std::time_t seconds) {
     sigset_t open_signals;
     sigpending(&open_signals);
     if (sigismember(&open_signals, SIGTERM))
         must_end = 1;  // no signal comes through while the client is ready
     sigprocmask(SIG_BLOCK, nullptr, &open_signals);
     sigdelset(&open_signals, SIGTERM);
-    pollfd ready{server_state.client, event, 0};
     const timespec limit{seconds, 0};
-    const int result = must_end ? -1 : ppoll(&ready, 1, seconds > 0 ? &limit : nullptr, &open_signals);
+    const int result =
+        must_end ? -1 : ppoll(sockets.data(), sockets.size(), seconds > 0 ? &limit : nullptr, &open_signals);
     if (must_end) tidy_up(SIGTERM);
     if (result != 0) return;
     server_message("server timed out");
     tidy_up(-1);
 }
 
+static void wait_for_client(short event, std::time_t seconds) {
+    pollfd ready{server_state.client, event, 0};
+    wait_for_sockets({&ready, 1}, seconds);
+}
+
 // What has arrived and was not asked for yet. Most requests arrive in one piece.
 static std::array<std::uint8_t, 0x10000> arrived_bytes;
 static byte_span arrived;
+// Of a multiplexed session: the head of the frame that came last, which its replies repeat.
+static std::array<std::uint8_t, isam_mux_frame::head_size> frame_head;
+
+net_bytes take_unread() {
+    const byte_span unread = std::exchange(arrived, {});
+    return {unread.begin(), unread.end()};
+}
 
 // False when the connection is gone.
 static bool receive_more() {
@@ -97,6 +111,10 @@ static bool receive_more() {
         if (count < 0 && (errno == EAGAIN || errno == EINTR)) continue;
         if (count <= 0) return false;
         arrived = byte_span(arrived_bytes).first(static_cast<std::size_t>(count));
+        if (server_state.is_multiplexed) {  // one whole frame
+            std::copy_n(arrived.begin(), frame_head.size(), frame_head.begin());
+            arrived = arrived.subspan(frame_head.size());
+        }
         return true;
     }
 }
@@ -106,6 +124,10 @@ void read_net(byte_span to) {
     while (!to.empty()) {
         if (arrived.empty() && !receive_more()) {
             if (to.size() < wanted) server_message("server read error %d", errno);
+            tidy_up(-1);
+        }
+        if (server_state.is_multiplexed && arrived.size() < to.size()) {
+            server_message("server read error %d", EMSGSIZE);
             tidy_up(-1);
         }
         const std::size_t count = std::min(to.size(), arrived.size());
@@ -121,7 +143,7 @@ int read_word() {
     return static_cast<std::int16_t>(get_be16(word.data()));
 }
 
-void server_write_net(const_bytes bytes) {
+static void send_to_client(const_bytes bytes) {
     const std::time_t deadline = std::time(nullptr) + write_seconds;
     while (!bytes.empty()) {
         const ssize_t sent =
@@ -135,6 +157,19 @@ void server_write_net(const_bytes bytes) {
             tidy_up(-1);
         }
     }
+}
+
+// A multiplexed session sends as many frames as the bytes need, one at least.
+void server_write_net(const_bytes bytes) {
+    if (!server_state.is_multiplexed) return send_to_client(bytes);
+    do {
+        const std::size_t count = std::min(bytes.size(), isam_mux_frame::longest - frame_head.size());
+        net_bytes frame(frame_head.begin(), frame_head.end());
+        net_put(frame, bytes.first(count));
+        put(frame.data(), isam_mux_frame::size, static_cast<unsigned>(frame.size()));
+        send_to_client(frame);
+        bytes = bytes.subspan(count);
+    } while (!bytes.empty());
 }
 
 void send_word(int value) {
@@ -166,6 +201,7 @@ void serve_connection(int client) {
     close_socket();
     start_login_time();
     const int first = read_word();
+    if (first == net_multiplexed) mux_server();
     if (first != net_default_server && first != net_named_server) {
         server_message("bad magic no. from client (%x)", static_cast<unsigned>(first) & 0xFFFF);
         tidy_up(-1);

@@ -18,6 +18,10 @@
 // relay on this host that root runs speaks for every user.
 #pragma once
 
+#include <poll.h>
+
+#include <ctime>
+#include <span>
 #include <string>
 
 #include "dbaccess/remote/server_format.h"
@@ -26,6 +30,8 @@ struct server_process {
     std::string name;                  // as called, in front of every message
     std::string data_directory;        // of all sessions; empty: each starts in its user's home directory
     int client = -1;                   // the connection's socket
+    bool is_multiplexed = false;       // `client` leads to the process that holds the connection
+    int shared_connection = -1;        // then the connection itself, until the log-in is judged
     bool get_first_directory = false;  // the first file with a full path names the session's directory
 };
 extern server_process server_state;
@@ -44,6 +50,9 @@ void read_net(byte_span to);
 int read_word();
 void server_write_net(const_bytes bytes);
 void send_word(int value);
+net_bytes take_unread();  // what has arrived and was not asked for
+// Waits until a socket is ready, or ends the process. No time: for ever.
+void wait_for_sockets(std::span<pollfd> sockets, std::time_t seconds);
 
 [[gnu::format(printf, 1, 2)]] void server_message(const char* format, ...);
 // Rolls back, closes and leaves; the `tidy_up` of every process of the daemon.

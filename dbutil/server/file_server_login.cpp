@@ -36,10 +36,10 @@ static std::string read_login_text() {
 // --- who is at the other end
 
 static bool is_authentic(const std::string& user, uid_t uid, const std::string& group_and_proof) {
+    const int connection = server_state.is_multiplexed ? server_state.shared_connection : server_state.client;
     socket_ends ends;
-    if (!get_socket_ends(server_state.client, ends)) return false;
-    if (const local_peer peer = find_local_peer(server_state.client); peer.found)
-        return peer.may_speak_for(uid);
+    if (!get_socket_ends(connection, ends)) return false;
+    if (const local_peer peer = find_local_peer(connection); peer.found) return peer.may_speak_for(uid);
     const std::size_t proof = group_and_proof.find(' ');
     if (proof == std::string::npos) return false;
     const std::string key = find_server_key(talvenlib + "zorserver.keys", 0, user);
@@ -55,6 +55,7 @@ static int log_in(const std::string& name, const std::string& group_and_proof) {
     user_entry registration;
     const bool known = user && get_zor_user(name, registration) == 0 && user->user != 0;
     if (!known || !is_authentic(user->name, user->user, group_and_proof)) return refused;
+    if (server_state.is_multiplexed) close(server_state.shared_connection);
     if (const int error = become(*user, most_groups); error != 0) return error;
     user_name = name;
     store_zor_user_info(registration);

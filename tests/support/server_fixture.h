@@ -90,8 +90,15 @@ class raw_client {
   public:
     explicit raw_client(int level = 0) {
         fd = open_server("127.0.0.1", net_port, net_service);
+        log_in(net_default_server, level);
+    }
+    virtual ~raw_client() { hang_up(); }
+    raw_client(const raw_client&) = delete;
+    raw_client& operator=(const raw_client&) = delete;
+
+    void log_in(int first_word, int level = 0) {
         net_bytes login;
-        net_put_word(login, net_default_server);
+        net_put_word(login, first_word);
         for (const std::string_view text : {session_user, "group", "node!pts/0"}) {
             net_put_word(login, static_cast<int>(text.size()));
             login.insert(login.end(), text.begin(), text.end());
@@ -100,16 +107,12 @@ class raw_client {
         login_status = read_word();
         if (level != 0) request(io_op::level, 0, level);
     }
-    ~raw_client() { hang_up(); }
-    raw_client(const raw_client&) = delete;
-    raw_client& operator=(const raw_client&) = delete;
-
     void hang_up() {
         if (fd >= 0) close(fd);
         fd = -1;
     }
-    void send_bytes(const_bytes bytes) const { ::send(fd, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
-    net_bytes read_bytes(std::size_t count) {
+    virtual void send_bytes(const_bytes bytes) const { ::send(fd, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
+    virtual net_bytes read_bytes(std::size_t count) {
         net_bytes bytes(count);
         if (count > 0 && recv(fd, bytes.data(), count, MSG_WAITALL) != static_cast<ssize_t>(count))
             lost = true;
@@ -153,4 +156,8 @@ class raw_client {
     int error = 0;
     std::string reply;
     bool lost = false;
+
+  protected:
+    struct unconnected {};
+    explicit raw_client(unconnected) {}
 };
