@@ -6,14 +6,17 @@
 
 #include "dbaccess/object_info.h"
 
+// The names of objects and fields that are kept only for the files of earlier versions begin with this.
+inline constexpr char old_version_mark = '~';
+
 enum class layout_fault {
     none,
     no_object,
-    record_size,   // not from 1 to io_max_record
-    record,        // a field is missing or unsound, or an earlier dictionary has it in another form
-    no_keys,       // of an indexed or in-memory file
-    keys,          // a key names a field that the dictionary doesn't have
-    key_field,     // or one that is not in the record
+    record_size,  // not from 1 to io_max_record
+    record,       // a field is missing or unsound, or an earlier dictionary has it in another form
+    no_keys,      // of an indexed or in-memory file
+    keys,         // a key names a field that the dictionary doesn't have
+    key_field,    // or one that is not in the record
 };
 
 // A field is named by its number in the object's dictionary; its name lives as long as the program. Keys end

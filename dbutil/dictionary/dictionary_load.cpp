@@ -4,6 +4,10 @@
 // Compilers read the dictionary at any time, without locks. So an object's record has the size 0 while its
 // layout and keys are replaced, and is written anew behind them: who finds the same record before and after
 // has read all of the object.
+//
+// An object that gets another FILE or VERSION leaves its old definition behind, under its old number and the
+// name ~NUMBER-name, so that zorcopy can read the old file. The fields of such a definition never change
+// their form: they are left behind in the same way.
 #include "dbutil/dictionary/dictionary_load.h"
 
 #include <unistd.h>
@@ -16,6 +20,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary/dictionary_files.h"
+#include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "lib/site/user_registration.h"
@@ -109,13 +114,15 @@ void forget_layout(int object, std::set<int>& left, const std::string& what) {
         if (del_dict(dictionary_files[key_file], 0) != 0) fail(what);
 }
 
-// The object that has the field in its record; 0: none.
-int object_with(int field) {
+// The objects that have the field in their records.
+std::vector<int> objects_with(int field) {
     dict.rec.fill(0);
     put(dict.rec.data(), dict_record::fld_id, static_cast<unsigned>(field));
     pos_record(0, 2);
-    const bool found = next_of(dictionary_files[record_file], dict_record::fld_id, field);
-    return found ? get(dict.rec.data(), dict_record::obj_id) : 0;
+    std::vector<int> objects;
+    while (next_of(dictionary_files[record_file], dict_record::fld_id, field))
+        objects.push_back(get(dict.rec.data(), dict_record::obj_id));
+    return objects;
 }
 
 std::string object_called(int number) {
@@ -123,6 +130,47 @@ std::string object_called(int number) {
     put(dict.obj.data(), dict_object::obj_id, static_cast<unsigned>(number));
     return get_object(0, 2) < 0 ? std::to_string(number)
                                 : std::string(get(dict.obj.data(), dict_object::obj_name));
+}
+
+// Whether old definitions have the field. No other object may have it.
+bool is_held_by_old(int field, const std::string& what) {
+    const std::vector<int> holders = objects_with(field);
+    for (const int holder : holders)
+        if (const std::string name = object_called(holder); !name.starts_with(old_version_mark))
+            fail(what, "object '" + name + "' has another field of that name");
+    return !holders.empty();
+}
+
+// Leaves a copy of the object or field in the buffer behind as its old version. The record itself gets a new
+// number and stays in the buffer as the current one; its name is never missing.
+template <typename Record>
+void begin_version(dictionary_file& file, Record& buffer, text_at name, be16_at id, be16_at old_id,
+                   const std::string& what) {
+    Record old = buffer;
+    const unsigned number = static_cast<unsigned>(next_number(file, id, what)),
+                   old_number = get(old.data(), id);
+    const auto read_again = [&] {
+        if (get_dict(file, 0, 1) < 0) fail(what);
+    };
+    buffer = old;
+    read_again();
+    put(buffer.data(), id, number);
+    put(buffer.data(), old_id, old_number);
+    if (&file == &dictionary_files[object_file]) put(buffer.data(), dict_object::obj_recsize, 0u);
+    store(file, true, what);
+    const std::string old_name =
+        old_version_mark + std::to_string(old_number) + "-" + std::string(get(old.data(), name));
+    put(old.data(), name, std::string_view(old_name).substr(0, name.length));
+    if (ins_dict(file, 0, old.data()) != 0) fail(what);
+    read_again();
+}
+
+// Whether the object in the buffer names the same file.
+bool has_same_file(const object_layout& object) {
+    const auto letter = [](std::uint8_t version) { return std::max<std::uint8_t>(version, ' '); };
+    return get(dict.obj.data(), dict_object::obj_file) == strip_trail(std::string_view(object.file)) &&
+           letter(get(dict.obj.data(), dict_object::obj_version)) ==
+               letter(static_cast<std::uint8_t>(object.suffix));
 }
 
 bool is_same(const std::uint8_t* record, const object_field& field) {
@@ -184,6 +232,10 @@ int store_field(const table_view& program, const object_layout& object, const ob
     const std::string what = name_of(object, field);
     fitting(field.name, dict_field::fld_name, what);
     const bool exists = find_field(field.name);
+    if (exists && !is_same(dict.fld.data(), field) &&
+        is_held_by_old(get(dict.fld.data(), dict_field::fld_id), what))
+        begin_version(dictionary_files[field_file], dict.fld, dict_field::fld_name, dict_field::fld_id,
+                      dict_field::fld_old_id, what);
     auto record = dict.fld;
     if (!exists) {
         const int number = next_number(dictionary_files[field_file], dict_field::fld_id, what);
@@ -192,9 +244,6 @@ int store_field(const table_view& program, const object_layout& object, const ob
         put(record.data(), dict_field::fld_id, static_cast<unsigned>(number));
     }
     const int number = get(record.data(), dict_field::fld_id);
-    if (exists && !is_same(record.data(), field))
-        if (const int other = object_with(number); other != 0)
-            fail(what, "object '" + object_called(other) + "' has another field of that name");
     fill_field(record.data(), program, field, what);
     put_change(record.data(), dict_field::fld_date, dict_field::fld_time, dict_field::fld_user);
     dict.fld = record;
@@ -229,6 +278,7 @@ void store_object(const table_view& program, const object_layout& object) {
         dict.key = make_key(number, key, fields);
         store(dictionary_files[key_file], false, what + ", key " + std::to_string(key.number));
     }
+    if (exists) find_object(object.name);  // other objects were looked at meanwhile
     dict.obj = record;
     store(dictionary_files[object_file], exists, what);
 }
@@ -303,6 +353,11 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
     std::set<int> left;
     for (const auto& object : objects) {
         if (!find_object(object.name)) continue;
+        if (!has_same_file(object)) {
+            begin_version(dictionary_files[object_file], dict.obj, dict_object::obj_name, dict_object::obj_id,
+                          dict_object::obj_old_id, name_of(object));
+            continue;
+        }
         put(dict.obj.data(), dict_object::obj_recsize, 0u);
         store(dictionary_files[object_file], true, name_of(object));
         forget_layout(get(dict.obj.data(), dict_object::obj_id), left, name_of(object));
@@ -310,7 +365,7 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
     for (const auto& object : objects) store_object(program, object);
     // Fields that no object has any more were part of an old layout.
     for (const int field : left) {
-        if (object_with(field) != 0) continue;
+        if (!objects_with(field).empty()) continue;
         dict.fld.fill(0);
         put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(field));
         if (is_found(get_field(0, 2), dictionary_files[field_file]) &&
