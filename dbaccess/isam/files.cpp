@@ -334,7 +334,17 @@ void admit_others(isam_file& file) {
     lock_byte(file.control, control_byte::writers, byte_mode::shared);
 }
 
+static void cut_room_ahead(isam_file& file) {
+    file.grows_ahead = false;
+    control_block& block = *file.control.block;
+    if ((block.state & 3) != 0) return;  // an unfinished change may count on it
+    std::size_t size = get_be32(file.index.bytes + page_size + meta_page::slots) * slot_size(file);
+    block.data_reserved = std::min<std::uint64_t>(block.data_reserved, size);
+    storage_resize(file.data, size);
+}
+
 void close_file(isam_file& file, bool exclusive) {
+    if (file.grows_ahead) cut_room_ahead(file);
     if (--file.handles > 0) {
         if (exclusive) admit_others(file);
         return;

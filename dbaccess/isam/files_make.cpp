@@ -14,6 +14,8 @@
 #include <cstring>
 
 #include "dbaccess/isam/files.h"
+#include "dbaccess/isam/filling.h"
+#include "dbaccess/isam/handles.h"
 
 std::vector<std::uint8_t> first_pages(const isam_file& file) {
     std::vector<std::uint8_t> pages(4 * page_size);
@@ -176,6 +178,29 @@ int create_file(const isam_file& plan, bool replace, is_witness* witness) {
     if (!replace && find_open(plan.path) != nullptr) return EEXIST;
     return with_names(plan.path,
                       [&](shared_control& control) { return create_names(plan, control, replace, witness); });
+}
+
+static int rename_names(const std::string& from, const std::string& to, const shared_control& control) {
+    int error = tidy_names(to);
+    if (error == 0) error = move_name(from + ".idx", to + new_index);
+    if (error == 0) error = move_name(from + ".dat", to + new_data);
+    if (error == 0) error = move_name(to + new_index, to + ".idx");
+    if (error != 0) {
+        move_name(to + new_data, from + ".dat");
+        move_name(to + new_index, from + ".idx");
+        return error;
+    }
+    move_name(to + new_data, to + ".dat");  // else whoever opens the file does it
+    // The new file's control file vouches for its indexes, which spares its first user a comparison.
+    if (move_name(from + ".lok", to + ".lok") != 0 || control.file.path != to + ".lok")
+        unlink(control.file.path.c_str());
+    return 0;
+}
+
+int isrename(const std::string& from, const std::string& to) {
+    if (!from.starts_with('/') || !to.starts_with('/')) return result(ISERR_ARGUMENT);
+    if (find_open(from) != nullptr || find_open(to) != nullptr) return result(ISERR_LOCKED);
+    return result(with_names(to, [&](shared_control& control) { return rename_names(from, to, control); }));
 }
 
 int remove_names(const std::string& path, is_witness* witness) {

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "dbaccess/isam/filling.h"
 #include "dbaccess/isam/record_locks.h"
 #include "dbaccess/isam/undo_room.h"
 
@@ -167,6 +168,14 @@ int iserase(const std::string& path, is_witness* witness, bool unseen) {
     if (path.empty()) return result(ISERR_ARGUMENT);
     if (unseen) return result(remove_names(absolute(path), witness));
     return result(with_descriptors([&] { return erase_file(absolute(path), witness); }));
+}
+
+int isfill(int handle) {
+    isam_handle* filler = find_handle(handle);
+    if (filler == nullptr) return -1;
+    if (!filler->exclusive || !filler->for_changes) return result(ISERR_ARGUMENT);
+    filler->file->grows_ahead = true;
+    return result(0);
 }
 
 int isrelease(int handle, bool values) {

@@ -179,6 +179,10 @@ static bool tick_begins(isam_file& file) {
 }
 
 static int write_record(isam_file& file, std::size_t at, std::span<const std::uint8_t> bytes) {
+    if (file.grows_ahead && at + bytes.size() > file.data.size) {  // zeros are deleted records
+        const std::size_t room = file.control.block->data_reserved / slot_size(file) * slot_size(file);
+        if (room > file.data.size) storage_resize(file.data, room);
+    }
     if (at + bytes.size() > file.data.size || tick_begins(file)) return storage_write(file.data, at, bytes);
     return storage_put(file.data, file.control.block->data_reserved, at, bytes);
 }

@@ -18,6 +18,7 @@ struct isam_file {
     std::vector<index_key> keys;
     bool only_readable = false;   // no right to write the control file: no locks, no changes
     std::int64_t written_at = 0;  // tick of the clock in which a record was last written through the system
+    bool grows_ahead = false;     // see isfill
     int handles = 0, exclusive_handles = 0;
 };
 

@@ -138,6 +138,13 @@ int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_
     return 0;
 }
 
+int storage_resize(mapped_file& file, std::size_t size) {
+    int descriptor = storage_descriptor(file);
+    if (descriptor < 0 || ftruncate(descriptor, static_cast<off_t>(size)) != 0) return errno;
+    storage_refresh(file, size);
+    return 0;
+}
+
 bool storage_keeps_promises(const mapped_file& file) {
     struct statfs system;
     return file.descriptor >= 0 && fstatfs(file.descriptor, &system) == 0 &&

@@ -29,6 +29,7 @@ struct mapped_file {
 int storage_open(mapped_file& file, const std::string& path, int flags, int mode = 0);
 int storage_map(mapped_file& file, std::size_t least, bool writable);
 bool storage_has_name(const mapped_file& file, const std::string& name);  // does the name lead to it?
+int storage_resize(mapped_file& file, std::size_t size);
 void storage_close(mapped_file& file);
 bool storage_release(mapped_file& file);  // closes the descriptor only; it comes back when needed
 extern int storage_unseen;                // why the end of a file that has grown could not be looked at, or 0

@@ -1,0 +1,12 @@
+// For tools that fill an indexed file aside and then put it in place. Results are as in isam.h.
+#pragma once
+
+#include <string>
+
+// Until the file is closed, its data file grows ahead of the records, which spares a system call for each.
+// The handle must be an exclusive one.
+int isfill(int handle);
+
+// Gives a closed file that nobody else knows the name of another, which is replaced unless it is in use. One
+// step, also when the process dies. Paths are absolute.
+int isrename(const std::string& from, const std::string& to);
