@@ -5,6 +5,7 @@
 
 #include "lib/program_hooks.h"
 #include "lib/table/table_view.h"
+#include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -19,7 +20,8 @@ static double read_moment(std::string_view text, char type) {
                                : type == 'T' ? checktime(text)
                                              : check_date_time(text);
     const bool is_error = type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1;
-    return is_error ? 0 : static_cast<double>(value);
+    if (is_error || value == 0) return 0;
+    return static_cast<double>(type == 'J' ? value - tz_offset() : value);  // lines show local time
 }
 
 static void store_text(const object_field& field, std::uint8_t* to, std::string_view text) {
@@ -53,30 +55,27 @@ void sep_extern(const object_layout& object, std::uint8_t* record, std::string_v
     });
 }
 
-// Takes the next value off a print line.
-static std::string next_prn_value(std::string_view& line) {
-    constexpr std::size_t longest = 1024;
-    std::string value;
+// Takes the next value off a print line. One with quotes inside is put together in `room`.
+static std::string_view next_prn_value(std::string_view& line, std::string& room) {
     const char quote = line.starts_with('"') || line.starts_with('\'') ? line[0] : 0;
-    std::size_t at = quote ? 1 : 0;
-    for (; at < line.size(); ++at) {
-        if (quote && line[at] == quote) {
-            if (at + 1 == line.size() || line[at + 1] == ',') {
-                ++at;
-                break;
-            }
-            if (line[at + 1] == quote) ++at;
-        } else if (!quote && line[at] == ',')
-            break;
-        if (value.size() < longest) value += line[at];
+    if (quote) line.remove_prefix(1);
+    room.clear();
+    for (;;) {
+        const std::size_t end = std::min(line.find(quote ? quote : ','), line.size());
+        const std::string_view piece = line.substr(0, end);
+        line.remove_prefix(std::min(end + 1, line.size()));
+        if (!quote) return piece;
+        const bool is_last = line.empty() || line[0] == ',';
+        if (!line.empty() && (is_last || line[0] == quote)) line.remove_prefix(1);
+        if (is_last) return room.empty() ? piece : room.append(piece);
+        room.append(piece) += quote;
     }
-    line.remove_prefix(std::min(at + 1, line.size()));
-    return value;
 }
 
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line) {
+    std::string room;
     for_each_value(object, [&](const object_field& field, int offset) {
-        store_text(field, record + offset, next_prn_value(line));
+        store_text(field, record + offset, next_prn_value(line, room));
     });
 }
 
@@ -84,9 +83,10 @@ static bool is_number(const object_field& field) {
     return is_numeric(field.desc) && !is_moment(field.type);
 }
 
-// Numbers have all their decimal places and no leading blanks; nothing has trailing blanks.
-static std::string value_text(const object_field& field, const std::uint8_t* at) {
-    std::string text;
+// Numbers have all their decimal places and no leading blanks; nothing has trailing blanks. What is not
+// stored as text is made in `room`.
+static std::string_view value_text(const object_field& field, const std::uint8_t* at, std::string& room) {
+    std::string_view text = text_view(at, field.size);
     if (is_numeric(field.desc)) {
         constexpr int digits = 18;
         const int places = decimals(field.desc);
@@ -94,37 +94,39 @@ static std::string value_text(const object_field& field, const std::uint8_t* at)
         double value = 0;
         get_val(at, field.desc, value);
         is_external_field = true;
-        text = is_number(field) ? fmt_val(value, plain, 'N') : fmt_val(value, field.desc, field.type);
-        if (is_number(field)) text.erase(0, text.find_first_not_of(' '));
-    } else {
-        text = text_view(at, field.size);
-        text.resize(std::min(text.find('\0'), text.size()));
+        text = room = is_number(field) ? fmt_val(value, plain, 'N') : fmt_val(value, field.desc, field.type);
+        if (is_number(field)) return trimmed(text);
     }
-    text.erase(text.find_last_not_of(' ') + 1);
-    return text;
+    text = text.substr(0, text.find('\0'));
+    return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
 std::string gen_extern(const object_layout& object, const std::uint8_t* record) {
-    std::string line;
+    std::string line, room;
     for_each_value(object, [&](const object_field& field, int offset) {
-        line += value_text(field, record + offset) + object.separator;
+        line.append(value_text(field, record + offset, room)) += object.separator;
     });
     if (!line.empty()) line.pop_back();
     return line;
 }
 
-static std::string quoted(std::string text) {
-    while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.pop_back();
-    std::string result = "\"";
-    for (const char c : text) result.append(c == '"' ? 2 : 1, c);
-    return result + '"';
+static void add_quoted(std::string& line, std::string_view text) {
+    line += '"';
+    for (std::size_t quote; (quote = text.find('"')) != text.npos; text.remove_prefix(quote + 1))
+        line.append(text.substr(0, quote + 1)) += '"';
+    line.append(text) += '"';
 }
 
 std::string gen_prn(const object_layout& object, const std::uint8_t* record) {
-    std::string line;
+    std::string line, room;
+    line.reserve(2 * static_cast<std::size_t>(object.record_size));
     for_each_value(object, [&](const object_field& field, int offset) {
-        const std::string text = value_text(field, record + offset);
-        line += (is_number(field) ? text : quoted(text)) + ',';
+        const std::string_view text = value_text(field, record + offset, room);
+        if (is_number(field))
+            line += text;
+        else
+            add_quoted(line, strip_trail(text));
+        line += ',';
     });
     if (!line.empty()) line.pop_back();
     return line;
