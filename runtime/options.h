@@ -20,5 +20,9 @@ struct option {
     std::function<void(const std::string& value)> take;
 };
 
+// Loose: capitals stand for small letters. Exact: they don't, and a lone "-" is no option.
+enum class option_style { loose, exact };
+
 // Leaves the arguments behind the options. False for an unknown letter or a missing value.
-bool read_options(std::vector<std::string>& arguments, std::span<const option> table);
+bool read_options(std::vector<std::string>& arguments, std::span<const option> table,
+                  option_style style = option_style::loose);

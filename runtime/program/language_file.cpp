@@ -4,20 +4,11 @@
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
-#include "lib/text.h"
+#include "lib/table/nls_format.h"
 #include "runtime/program/table_loader.h"
 #include "runtime/program/text_items.h"
 
 std::string zor_language;
-
-struct nls_file {
-    static constexpr int size = 11;
-    static constexpr be16_at magic{0};
-    static constexpr be32_at table_time{2};
-    static constexpr be24_at slots{6};  // for each text of the table the offset of its translation, or 0
-    static constexpr be16_at text_count{9};
-    static constexpr int right_magic = 0x8721;
-};
 
 static int refuse_file(const std::string& why) {
     message("%s", why.c_str());
@@ -27,8 +18,7 @@ static int refuse_file(const std::string& why) {
 
 int load_nls() {
     if (prg->language) return 0;
-    std::string name = prg->path;
-    remove_ext(name) += "_" + zor_language + ".nls";
+    const std::string name = nls_file_name(prg->path, zor_language);
     const std::shared_ptr<mapped_table> file = open_mapped(name);
     if (!file) return -1;
     const_bytes bytes = file->bytes;
@@ -38,7 +28,7 @@ int load_nls() {
         return refuse_file(lang_trans(10074));
     const std::size_t count = get(bytes.data(), nls_file::text_count);
     if (count != get(head, op_header::h_ntext) ||
-        get(bytes.data(), nls_file::slots) + 3 * count > bytes.size())
+        get(bytes.data(), nls_file::slots) + nls_file::slot_size * count > bytes.size())
         return refuse_file(lang_trans(10075));
     prg->language = file;
     return 0;
@@ -46,7 +36,8 @@ int load_nls() {
 
 static const std::uint8_t* translation(int item, std::uint16_t& length) {
     const const_bytes bytes = prg->language->bytes;
-    const std::uint32_t place = get_be24(bytes.data() + get(bytes.data(), nls_file::slots) + 3 * item);
+    const std::uint32_t place =
+        get_be24(bytes.data() + get(bytes.data(), nls_file::slots) + nls_file::slot_size * item);
     if (place == 0 || place >= bytes.size()) return nullptr;
     // A page of zeros behind the file ends a text that has no end of its own.
     const std::uint8_t* const text = bytes.data() + place;

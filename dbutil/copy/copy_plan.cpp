@@ -1,0 +1,158 @@
+#include "dbutil/copy/copy_plan.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <utility>
+
+#include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/dictionary/dictionary_layouts.h"
+#include "dbaccess/dictionary/dictionary_records.h"
+#include "dbutil/copy/copy_run.h"
+#include "dbutil/data_file.h"
+#include "lib/site/paths.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+
+namespace zorcopy {
+
+// With -w, what lies under the current directory keeps its relative name.
+static std::string destination_name(const std::string& file) {
+    if (settings.diffdir.empty()) return file;
+    const std::size_t start =
+        file.starts_with(with_slash(home)) ? with_slash(home).size() : file.starts_with('/');
+    return with_slash(swap_environ(settings.diffdir)) + file.substr(start);
+}
+
+static void report_fault(const dictionary_layout& object, const char* name) {
+    switch (object.fault) {
+        case layout_fault::no_object:
+            mess("%s '%s' %s", text_of(tx::object), name, text_of(tx::not_defined));
+            break;
+        case layout_fault::record_size:
+            mess("%s %d %s '%s' %s", text_of(tx::record_size_of), object.layout.record_size,
+                 text_of(tx::for_object), name, text_of(tx::is_invalid));
+            break;
+        case layout_fault::record: mess("%s '%s'", text_of(tx::record_corrupt), name); break;
+        case layout_fault::no_keys: mess("%s '%s'", text_of(tx::no_keys), name); break;
+        case layout_fault::key_field:
+            mess("%s '%s' %s '%s'", text_of(tx::field), object.faulty_field.c_str(),
+                 text_of(tx::not_in_record), name);
+            [[fallthrough]];
+        default: mess("%s '%s'", text_of(tx::keys_corrupt), name); break;
+    }
+}
+
+std::optional<copy_side> load_obj(const std::string& name, direction side) {
+    dictionary_layout object = gen_ob_dict(name);
+    if (object.fault != layout_fault::none) {
+        note_fatal(level_error);
+        report_fault(object, name.c_str());
+        return std::nullopt;
+    }
+    std::string file = data_file_name(object.layout.file, object.layout.suffix);
+    if (side == direction::destination) {
+        file = destination_name(file);
+    } else if (settings.loads()) {
+        if (settings.loadrdbms == loading::from_dif_files) file += ".dif";
+        if (object.layout.file_type == 'I') object.layout.file_type = 'P';
+    }
+    return copy_side{std::move(object.layout), file, object.dictionary};
+}
+
+// By name; between versions by number, and then by the numbers that the field had before.
+static const object_field* source_of(const object_field& field, const copy_plan& plan) {
+    const object_layout& source = plan.source.layout;
+    if (!settings.newver) {
+        const auto found = std::ranges::find(source.fields, field.name, &object_field::name);
+        return found == source.fields.end() ? nullptr : &*found;
+    }
+    std::set<int> seen;
+    for (int number = static_cast<int>(field.field); number > 0 && seen.insert(number).second;) {
+        if (const object_field* const found = source.find(static_cast<std::uint32_t>(number))) return found;
+        if (!get_field_numbered(plan.destination.dictionary, number)) break;
+        number = static_cast<std::int16_t>(get(dict.fld.data(), dict_field::fld_old_id));
+    }
+    return nullptr;
+}
+
+static void warn_of_loss(const object_field& field, tx reason) {
+    note_loss();
+    mess("%s", text_of(tx::could_be_lost));
+    mess("         '%s' %s", std::string(field.name).c_str(), text_of(reason));
+}
+
+copy_plan join(copy_side source, copy_side destination) {
+    copy_plan plan{std::move(source), std::move(destination), {}};
+    std::set<std::uint32_t> taken;
+    for (const object_field& to : plan.destination.layout.fields) {
+        const object_field* const from = source_of(to, plan);
+        if (!from) continue;
+        if (to.occurs < from->occurs) warn_of_loss(to, tx::fewer_occurrences);
+        plan.links.push_back({*from, to});
+        taken.insert(from->field);
+    }
+    for (const object_field& from : plan.source.layout.fields)
+        if (!taken.contains(from.field)) warn_of_loss(from, tx::not_in_destination);
+    if (plan.links.empty()) {
+        note_fatal(level_warning);
+        mess("%s", text_of(tx::nothing_joined));
+    }
+    return plan;
+}
+
+copy_plan link_extern(copy_side object, const std::string& flat_name, direction flat_side) {
+    copy_side flat{object.layout, swap_environ(flat_name)};
+    flat.layout.file_type = settings.print_format ? 'P' : 'E';
+    flat.layout.separator = '|';
+    if (flat_side == direction::source) return {std::move(flat), std::move(object), {}, true};
+    flat.file = destination_name(flat.file);
+    return {std::move(object), std::move(flat), {}, true};
+}
+
+// --- values
+
+static void store_text(std::string_view text, const object_field& field, std::uint8_t* to) {
+    moveval(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()), 'A', to,
+            field.desc, field.type);
+}
+
+std::vector<std::uint8_t> empty_record(const object_layout& layout) {
+    std::vector<std::uint8_t> record(static_cast<std::size_t>(layout.record_size));
+    for (const object_field& field : layout.fields)
+        for (int at = field.offset; at < field.offset + field.width(); at += field.size)
+            if (is_numeric(field.desc))
+                store_val(0, field.desc, record.data() + at);
+            else
+                store_text(" ", field, record.data() + at);
+    return record;
+}
+
+static void copy_value(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
+    const object_field &source = link.from, &target = link.to;
+    double value = 0;
+    if (is_numeric(source.desc) && source.desc == target.desc) {
+        std::memcpy(to, from, source.size);
+    } else if (is_numeric(source.desc) == is_numeric(target.desc)) {
+        moveval(from, source.desc, source.type, to, target.desc, target.type);
+    } else if (is_numeric(source.desc)) {
+        constexpr int digits = 18;
+        const int places = decimals(source.desc);
+        get_val(from, source.desc, value);
+        store_text(trimmed(fmt_val(value, signed_float_desc(digits - places, places), source.type)), target,
+                   to);
+    } else {
+        field_desc form = 0;
+        get_num(fmt_fld(from, source.desc, source.type), value, form);  // what is no number leaves the 0
+        store_val(value, target.desc, to);
+    }
+}
+
+void copy_flds(const copy_plan& plan, const std::uint8_t* from, std::uint8_t* to) {
+    for (const field_link& link : plan.links)
+        for (int i = 0; i < std::min(link.from.occurs, link.to.occurs); ++i)
+            copy_value(link, from + link.from.offset + i * link.from.size,
+                       to + link.to.offset + i * link.to.size);
+}
+
+}  // namespace zorcopy

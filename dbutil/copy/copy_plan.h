@@ -1,0 +1,39 @@
+// What is copied where: the two files with their layouts, and which field comes from which.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "dbaccess/object_info.h"
+
+namespace zorcopy {
+
+struct copy_side {
+    object_layout layout;
+    std::string file;  // its full name
+    int dictionary = -1;
+};
+
+struct field_link {
+    object_field from, to;
+};
+
+struct copy_plan {
+    copy_side source, destination;
+    std::vector<field_link> links;
+    bool shares_layout = false;  // one side is a flat file: records are written as they were read
+};
+
+// These need the dictionaries open. They report what is wrong, and note it in `troubles`.
+enum class direction { source, destination };
+std::optional<copy_side> load_obj(const std::string& name, direction side);
+copy_plan join(copy_side source, copy_side destination);
+copy_plan link_extern(copy_side object, const std::string& flat_name, direction flat_side);
+
+// A record whose numbers are 0 and whose texts are blank.
+std::vector<std::uint8_t> empty_record(const object_layout& layout);
+void copy_flds(const copy_plan& plan, const std::uint8_t* from, std::uint8_t* to);
+
+}  // namespace zorcopy

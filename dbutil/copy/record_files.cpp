@@ -1,0 +1,165 @@
+#include "dbutil/copy/record_files.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <tuple>
+#include <utility>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/isam/filling.h"
+#include "dbaccess/layouts.h"
+
+namespace zorcopy {
+
+static bool fail(int error) {
+    iserrno = error;
+    return false;
+}
+
+// --- reading
+
+bool record_reader::open(bool alone) {
+    if (!file.open(mode_read_only | mode_tolerant | (alone ? mode_lock : 0))) return false;
+    struct stat status;
+    if (!holds_lines(layout) || !file.is_local() || fstat(file.handle(), &status) != 0) return true;
+    const auto size = static_cast<std::size_t>(status.st_size);
+    const void* const bytes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.handle(), 0);
+    if (bytes != MAP_FAILED) mapped = {static_cast<const char*>(bytes), size};
+    return true;
+}
+
+bool record_reader::start(bool from_the_end) {
+    backwards = from_the_end;
+    unread = mapped;
+    std::vector<std::uint8_t> record = empty_record(layout);
+    // A pipe has no place to go to.
+    return file.call(io_op::position, backwards ? mode_last : mode_first, record.data()) >= 0 ||
+           layout.file_type == 'N';
+}
+
+int record_reader::known_count() {
+    int count = -1;
+    if (layout.file_type == 'I') file.count_records(count);
+    return count;
+}
+
+// The last line needs no line end.
+bool record_reader::read_line(std::uint8_t* record) {
+    if (unread.empty()) return fail(ISERR_END);
+    std::string_view line;
+    if (backwards) {
+        if (unread.ends_with('\n')) unread.remove_suffix(1);
+        line = unread.substr(unread.rfind('\n') + 1);
+        unread.remove_suffix(line.size());
+    } else {
+        line = unread.substr(0, unread.find('\n'));
+        unread.remove_prefix(std::min(line.size() + 1, unread.size()));
+    }
+    line = line.substr(0, line.find_last_not_of('\r') + 1);
+    (layout.file_type == 'P' ? sep_prn : sep_extern)(layout, record, line);
+    return true;
+}
+
+bool record_reader::read(std::uint8_t* record) {
+    if (!mapped.empty()) return read_line(record);
+    return file.call(io_op::read, backwards ? mode_previous : mode_next, record) >= 0;
+}
+
+void record_reader::close() {
+    if (!mapped.empty()) munmap(const_cast<char*>(mapped.data()), mapped.size());
+    mapped = unread = {};
+    file.close();
+}
+
+// --- writing
+
+record_writer::record_writer(const copy_side& side)
+    : layout(side.layout), target(side.layout, side.file), working(side.layout, working_name(side.file)) {}
+
+record_writer::~record_writer() {
+    discard();
+}
+
+bool record_writer::open_in_place(io_mode mode) {
+    if (!writes_blocks()) return (written = &target)->open(mode);
+    in_place = file_descriptor(target.path(), O_WRONLY | O_APPEND);
+    return in_place || fail(errno);
+}
+
+bool record_writer::open_to_add() {
+    return _db_locked ? fail(ISERR_FILE_LOCKED) : open_in_place(mode_tolerant);
+}
+
+bool record_writer::create() {
+    if (_db_locked) return fail(ISERR_FILE_LOCKED);
+    if (!target.is_local()) return is_unfinished = open_in_place(mode_create | mode_lock);
+    struct stat status;
+    const bool is_indexed = layout.file_type == 'I';
+    const bool is_special =
+        !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
+    if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
+    if (!is_indexed && !plain.emplace(target.path())) return fail(errno);
+    if (writes_blocks()) return true;
+    written = &working;
+    if (!is_indexed) return working.open(0);
+    // Somebody else's copy under the working name is not this one's to remove.
+    is_unfinished = working.open(mode_create | mode_lock);
+    return is_unfinished && isfill(working.handle()) == 0;
+}
+
+// What is there stays whole lines.
+bool record_writer::flush() {
+    if (block.empty()) return true;
+    const int file = plain ? plain->descriptor() : in_place.get();
+    const off_t size = lseek(file, 0, SEEK_END);
+    const int error = write_all(file, block) ? 0 : errno;
+    block.clear();
+    if (error != 0 && size >= 0) std::ignore = ftruncate(file, size);
+    return error == 0 || fail(error);
+}
+
+bool record_writer::write(std::uint8_t* record) {
+    constexpr std::size_t block_size = 256 * 1024;
+    if (written) return written->call(io_op::write, 0, record) >= 0;
+    block.append((layout.file_type == 'P' ? gen_prn : gen_extern)(layout, record)).append("\r\n");
+    return block.size() < block_size || flush();
+}
+
+bool record_writer::finish_indexed() {
+    const std::string from = std::filesystem::absolute(working.path()),
+                      to = std::filesystem::absolute(target.path());
+    if (!sync_file(from + ".dat") || !sync_file(from + ".idx")) return fail(errno);
+    return isrename(from, to) == 0 && (sync_directory_of(to) || fail(errno));
+}
+
+bool record_writer::finish() {
+    if (!flush() || (written && !written->close())) return false;
+    if (in_place && !in_place.close()) return fail(errno);
+    if (plain && !plain->put_in_place()) return fail(errno);
+    if (!plain && written == &working && !finish_indexed()) return false;
+    is_unfinished = false;
+    return true;
+}
+
+std::string record_writer::keep_aside() {
+    flush();
+    if (written) written->close();
+    if (plain) plain->keep_aside();
+    is_unfinished = false;
+    return plain || written == &working ? working.path() : target.path();
+}
+
+bool record_writer::discard() {
+    if (written) written->close();
+    plain.reset();
+    in_place.close();
+    return !std::exchange(is_unfinished, false) || written->erase();
+}
+
+}  // namespace zorcopy

@@ -1,0 +1,72 @@
+// The two files of a copy. Flat files on this machine are read and written in large blocks, past their
+// driver, which spends system calls on every line. Calls that fail leave the reason in `iserrno`.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "dbutil/copy/copy_plan.h"
+#include "dbutil/data_file.h"
+#include "dbutil/new_file.h"
+
+namespace zorcopy {
+
+inline bool holds_lines(const object_layout& layout) {
+    return layout.file_type == 'E' || layout.file_type == 'P';
+}
+
+class record_reader {
+  public:
+    explicit record_reader(const copy_side& side) : layout(side.layout), file(side.layout, side.file) {}
+    ~record_reader() { close(); }
+
+    bool open(bool alone);
+    bool start(bool from_the_end);
+    int known_count();  // -1 unless it is an indexed file
+    bool read(std::uint8_t* record);
+    void close();
+
+  private:
+    bool read_line(std::uint8_t* record);
+
+    const object_layout& layout;
+    data_file file;
+    bool backwards = false;
+    std::string_view mapped, unread;
+};
+
+// A file that is made anew is written under another name, and takes its place when `finish` has brought it to
+// the disk: so a file under the right name is always whole. Files on servers, devices and pipes can't be
+// renamed and are written where they are.
+class record_writer {
+  public:
+    explicit record_writer(const copy_side& side);
+    ~record_writer();  // removes a new file that was not finished
+
+    bool exists() { return target.exists(); }
+    bool create();
+    bool open_to_add();
+    bool write(std::uint8_t* record);
+    bool finish();
+    // Closes the file without putting it in place, and gives the name under which it stays.
+    std::string keep_aside();
+    bool discard();  // false when something stays that should not
+
+  private:
+    bool writes_blocks() const { return holds_lines(layout) && target.is_local(); }
+    bool open_in_place(io_mode mode);
+    bool flush();
+    bool finish_indexed();
+
+    const object_layout& layout;
+    data_file target, working;
+    data_file* written = nullptr;  // through its driver
+    bool is_unfinished = false;    // `written` was made by this copy
+    std::optional<new_file> plain;
+    file_descriptor in_place;
+    std::string block;
+};
+
+}  // namespace zorcopy

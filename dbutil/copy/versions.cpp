@@ -1,0 +1,183 @@
+#include "dbutil/copy/versions.h"
+
+#include <unistd.h>
+
+#include <cctype>
+#include <ctime>
+#include <optional>
+#include <set>
+#include <utility>
+
+#include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/dictionary/dictionary_layouts.h"
+#include "dbaccess/dictionary/dictionary_records.h"
+#include "dbutil/copy/children.h"
+#include "dbutil/copy/copy_run.h"
+#include "dbutil/copy/record_copy.h"
+#include "dbutil/data_file.h"
+#include "display/display.h"
+#include "lib/site/paths.h"
+
+namespace zorcopy {
+namespace {
+
+// What the walk needs of an object's record.
+struct definition {
+    std::string name, file;
+    int number, old_number;
+    char version, type;
+
+    bool has_file(const char* extension) const {
+        return access((data_file_name(file, version) + extension).c_str(), F_OK) == 0;
+    }
+};
+
+definition definition_in_buffer() {
+    const std::uint8_t* const record = dict.obj.data();
+    return {.name = std::string(get(record, dict_object::obj_name)),
+            .file = std::string(get(record, dict_object::obj_file)),
+            .number = get(record, dict_object::obj_id),
+            .old_number = static_cast<std::int16_t>(get(record, dict_object::obj_old_id)),
+            .version = static_cast<char>(get(record, dict_object::obj_version)),
+            .type = static_cast<char>(get(record, dict_object::obj_type))};
+}
+
+// They are closed during a copy, whose files may be a dictionary's own.
+void need_dictionaries() {
+    if (num_dicts > 0) return;
+    dict_trap_open_errors = 1;
+    if (open_dict(settings.dict, true) == 0) return;
+    mess("%s '%s' (errno=%d)", text_of(tx::cannot_open_dictionary), settings.dict.c_str(), iserrno);
+    end_run(level_error);
+}
+
+// From "a" up to the old versions.
+std::vector<std::string> all_objects() {
+    std::set<std::string> names;
+    for (int dictionary = 0; dictionary < num_dicts; ++dictionary) {
+        put(dict.obj.data(), dict_object::obj_name, "a");
+        pos_object(dictionary, 1);
+        while (nxt_object(dictionary) >= 0 && dict.obj[dict_object::obj_name.at] != old_version_mark)
+            names.emplace(get(dict.obj.data(), dict_object::obj_name));
+    }
+    return {names.begin(), names.end()};
+}
+
+// The newest definition before this one whose data is there. An indexed file is loaded from its own lines.
+std::optional<definition> find_old_version(const definition& object, int dictionary) {
+    constexpr int most_steps = 50;
+    int number = settings.loads() && object.type == 'I' ? object.number : object.old_number;
+    for (int step = 1; number > 0; ++step) {
+        if (step > most_steps) {
+            note_fatal(level_warning);
+            mess("%s '%s'", text_of(tx::old_id_loop), object.name.c_str());
+            break;
+        }
+        put(dict.obj.data(), dict_object::obj_id, static_cast<unsigned>(number));
+        if (get_object(dictionary, 2) < 0) break;
+        const definition old = definition_in_buffer();
+        const bool is_indexed = old.type == 'I' && !settings.print_format;
+        if (old.has_file(settings.loadrdbms == loading::from_dif_files ? ".dif" : is_indexed ? ".idx" : ""))
+            return old;
+        number = old.old_number;
+    }
+    return std::nullopt;
+}
+
+void convert(const definition& object, const definition& old) {
+    if (settings.num_zorcopys > 0) return multi_zorcopy(object.name);
+    mess("%s %s", text_of(tx::object_heading), object.name.c_str());
+    flush_log();
+    std::optional<copy_side> source = load_obj(old.name, direction::source), destination;
+    if (source) destination = load_obj(object.name, direction::destination);
+    if (!destination) return;
+    copy_plan plan = join(std::move(*source), std::move(*destination));
+    close_dict();
+    if (troubles.fatal) return mess("%s", text_of(tx::cannot_convert));
+    if (copy_file(plan) == copy_result::whole && !settings.loads() && !settings.copy_data_area)
+        rem_source(plan.source);
+}
+
+void unload_file(const definition& object) {
+    if (settings.num_zorcopys > 0) return multi_zorcopy(object.name);
+    mess("%s %s", text_of(tx::object_heading), object.name.c_str());
+    std::optional<copy_side> source = load_obj(object.name, direction::source);
+    if (!source) return;
+    const std::string version =
+        static_cast<unsigned char>(object.version) > ' ' ? std::string(1, object.version) : "";
+    copy_plan plan = link_extern(std::move(*source), object.file + version + ".dif", direction::destination);
+    copy_file(plan);
+}
+
+void pause_behind_object() {
+    if (settings.num_zorcopys == 0) blank_line();
+    const bool always = settings.dontstop == pausing::always;
+    if (settings.dontstop != pausing::never && (always || troubles.fatal || troubles.warning))
+        wait_for_return();
+    if (always) clear_messages();
+    troubles = {};
+}
+
+// Only indexed files under the current directory are unloaded and loaded.
+bool takes_part(const definition& object) {
+    if (!settings.unloaddata && !settings.loads()) return true;
+    if (object.type != 'I' && settings.loadrdbms != loading::from_dif_files) return false;
+    return swap_environ(object.file).starts_with(with_slash(home));
+}
+
+void do_object(const definition& object, int dictionary) {
+    troubles.fatal = false;
+    if (settings.verbose) mess("%s %s", text_of(tx::now_at), object.name.c_str());
+    if (!takes_part(object)) return;
+    const bool is_there = object.has_file(object.type == 'I' ? ".idx" : "");
+    if (settings.unloaddata) {
+        if (is_there) unload_file(object);
+    } else if (!is_there || (settings.loads() && settings.overwrt)) {
+        const std::optional<definition> old = find_old_version(object, dictionary);
+        if (!old) return;
+        convert(object, *old);
+        pause_behind_object();
+    }
+}
+
+void walk(const std::vector<std::string>& names) {
+    bool met_old_version = false;
+    for (const std::string& name : names) {
+        check_signals();
+        need_dictionaries();
+        const int dictionary = get_object_named(name);
+        if (dictionary < 0) {
+            raise_level(level_warning);
+            blank_line();
+            mess("%s: %.30s", text_of(tx::not_in_dictionary), name.c_str());
+            blank_line();
+        } else if (name.starts_with(old_version_mark)) {
+            if (std::exchange(met_old_version, true)) return;
+        } else if (!std::isdigit(static_cast<unsigned char>(name[0]))) {
+            do_object(definition_in_buffer(), dictionary);
+        }
+    }
+}
+
+}  // namespace
+
+void new_version(const std::vector<std::string>& names) {
+    const std::time_t started = std::time(nullptr);
+    if (!open_log()) {
+        dispmsg("%s", text_of(tx::cannot_open_log));
+        end_run(level_error);
+    }
+    show_heading(settings.unloaddata ? tx::unloading : settings.loads() ? tx::loading : tx::updating);
+    need_dictionaries();
+    walk(names.empty() ? all_objects() : names);
+    wait_for_zorcopys(true);
+    check_signals();
+    if (!settings.is_child()) {
+        const int seconds = static_cast<int>(std::time(nullptr) - started);
+        blank_line();
+        mess("Elapsed time: %d.%d minutes", seconds / 60, seconds % 60);
+    }
+    end_run(level_clean);
+}
+
+}  // namespace zorcopy

@@ -1,0 +1,30 @@
+// A file that is written beside its place and takes it only when it is whole and on the disk. What a killed
+// writer has left there is written over by the next.
+#pragma once
+
+#include <string>
+
+#include "lib/descriptor.h"
+
+std::string working_name(const std::string& path);
+
+// Calls that fail leave the reason in `errno`.
+bool sync_file(const std::string& path);
+bool sync_directory_of(const std::string& path);
+
+class new_file {
+  public:
+    explicit new_file(const std::string& final_path);  // waits for another writer of the same file
+    ~new_file();                                       // removes what was neither put in place nor kept
+    new_file(const new_file&) = delete;
+    new_file& operator=(const new_file&) = delete;
+
+    explicit operator bool() const { return static_cast<bool>(file); }
+    int descriptor() const { return file.get(); }
+    bool put_in_place();
+    void keep_aside() { file.close(); }
+
+  private:
+    std::string path;
+    file_descriptor file;
+};

@@ -1,0 +1,125 @@
+#!/usr/bin/env bash
+# zorcopy in batch: new versions, unloading and loading, single copies, and what goes wrong on the way.
+. "$(dirname "$0")/helpers.sh"
+export ZORDICT="$work/firm" TZ=XYZ-5
+zordict create firm
+define() { # DEFINITIONS
+    program defined "$1 PROCEDURE main MESSAGE \"x\" END-PROCEDURE"
+    zordict load "$ZORDICT" defined.op6 > messages 2>&1 || { cat messages; failed=1; }
+}
+lines_of() { zorcopy -bpt "$1" - out.txt > messages && tr -d '\r' < out.txt; }
+files() { echo "$@"; }
+
+# --- versions: five objects with the same fields
+version() { # LETTER FIELDS RECORD
+    local objects= name
+    for name in one two three four five; do
+        objects+=" OBJECT ob-$name TYPE ISAM FILE \"$name\" VERSION \"$1\" RECORD nr $3 END-RECORD KEY IS nr UNIQUE"
+    done
+    define "FIELD nr PIC 9(6) $2 $objects"
+}
+mkdir versions && cd versions || exit 1
+version a 'FIELD who PIC X(4) FIELD qty PIC 999 FIELD gone PIC X' 'who qty gone'
+seq 20000 | sed 's/.*/&,"Ann",7,"g"/' > many.txt
+seq 20000 | sed 's/.*/&,0.00,"Ann",7.0/' > wanted.txt
+head -3 many.txt > few.txt
+zorcopy -bp - many.txt ob-one > messages
+for name in two three four five; do zorcopy -bp - few.txt ob-$name > messages; done
+version b 'FIELD who PIC X(6) FIELD qty PIC 999 FIELD gone PIC X' 'who qty gone'
+version c 'FIELD who PIC X(9) FIELD qty PIC 9(7).9 FIELD fee PIC S9(6).99 TYPE PACKED' 'fee who qty'
+
+if unshare -m true 2> /dev/null; then
+    mkdir small
+    run unshare -m sh -c 'mount -t tmpfs -o size=400k none small && zorcopy -bY -w small ob-one; echo "=$? [$(ls small)]"'
+    says 'a full disk' 0 "Error encountered writing to file '$work/versions/small/onec'" 'error 131' '=2 []'
+fi
+zorcopy -bY ob-one > messages &
+while kill -0 $! 2> /dev/null && [ ! -s 'onec.new~.dat' ]; do sleep 0.01; done
+{ kill -KILL $! && wait $!; } 2> /dev/null
+run zorcopy -bY 4
+says 'four children' 0 "'gone' is not present in destination object" "/twoa' not removed!" "/fivec' = 3"
+check 'from the first version' "$(lines_of ob-one | cmp - wanted.txt)" ''
+check 'what is left' "$(files one* *.tmp)" 'onea.dat onea.idx onea.lok onec.dat onec.idx onec.lok *.tmp'
+check 'the log has the lines of the children' "$(grep -c '^Object : ob-f' zorcopy.log)" 2
+run zorcopy -bY ob-two nothing
+says 'a second run' 1 'Object not in dictionary: nothing'
+check 'it converts nothing' "$(grep -c '^Object :' zorcopy.log zorcopy.log1 | head -1)" zorcopy.log:0
+
+# Without a loss the old file goes; duplicates under a new key are one.
+version d 'FIELD who PIC X(9) FIELD qty PIC X(5) FIELD fee PIC S9(6).99 TYPE PACKED' 'qty fee who'
+run zorcopy -bY ob-two
+says 'nothing is lost' 0 'Old version of data removed'
+check 'a number becomes a text' "$(lines_of ob-two | head -1) $(files twoc*)" '1,"7.0",0.00,"Ann" twoc*'
+define 'FIELD who PIC X(9) FIELD nr PIC 9(6) FIELD qty PIC X(5) FIELD fee PIC S9(6).99 TYPE PACKED
+    OBJECT ob-two TYPE ISAM FILE "second" RECORD nr qty fee who END-RECORD KEY IS who UNIQUE'
+run zorcopy -bY ob-two
+says 'duplicates' 1 'DUPLICATE:' ' who = Ann' '2 duplicate record(s) not copied' "/twod' not removed!"
+
+# --- unloading and loading
+mkdir ../books && cd ../books || exit 1
+define 'FIELD id PIC 999 FIELD remark PIC X(600) FIELD owed PIC S9(6).99 TYPE PACKED OCCURS 2 FIELD due TYPE DATE
+    FIELD stamp TYPE DATE-TIME
+    OBJECT bills TYPE ISAM FILE "bills" RECORD id remark owed due stamp END-RECORD KEY IS id UNIQUE
+    OBJECT journal TYPE SEQUENTIAL FILE "journal" RECORD id due END-RECORD'
+cat > bills.txt << END
+1,"say ""a"",b and 'c'",-12.50,0.05,"29-FEB-2000","01-MAR-2024 23:30:00"
+2,"$(printf '%0600d' 1)",999999.99,-0.01,"",""
+3,"a|b""",0.00,0.00,"31-DEC-1949",""
+END
+printf %s "$(cat bills.txt)" > open.txt
+run zorcopy -bp - open.txt bills
+says 'a last line without its end' 0 "/bills' = 3"
+check 'the data file has no more than the records' "$(wc -c < bills.dat)" $((3 * 619))
+cp bills.dat before.dat
+run zorcopy -bx
+says unloading 0 'Unloading Data'
+check 'the lines' "$(tr -d '\r' < bills.dif | cmp - bills.txt)" ''
+rm bills.dat bills.idx
+run zorcopy -bl
+check 'loading gives the same records' "$status$(cmp bills.dat before.dat)" 0
+run bcheck bills
+says 'the loaded file' 0
+mkdir other
+run zorcopy -bx -w other bills
+check 'another directory' "$status $(files other/*)" '0 other/bills.dif'
+
+# --- single copies
+run zorcopy -b bills - piped.txt
+says 'the separator in a text' 1 'WARNING: Data could be lost' "'remark'" ' id = 3'
+check 'its record stays' "$(tail -1 piped.txt)" $'3|a b"|0.00|0.00|31-DEC-1949|\r'
+run zorcopy -br bills journal
+run zorcopy -b bills journal
+says 'a file that is there' 2 'remains unchanged.'
+run zorcopy -bm bills journal
+check 'backwards, then merged' "$(lines_of journal | cut -c1 | tr -d '\n')" 321123
+run zorcopy -bptr - bills.txt journal
+check 'lines backwards, over the old records' "$(lines_of journal | cut -c1 | tr -d '\n')" 321
+run sh -c 'ulimit -f 1; zorcopy -bpt bills - piped.txt'
+says 'a write error' 2 'File too large' 'remains unchanged.'
+check 'leaves the old file' "$(wc -l < piped.txt) $(files piped*)" '3 piped.txt'
+
+while IFS='|' read -r arguments text; do
+    run zorcopy -b $arguments < /dev/null
+    says "zorcopy $arguments" 2 "$text"
+done << 'END'
+-T bills journal|Usage:
+-c 1x bills journal|Usage:
+-xu|Usage:
+bills journal more|Usage:
+-i|-i option only valid
+-z bills journal|-z option only valid
+- a - b|must be different
+bills nothing|Object 'nothing' not defined in dictionary
+bills ob-one|No fields are joined
+- missing bills|Error 2 - Can't open source file
+-w missing bills journal|Can't open/create destination file
+END
+printf 'logging=on\nlogfile=log\n' > .zor_db
+run zorcopy -bY
+says 'with a log' 2 'You cannot reorganise'
+run zorcopy -bt bills journal
+says 'a copy with a log' 2 'transaction logging enabled'
+echo 'readonly=backup' > .zor_db
+run zorcopy -blt
+says 'a read-only database' 2 'Error 113'
+exit $failed
