@@ -204,8 +204,16 @@ bool await_input(int file) {
     return false;
 }
 
-void register_keys() {
+void prepare_key_wake() {
     if (wake_pipe[0] < 0 && pipe2(wake_pipe, O_NONBLOCK | O_CLOEXEC) != 0) wake_pipe[0] = wake_pipe[1] = -1;
+}
+
+int read_input_byte() {
+    return _getchar();
+}
+
+void register_keys() {
+    prepare_key_wake();
     _keys.clear();
     for (auto& [name, code] : key_capabilities) {
         std::string sequence = cur_term->text(name).value_or("");

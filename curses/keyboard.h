@@ -23,3 +23,8 @@ struct key_sequence {
 extern std::vector<key_sequence> _keys;
 
 void register_keys();  // from cur_term
+
+// For a reader without a terminal description: one byte of standard input; -1 at its end, after an error, or
+// with errno EINTR after a signal or wake_key_read.
+int read_input_byte();
+void prepare_key_wake();  // before the first read

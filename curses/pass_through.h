@@ -16,3 +16,7 @@ int wrt_slave(const char* text);           // carries out padding markers
 int wrt_slave_sz(std::string_view bytes);  // unchanged
 
 void di_puts(std::string_view text);  // to standard output, not flushed
+
+// While output is held it leaves with flush_terminal, otherwise line by line.
+void hold_terminal_output(bool on);
+void put_terminal_bytes(std::string_view bytes);  // of any length; a signal loses none that are held

@@ -35,9 +35,27 @@ void flush_terminal() {
     __fpurge(stdout);
 }
 
+void hold_terminal_output(bool on) {
+    flush_terminal();
+    if (on) {
+        std::setvbuf(stdout, screen_buffer, _IOFBF, sizeof screen_buffer);
+    } else {
+        std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    }
+    buffers_screen = on;
+}
+
+void put_terminal_bytes(std::string_view bytes) {
+    constexpr std::size_t half = sizeof screen_buffer / 2;  // so the stream never writes by itself
+    for (std::size_t at = 0; at < bytes.size(); at += half) {
+        if (__fpending(stdout) >= half) flush_terminal();
+        di_puts(bytes.substr(at, half));
+    }
+    di_chars_output += std::ssize(bytes);
+}
+
 void enter_screen_mode() {
-    std::setvbuf(stdout, screen_buffer, _IOFBF, sizeof screen_buffer);
-    buffers_screen = true;
+    hold_terminal_output(true);
     for (const char* capability : {cur_term->str("is1"), cur_term->str("cvvis"), cur_term->str("smcup"),
                                    cur_term->str("smkx"), _are_wide ? cur_term->str("swide") : nullptr})
         put_string(capability);
@@ -67,9 +85,7 @@ void tmp_endwin() {
     for (const char* capability :
          {cur_term->str("rs1"), cur_term->str("cnorm"), cur_term->str("rmcup"), cur_term->str("rmkx")})
         put_string(capability);
-    flush_terminal();
-    std::setvbuf(stdout, nullptr, _IOLBF, 0);
-    buffers_screen = false;
+    hold_terminal_output(false);
     _no_output = suppressed;
     resetty();
 }

@@ -1,10 +1,13 @@
 // The start and end of the display interface, and its tree of windows.
 #include "display/display.h"
 
+#include "curses/x11/x11.h"
 #include "display/client/client_info.h"
 #include "display/internal.h"
 #include "display/process/child_process.h"
 #include "display/process/notifications.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
 
 di_window* main_win;
 di_window* _msg_win;
@@ -58,6 +61,13 @@ static void define_message_window() {
     _msg_win->client_id = 1;
 }
 
+static bool user_is_at_client() {
+    std::string name = environment_text("ZORTERM");
+    if (name.empty()) name = environment_text("TERM");
+    map2lower(name);
+    return name == "zorclient";
+}
+
 static void start_terminal() {
     if (di_back_end().start) di_back_end().start();
     end_tidily_on_signals();
@@ -66,9 +76,9 @@ static void start_terminal() {
 void init_disp_int() {
     di_ended = 0;
     if (!main_win) {
-        zorclient_mode = 0;
+        di_choose_back_end(!_batched && user_is_at_client() && !x_open_display());
         if (!_batched) start_terminal();
-        if (!_batched && DISP_COLS >= 80) di_send_mail_notify = 1;
+        if (di_character_mode() && DISP_COLS >= 80) di_send_mail_notify = 1;
         main_win = add_window(nullptr, di_win_main, DISP_LINES, DISP_COLS, 0, 0);
     }
     define_message_window();

@@ -43,7 +43,9 @@ di_field* di_find_column(di_window* window, di_key grid_key, int col) {
     return nullptr;
 }
 
-void di_col_sort_order(di_field*, int) {}  // data grids are the workstation client's
+void di_col_sort_order(di_field* field, int order) {
+    if (field && order) di_tell(&di_back_end_operations::show_sort_order, field, order);
+}
 
 int di_get_field_text(di_field* field, std::span<char> buffer) {
     if (buffer.empty()) return 0;

@@ -1,6 +1,7 @@
 // Texts, boxes and the text cursor: thin layers over fields.
 #include "curses/pass_through.h"
 #include "curses/x11/x11.h"
+#include "display/client/services.h"
 #include "display/internal.h"
 
 #include "lib/text.h"
@@ -188,10 +189,17 @@ void disp_box_fp(di_window* window, std::string_view label, std::uint32_t flags,
 }
 
 // The workstation client draws text cursors of its own; elsewhere the terminal's cursor serves.
-void di_cursor_create(di_cursor&) {}
-void di_cursor_destroy(di_cursor&) {}
+void di_cursor_create(di_cursor& cursor) {
+    if (cursor.window) di_tell(&di_back_end_operations::create_cursor, cursor.window);
+}
+
+void di_cursor_destroy(di_cursor& cursor) {
+    if (cursor.window) di_tell(&di_back_end_operations::destroy_cursor, cursor.window);
+}
 
 void di_cursor_pos(di_window* window, int row, int col) {
+    if (!window && !(window = di_get_std_win())) return;
+    di_tell(&di_back_end_operations::place_cursor, window, row, col);
     if (!di_character_mode()) return;
     disp_move(window, row, col);
     disp_refresh(window);
@@ -216,6 +224,6 @@ void di_set_curr_yx(int row, int col) {
     di_tell(&di_back_end_operations::set_terminal_cursor, row, col);
 }
 
-std::string di_load_bitmap(const std::string&, std::string_view, int) {
-    return {};  // only the workstation client shows pictures
+std::string di_load_bitmap(const std::string& path, std::string_view, int) {
+    return di_client_mode() ? di_serv_encode_file(true, path) : "";  // only the client shows pictures
 }

@@ -13,6 +13,7 @@
 #include "dbaccess/remote/server_link.h"
 #include "display/backend.h"
 #include "display/client/client_info.h"
+#include "display/client/services.h"
 #include "display/display.h"
 #include "display/process/child_process.h"
 #include "display/process/notifications.h"
@@ -241,6 +242,14 @@ static bool on_terminal() {
     return !_batched && !zorclient_mode && !hooks.x_windows();
 }
 
+static bool is_for_workstation(const outside_run& run) {
+    return run.operation == op_command && run.has(run_rec::external) && zorclient_mode;
+}
+
+static bool runs_elsewhere(const outside_run& run) {
+    return !run.home.empty() && !run.has(run_rec::batch) && !is_for_workstation(run);
+}
+
 static void add_batch_words(outside_run& run) {
     const char* const kind = run.operation == op_call ? "s" : run.operation == op_enquire ? "q" : "c";
     run.words.insert(run.words.end(), {talvendir + "bin/zorbatch", "-q", kind});
@@ -285,7 +294,15 @@ static bool find_program(std::string& name, bool has_handler) {
     return !name.empty();
 }
 
+// The client tells only whether the program was started: 0 or -1.
+static int run_on_client(const outside_run& run) {
+    const int answer = di_serv_exec_task(run.words, run.home, run.has(run_rec::background));
+    if (answer == di_task_no_directory) miscerror("COULD NOT CHDIR TO '%s'", run.home.c_str());
+    return answer == di_task_started ? 0 : answer;
+}
+
 static int start_and_wait(const outside_run& run) {
+    if (is_for_workstation(run)) return run_on_client(run);
     const std::string& program = run.words[0];
     if (hooks.x_windows() && run.has(run_rec::background)) return fexec(program, run.words) < 0 ? -1 : 0;
     not_safe();
@@ -304,7 +321,7 @@ static void show_screen_again(const outside_run& run) {
         disp_refresh_all(1);
     }
     put_back_utab();
-    if (!run.has(run_rec::batch) && !run.home.empty()) change_or_fail(prg_main->directory);
+    if (runs_elsewhere(run)) change_or_fail(prg_main->directory);
     send_program_codes();
 }
 
@@ -352,7 +369,7 @@ int run_external(op_code operation, op_link record, op_link error_end) {
     run.record = record;
     run.flags = table_get(record, run_rec::flags);
     if (const op_link home = table_get(record, run_rec::home)) run.home = cmd_move(home);
-    const bool elsewhere = !run.has(run_rec::batch) && !run.home.empty();
+    const bool elsewhere = runs_elsewhere(run);
     if (elsewhere) change_or_fail(run.home);
     std::string name = cmd_move(table_get(record, run_rec::name));
     const std::vector<std::string> parameters = parameter_words(

@@ -12,6 +12,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbaccess/scroll_log.h"
+#include "display/client/services.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/site/release.h"
@@ -72,6 +73,7 @@ void free_program() {
     release_prg_rec(lost_reports);
     mail_cancel();
     if (!main.caller) mail_logoff();
+    dde_terminate_all();
     if (use_network == 0) io_net(0, {.op = io_op::disconnect});  // servers that names of files led to
     leave_programs(main);
     main.loaded.clear();

@@ -1,0 +1,76 @@
+// Files and pictures as the workstation client takes them. It keeps the pictures that it was given, so each
+// travels once.
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cctype>
+#include <fstream>
+#include <vector>
+
+#include "display/client/protocol.h"
+#include "display/client/services.h"
+#include "lib/base64.h"
+#include "lib/file_contents.h"
+
+namespace {
+
+struct picture {
+    std::string path;
+    std::uint32_t changed;  // 0 when the file can't be examined
+    bool operator==(const picture&) const = default;
+};
+
+constexpr std::size_t most_cached = 50;
+std::vector<picture> di_bitmap_cache;  // what the client is known to hold, the last one used first
+
+void add_bitmap_to_local_cache(const picture& added) {
+    const auto known = std::ranges::find(di_bitmap_cache, added.path, &picture::path);
+    if (known != di_bitmap_cache.end()) {
+        known->changed = added.changed;
+        return;
+    }
+    if (di_bitmap_cache.size() == most_cached) di_bitmap_cache.pop_back();
+    di_bitmap_cache.insert(di_bitmap_cache.begin(), added);
+}
+
+bool is_bitmap_in_local_cache(const picture& wanted) {
+    const auto found = std::ranges::find(di_bitmap_cache, wanted);
+    if (found == di_bitmap_cache.end()) return false;
+    std::rotate(di_bitmap_cache.begin(), found, found + 1);
+    return true;
+}
+
+bool client_holds(const picture& wanted) {
+    if (is_bitmap_in_local_cache(wanted)) return true;
+    di_serv_begin("si").put_int(1, 'F').put_int(wanted.changed, 'D').end_msg(wanted.path);
+    if (di_serv_reply() < 1) return false;
+    add_bitmap_to_local_cache(wanted);
+    return true;
+}
+
+bool is_workstation_path(std::string_view path) {
+    if (path.size() < 2) return false;
+    const bool names_server = path.substr(0, 2).find_first_not_of("/\\") == path.npos;
+    return names_server || (std::isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':');
+}
+
+std::uint32_t change_time(const std::string& path) {
+    struct stat file {};
+    return stat(path.c_str(), &file) == 0 ? static_cast<std::uint32_t>(file.st_mtime) : 0;
+}
+
+}  // namespace
+
+std::string di_serv_encode_file(bool image, const std::string& path, std::string_view data) {
+    const std::string reference = "f," + path;
+    if (data.empty() && !std::ifstream(path)) return is_workstation_path(path) ? reference : "";
+    const bool stored = image && !path.empty();
+    const picture wanted{path, change_time(path)};
+    if (stored && client_holds(wanted)) return reference;
+    std::string payload =
+        "e," + (data.empty() ? base64_encode(file_contents(path).value_or("")) : base64_encode(data));
+    if (!stored) return payload;
+    add_bitmap_to_local_cache(wanted);
+    di_serv_begin("si").put_int(wanted.changed, 'D').end_msg_as_is(path + '\t' + payload);
+    return reference;
+}

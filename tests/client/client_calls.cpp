@@ -1,0 +1,134 @@
+// Makes the calls of the display interface that its argument names, and tells their results on the client's
+// status line, for protocol_test.
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "curses/curses.h"
+#include "curses/pass_through.h"
+#include "display/client/client_info.h"
+#include "display/client/grid_view.h"
+#include "display/client/services.h"
+#include "display/display.h"
+#include "display/process/child_process.h"
+#include "display/process/notifications.h"
+#include "display/widgets/review_list.h"
+#include "lib/program_hooks.h"
+#include "lib/text.h"
+
+namespace {
+
+void tell(const std::string& text) {
+    di_program_name(text);
+}
+
+void tell(int number) {
+    tell(std::to_string(number));
+}
+
+di_window* open_window() {
+    di_window* const window = define_window(main_win, 0, 10, 40, 3, 5);
+    activate_window(window, "Menu");
+    return window;
+}
+
+di_field* add_field(di_window* window, di_field_type type, di_key key, int row, di_text text) {
+    di_field* const field = define_field(type, window, key, 0, 1, 8, row, 2);
+    field->grid_key = 50;
+    return activate_field(field, text);
+}
+
+void draw() {
+    di_window* const window = open_window();
+    di_field* const text = activate_field(define_field_fp(di_text_field, window, 0, 0, 1, 9, 1.5, 0.00005), "ab  ");
+    for (const std::string& shown : std::vector<std::string>{"ab", "a\rb\033c", std::string(256, 'x'), "a\rb\033c"})
+        activate_field(text, shown);
+    update_field(text, di_upd_clear_bits, di_fld_bold, 2, -1, {});
+    di_field* const grid = add_field(window, di_data_grid, 50, 0, {});
+    di_field* const column = add_field(window, di_grid_column, 51, 0, "x");
+    update_field(column, 0, 0, 0, -1, "x");
+    disp_rev_scroll(window, grid, 0, 4, 0);
+    update_field(column, 0, 0, 0, -1, "x");
+    di_col_sort_order(column, -1);
+    di_field* const button = define_field(di_button_field, window, di_ok_button_key, 0, 1, 4, 9, 0);
+    button->images = {"file", "f,C:\033up", "", "f,C:focus", "", ""};
+    button->extra_value = 2;
+    activate_field(button, "Go\r");
+    destroy_field(text);
+    destroy_window(define_window(window, 0, 1, 1, 1, 1));  // never shown
+    wrt_slave("paper");
+    activate_window(di_window_tag(define_window(window, di_win_dialog, 2, 3, 0, 0), "/a/b/c.op6", "main"), "T");
+    do_child({"true"});
+    info_str("Wait");
+}
+
+std::string grid_view() {
+    std::string view;
+    for (std::size_t i = 0; i < di_sort_ids.size() && di_sort_ids[i]; i++)
+        view += text_format(" %c%d", di_sort_asc[i] ? '+' : '-', di_sort_ids[i]);
+    for (const di_filter& one : di_filters.value_or(std::vector<di_filter>()))
+        view += text_format(" %d/%d/%s/%d", one.column, one.operation, one.value.c_str(), one.background);
+    return view;
+}
+
+// Fields 1 and 2 have the keys 70 and 71; the third is the input.
+void read_keys(bool in_field) {
+    di_window* const window = open_window();
+    add_field(window, di_button_field, 70, 0, "A");
+    add_field(window, di_grid_column, 71, 1, "B");
+    while (must_backout <= 0) {
+        x_field_id = x_mouse_row = x_mouse_col = have_pending_key = 0;
+        di_sort_ids = {};
+        di_filters.reset();
+        std::vector<char> text(4);
+        const int key = in_field ? di_input(window, 0, 2, 2, text, 4) : di_button(window, 70);
+        std::string result = std::to_string(key);
+        if (in_field && key > 0) result += ' ' + std::string(text.data(), key);
+        if (x_field_id) result += text_format(" #%d@%d,%d", x_field_id, x_mouse_row, x_mouse_col);
+        tell(result + grid_view());
+        stop_exit_all();
+    }
+}
+
+void use_services() {
+    std::vector<char> data(4);
+    tell(dde_request(1, std::string(99, 'x'), data));
+    tell(dde_initiate("calc  ", "sheet "));
+    const int file = di_serv_file_trans(0, di_ft_open);
+    di_serv_file_trans(file, di_ft_text, "a\r\n ");
+    di_serv_file_trans(file, di_ft_text, "\1");
+    di_serv_file_trans(file, di_ft_acknowledged_text, "b");
+    tell(di_serv_file_trans(0, di_ft_open_named));
+    tell(di_set_reg_val("key", "value"));
+    tell(di_serv_exec_task(std::vector<std::string>{"my prog.exe", "a.b c", "", "'x y'"}, "C:", false));
+    tell(di_serv_exec_task(std::vector<std::string>{"a\r\033vx;;b"}, "", true));
+    tell(di_serv_exec_task(std::vector<std::string>{"a"}, ";b", true));
+    tell(di_serv_end_xml_view(file, data) == di_viewer_request(2));
+}
+
+void send_pictures() {
+    for (const char* path : {"logo", "logo", "C:\\logo", "missing"}) tell(di_load_bitmap(path, path, 0));
+    std::string bytes(200000, 0);
+    for (std::size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<char>(i % 251);
+    di_serv_file_trans(di_serv_file_trans(0, di_ft_open), di_ft_bytes, bytes);
+}
+
+}  // namespace
+
+int main(int, char** arguments) {
+    const std::map<std::string, std::function<void()>> calls = {
+        {"draw", draw},
+        {"button", [] { read_keys(false); }},
+        {"field", [] { read_keys(true); }},
+        {"services", use_services},
+        {"pictures", send_pictures},
+        {"viewer", [] { tell(di_serv_end_xml_view(1, {})); }},
+    };
+    di_install_hooks();
+    zor_signal();
+    init_disp_int();
+    calls.at(arguments[1])();
+    tidy_up(0);
+}
