@@ -287,6 +287,24 @@ END
     check "a read error is not the end of a $type file" "$status $(grep -c 'EXTRACT (GET)' <<< "$output")" '255 1'
 done
 
+# The temporary log is emptied under the transaction, so that nothing can be undone.
+for ending in 'TRANSACTION ROLL-BACK' 'INSERT books' 'ABORT "enough"' EXIT; do
+    program undoing <<END
+FIELD i PIC 99
+OBJECT books TYPE ISAM FILE "books" RECORD i END-RECORD KEY IS i UNIQUE
+PROCEDURE main
+  OPEN books TRUNCATE PERMANENT
+  TRANSACTION BEGIN INSERT books
+  COMMAND "sh" PARAMETERS "-c" "find tmp -type f -exec truncate -s 0 {} +"
+  $ending
+END-PROCEDURE
+END
+    run -b undoing
+    failure='Rollback failed: the transaction stands half undone'
+    check "the user hears of a failed rollback at $ending" "$(tail -n 1 <<< "$output")" "$failure"
+    check "and so does the log at $ending" "$(reported | tail -n 1)" "$failure"
+done
+
 program silent <<'END'
 FIELD i PIC 99
 OBJECT kept TYPE ISAM FILE "kept" RECORD i END-RECORD KEY IS i

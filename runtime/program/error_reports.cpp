@@ -108,7 +108,7 @@ static void begin_report(const char* title, bool on_screen = true) {
     _in_error = 1;
     settle_data();
     ackmsg();
-    if (on_screen)
+    if (on_screen || tr_half_undone)
         need_window();
     else
         drop_window();
@@ -186,7 +186,7 @@ static void await_acknowledgement() {
     end_error_mail();
     if (!debug_error()) await_acknowledgement();
     drop_window();
-    rolled_back = false;
+    rolled_back = tr_half_undone = false;  // a service goes on, and so does the caller of a child
     tidy_up(-1);
 }
 

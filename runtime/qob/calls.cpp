@@ -155,7 +155,7 @@ static std::string run_call(op_link procedure, std::string_view parameters) {
         return refusal(fault);
     run_main_procedure(procedure);
     const bool left_open = in_a_trans();
-    rollback_trans();
+    if (rollback_trans() != 0 && tr_half_undone) ioerror("ROLLBACK TRANS", nullptr, iserrno);
     unlockall();
     return left_open ? refusal("Transaction not comitted") : reply_of(procedure);
 }
