@@ -22,11 +22,13 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbaccess/remote/sockets.h"
 #include "dbutil/server/multiplexer.h"
 #include "lib/program_hooks.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
@@ -58,7 +60,9 @@ void end_server_process(int status) {
     static bool ending = false;
     if (!ending) {
         ending = true;
-        io_cisam({.op = io_op::roll_back});
+        if (tr_is_open() && io_cisam({.op = io_op::roll_back}) != 0 && tr_half_undone)
+            error_log().add(server_state.name,
+                            "Rollback for a lost client failed: the transaction stands half undone");
         io_cisam({.op = io_op::close_all});
         end_utab();
     }

@@ -72,7 +72,7 @@ static bool survives(Work work) {
         const scoped_value returns_here(api_jmp_ok, true);
         work();
         return true;
-    } catch (const program_ended&) {  // has been reported
+    } catch (const program_ended&) {   // has been reported
     } catch (const std::exception&) {  // a damaged table
     }
     start_clean(main);
@@ -87,7 +87,8 @@ static std::string_view routine_name(op_link routine) {
 
 static bool load() {
     if (loadop(prg_main->arguments[0], false, true) < 0) return false;
-    for (const op_link routine : api_routines(prg->table)) api_list.push_back({routine, routine_name(routine)});
+    for (const op_link routine : api_routines(prg->table))
+        api_list.push_back({routine, routine_name(routine)});
     return true;
 }
 
@@ -166,10 +167,12 @@ std::string qob_call(op_link procedure, std::string_view name, std::string_view 
     const scoped_value<std::vector<std::string>> own_arguments(prg_main->arguments, {prg_main->arguments[0]});
     std::string reply;
     qob_busy = 1;
-    if (!survives([&] { reply = run_call(procedure, parameters); })) reply = refusal("Fatal application error");
+    if (!survives([&] { reply = run_call(procedure, parameters); }))
+        reply = refusal("Fatal application error");
     if (request_log) {
         const long took = (steady_clock::now() - start) / std::chrono::microseconds(1);
-        write_all(request_log.get(), std::string(name) + text_format(",%ld,%ld\n", long{std::time(nullptr)}, took));
+        write_all(request_log.get(),
+                  std::string(name) + text_format(",%ld,%ld\n", long{std::time(nullptr)}, took));
     }
     qob_busy = 0;
     return reply;

@@ -146,6 +146,22 @@ TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
     EXPECT_EQ(at, log.size());
 }
 
+TEST_F(file_server, tells_the_operator_when_it_cannot_undo_the_work_of_a_lost_client) {
+    std::ofstream(data / ".zor_db") << "logfile=" << (data / "log").string() << "\nlogging=yes\n";
+    std::ofstream{data / "log"};
+    chmod((data / "log").c_str(), 0666);
+    raw_client client;
+    ASSERT_EQ(client.open("cust", 20, mode_create), 1);
+    ASSERT_EQ(client.request(io_op::begin, 0), 0);
+    ASSERT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
+    std::filesystem::resize_file(data / "log", 0);
+    shutdown(client.fd, SHUT_WR);
+    client.read_word();  // until the session has ended
+    std::ifstream file(folder / "lib/error.log");
+    const std::string reports{std::istreambuf_iterator<char>(file), {}};
+    EXPECT_NE(reports.find("stands half undone"), reports.npos) << reports;
+}
+
 TEST_F(file_server, gives_a_lock_on_when_its_holder_lets_go_or_is_gone) {
     raw_client maker, holder, other;
     maker.open("cust", 20, mode_create);
