@@ -1,12 +1,14 @@
 // Compiles one source: the table's header and built-in modes, its statements, and the passes over the whole
 // program when all of it is known.
+#include "compiler/parser.h"
+
 #include "compiler/compiler.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/output/language_capture.h"
 #include "compiler/screens/display_clauses.h"
 #include "compiler/screens/inputs.h"
 #include "compiler/screens/screens.h"
-#include "compiler/select/selects.h"
+#include "compiler/select/select_parts.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/report_statements.h"
 #include "compiler/statements/statements.h"
@@ -89,20 +91,22 @@ static void add_default_modes(code_link routine) {
 
 // --- the source ---
 
-static void reset_state() {
+void begin_table() {
+    getbss(op_header::size);
+    dgetbss(2);
     compiling = {};
     reset_levels();
     shape = {};
     allow_all_sub = have_all_sub = use_sel_fields = aggregate_ok = in_aggregate = in_if_value = false;
     current_select = 0;
     aggr_context = -1;
+    columns = {};
     reset_objects();
     reset_fields();
     reset_acc_tab();
     reset_refresh_list();
     pop_all_lock_levels();
     set_word_classes(spl_classes);
-    lang_set_sys_prog(cmp_options.sysname, filename);
 }
 
 static void whole_program_passes() {
@@ -119,9 +123,8 @@ static void whole_program_passes() {
 }
 
 void parse() {
-    getbss(op_header::size);
-    dgetbss(2);
-    reset_state();
+    begin_table();
+    lang_set_sys_prog(cmp_options.sysname, filename);
     create_built_in_modes();
     while (getword() != w_end) proc_stat();
     if (compiling.scr != 0) endscreen(false);

@@ -37,11 +37,16 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     store(to, field.desc, field.type);
 }
 
-// Calls `use` for every value of a record, in order.
+// Calls `use` for every value of a record, in order. The fields of an SQL statement that name single elements
+// stand behind those that fill the record.
 template <typename Use>
 static void for_each_value(const object_layout& object, Use use) {
-    for (const auto& field : object.fields)
+    int end = 0;
+    for (const auto& field : object.fields) {
+        if (field.offset < end) continue;
+        end = field.offset + field.width();
         for (int i = 0; i < field.occurs; ++i) use(field, field.offset + i * field.size);
+    }
 }
 
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line) {

@@ -8,6 +8,7 @@
 #include "compiler/compiler.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/expressions/expression_parts.h"
+#include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
 #include "compiler/statements/statements.h"
 #include "language/compile_messages.h"
@@ -42,7 +43,7 @@ static int clause_fault(std::string_view text) {
 // --- literals ---
 
 static void put_text() {
-    if (gwflag & gw_translate) {
+    if ((gwflag & gw_translate) && select_rules->program_values) {
         code_link operation = genop(op_push_text);
         put_code(operation, op_text_operands::number, ti_putstr(word, text_literal));
         put_code(operation, op_text_operands::desc, word_desc);
@@ -58,10 +59,14 @@ static void put_text() {
 static void put_date_or_time() {
     const char type = wordid == w_date ? 'D' : 'T';
     const field_desc desc = binary_desc(word_desc);
-    code_link operation = genop(op_push_typed);
-    put_code(operation, op_literal_operands::literal, put_number_bytes(word_num, desc));
-    put_code(operation, op_literal_operands::desc, desc);
-    put_code(operation, op_literal_operands::type, static_cast<std::uint8_t>(type));
+    if (select_rules->program_values) {
+        code_link operation = genop(op_push_typed);
+        put_code(operation, op_literal_operands::literal, put_number_bytes(word_num, desc));
+        put_code(operation, op_literal_operands::desc, desc);
+        put_code(operation, op_literal_operands::type, static_cast<std::uint8_t>(type));
+    } else {
+        push_number_literal(word_num, desc);
+    }
     shape.ints = std::max(shape.ints, ::integer_digits(desc));
     shape.type = type;
 }
@@ -164,12 +169,14 @@ static int put_name_or_function(std::uint32_t mode) {
         case kw_minus: return get_negated(mode);
         case kw_not: return get_not(mode);
         case kw_left_brace: return put_constant();
-        case kw_if_then_else: return get_if_value();
         default: break;
     }
-    if (std::int32_t named_mode = is_mode(word)) {
-        push_mode(named_mode);
-        return 0;
+    if (select_rules->program_values) {
+        if (wordid == kw_if_then_else) return get_if_value();
+        if (std::int32_t named_mode = is_mode(word)) {
+            push_mode(named_mode);
+            return 0;
+        }
     }
     if (wordid == w_name) return putfield(word);
     if (wordid & special) return getfunction(wordid);

@@ -6,6 +6,7 @@
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
 #include "compiler/expressions/expression_parts.h"
+#include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
 #include "compiler/statements/report_statements.h"
 #include "language/compile_messages.h"
@@ -50,7 +51,7 @@ std::uint32_t add_func_field(std::string_view name) {
 }
 
 std::uint32_t field_reference(std::string name) {
-    if (use_sel_fields && name[0] != ':') return add_func_field(name);
+    if (use_sel_fields && (name[0] != ':' || !select_rules->host_fields)) return add_func_field(name);
     if (name[0] == ':') name.erase(0, 1);
     code_link object = 0;
     const code_link field = get_fld(name, &object);
@@ -68,7 +69,7 @@ int name_argument(int kind) {
     const std::string name = word;
     std::uint32_t reference;
     if (kind == arg_object) {
-        reference = getobject(name);
+        reference = select_rules->find_object(name);
         push_reference(op_push_object_ref, reference);
     } else if (kind == arg_report) {
         reference = get_report(name);

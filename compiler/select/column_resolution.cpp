@@ -9,14 +9,16 @@ namespace {
 std::vector<code_link> fields_of(code_link entry) {
     std::vector<code_link> fields;
     for (code_link link : code_list(get_code(object_of(entry), object_rec::o_fldobj), fldobj_rec::fo_fldobj))
-        fields.push_back(get_code(link, fldobj_rec::fo_field));
+        for (code_link column : select_rules->columns_of(get_code(link, fldobj_rec::fo_field)))
+            fields.push_back(column);
     return fields;
 }
 
 std::vector<code_link> holders_of(code_link item, bool no_joins) {
     std::vector<code_link> entries = entries_of(current_select);
     std::erase_if(entries, [&](code_link entry) {
-        return keeps_fields_apart(entry) != no_joins || !in_object(object_of(entry), field_of(item));
+        return keeps_fields_apart(entry) != no_joins ||
+               !select_rules->holds(object_of(entry), field_of(item));
     });
     return entries;
 }

@@ -119,7 +119,7 @@ code_link add_field(code_link from, std::string_view name) {
         return 0;
     }
     if (from != 0) {
-        if (!in_object(object_of(from), field)) err_msg("Column not in table", name);
+        if (!select_rules->holds(object_of(from), field)) err_msg("Column not in table", name);
     } else {
         for (code_link item : items_of(current_select))
             if (field_of(item) == field && item_has(item, sel_item_rec::computed)) return item;

@@ -37,7 +37,8 @@ code_link whole_holder(code_link field) {
     const bool one_object = get_code(current_select, select_rec::object_count) == 1;
     code_link found = 0;
     for (code_link entry : entries_of(current_select)) {
-        if (!entry_has(entry, sel_from_rec::whole_record) || !in_object(object_of(entry), field)) continue;
+        if (!entry_has(entry, sel_from_rec::whole_record) || !select_rules->holds(object_of(entry), field))
+            continue;
         if (select_rules->host_fields) {
             if (one_object || !keeps_fields_apart(entry)) return entry;
         } else if (found != 0) {
@@ -158,7 +159,7 @@ code_link resolve_select_field(std::string_view first_word, bool allow_unselecte
     }
     const code_link field = select_rules->find_field(name, nullptr);
     if (field == 0) return 0;
-    if (prefix != 0 && !in_object(object_of(prefix), field)) return not_selected(name);
+    if (prefix != 0 && !select_rules->holds(object_of(prefix), field)) return not_selected(name);
 
     const code_link known = known_item(prefix, field);
     if (known != 0 && item_has(known, sel_item_rec::selected)) {

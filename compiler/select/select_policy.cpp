@@ -31,6 +31,7 @@ const select_policy program_selects{
     .note_read = [](code_link object, bool locked) { flag_lock(object, locked); },
     .traces = [] { return cmp_options.cmp_debug_level == 1; },
     .host_fields = true,
+    .program_values = true,
 };
 
 const select_policy* select_rules = &program_selects;

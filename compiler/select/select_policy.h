@@ -3,8 +3,9 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
-#include "compiler/output/emission.h"
+#include "compiler/definitions/objects.h"
 
 // Look-ups report their errors and then return 0.
 struct select_policy {
@@ -17,6 +18,11 @@ struct select_policy {
     code_link (*define_column)(std::string_view name) = nullptr;
     // Makes an object record for a table under another name. Without it, FROM takes no aliases.
     code_link (*define_alias)(std::string_view alias, std::string_view table) = nullptr;
+    bool (*holds)(code_link object, code_link field) = in_object;
+    // The columns that a field gives when its object is selected whole.
+    std::vector<code_link> (*columns_of)(code_link field) = [](code_link field) {
+        return std::vector{field};
+    };
     // Reads ON INDEX from the word INDEX on and returns the key's number. Without it there is no such clause.
     int (*read_index)(code_link object) = nullptr;
     // Told of each object that is read, and again if that is with locks.
@@ -26,6 +32,8 @@ struct select_policy {
     // A name behind ":", or one that no ordinary object of the FROM list holds, is a field of the program.
     // Otherwise there are no such fields, and a name without a prefix may mean that of a NO-JOINS object.
     bool host_fields = false;
+    // Expressions know modes, IF-THEN-ELSE and translated texts, and keep the type of a date or time literal.
+    bool program_values = false;
 };
 
 extern const select_policy program_selects;

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <ctime>
 
+#include "dbaccess/lock_waits.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
@@ -145,6 +146,7 @@ int rollback_trans() {
 
 // --- waiting
 
+void (*before_lock_wait)() = [] {};
 static bool is_waiting = false;
 static std::time_t waiting_since = 0;
 
@@ -161,6 +163,7 @@ bool lock_wait(object_info& object, bool application_lock) {
     if (setting == lock_wait_never || must_backout > 0) return false;
     const std::time_t now = std::time(nullptr);
     const int error = iserrno;
+    before_lock_wait();
     helpline.clear();
     if (!is_waiting) {
         ackmsg();

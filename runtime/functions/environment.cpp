@@ -36,7 +36,8 @@ void take_back(const set_variable& variable) {
 
 void get_env(int at, int) {
     const std::string name(name_text(at));
-    const char* value = std::getenv(name.c_str());
+    const char* value =
+        fn_hooks.hides_secrets && is_secret_variable(name) ? nullptr : std::getenv(name.c_str());
     give_copy(at, value ? value : "");  // the same expression may set the variable
 }
 

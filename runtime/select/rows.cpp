@@ -25,7 +25,8 @@ void compute_columns(sel_state& select, bool of_group) {
         if (item->has(item_flag::uses_aggregate) != of_group) continue;
         sp = -1;
         sel_hooks.evaluate(item->expression);
-        store(select.row + item->place, item->field.desc, item->field.type);
+        const auto store_column = sel_hooks.store_column ? sel_hooks.store_column : store;
+        store_column(select.row + item->place, item->field.desc, item->field.type);
     }
 }
 

@@ -24,6 +24,8 @@ struct select_hooks {
                          std::vector<std::uint8_t*>& places) = nullptr;
     void (*copyout)(object_info& object) = nullptr;  // a whole record was put into the object's buffer
     void (*serve_signals)() = [] {};                 // called for every record; may end the run
+    // Takes the value of a computed column off the stack; without it that is stored as by an assignment.
+    void (*store_column)(std::uint8_t* column, field_desc desc, char type) = nullptr;
     // A text of the program in the user's language; `length` comes as compiled.
     const std::uint8_t* (*text_item)(int number, std::uint16_t& length) = nullptr;
 

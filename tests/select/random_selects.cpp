@@ -47,7 +47,8 @@ struct generator {
     dice& random;
     const sample_tables& tables;
     const bool in_program;
-    const bool with_prefixes = random.one_in(3);
+    bool with_prefixes = random.one_in(3);
+    bool with_aliases = !in_program && random.one_in(2);
     random_select result = {};
     int hosts = 0;
 
@@ -76,6 +77,10 @@ struct generator {
     }
 
     phrase value(bool is_text) {
+        if (!in_program && !is_text && random.one_in(8)) {
+            const int day = random.between(1, 6);  // a date is its number, from 0
+            return {text_format("{d '1900-01-%02d'}", day + 1), std::to_string(day)};
+        }
         return as_value(is_text ? quoted(random_text(random, 4)) : number_literal(), is_text ? 't' : 'n');
     }
 
@@ -168,7 +173,18 @@ struct generator {
         return columns;
     }
 
+    // Under an alias, which begins with the table's name and "_", a table may be read twice.
+    sample_table table_at(const std::vector<int>& order, int place) {
+        if (!with_aliases) return tables[order[place]];
+        sample_table table = tables[order[random.one_in(3) ? 0 : place]];
+        table.name += '_' + std::to_string(place);
+        return table;
+    }
+
     phrase object_name(const sample_table& table) {
+        if (with_aliases)
+            return table.name.substr(0, table.name.find('_')) + (random.one_in(2) ? " AS " : " ") +
+                   table.name;
         if (!in_program || table.keys.empty() || !random.one_in(5)) return table.name;
         return {text_format("%s ON INDEX %d", table.name.c_str(),
                             random.between(1, static_cast<int>(table.keys.size()))),
@@ -224,14 +240,16 @@ struct generator {
         std::iota(order.begin(), order.end(), 0);
         order = random.some(order, random.pick(std::vector{1, 1, 1, 1, 2, 2, 2, 3, 3, 4}));
         sources objects;
+        with_prefixes |= with_aliases;
         if (in_program && order.size() > 1 && random.one_in(6))
             objects.shared = tables[order[0]].name + ".tie";
         for (int place = 0; place < static_cast<int>(order.size()); place++) {
             if (place > 0 && objects.shared.empty() && random.one_in(3))
-                join_outer(objects, tables[order[place]], place);
+                join_outer(objects, table_at(order, place), place);
             else
-                join_inner(objects, tables[order[place]], place);
+                join_inner(objects, table_at(order, place), place);
         }
+        if (!in_program && random.one_in(3)) objects.from.ours = "{oj " + objects.from.ours + "}";
         if (!objects.shared.empty()) {
             const operand tie{{"tie", objects.shared}, false, "tie", 0};
             objects.shown.push_back(tie);
@@ -322,6 +340,7 @@ struct generator {
     }
 
     random_select whole_records() {
+        with_aliases = false;
         const sample_table& table = random.pick(tables);
         const operands columns = columns_of(table, 0, false, true);
         const sources objects{object_name(table), {}, columns, columns};
@@ -359,6 +378,7 @@ struct generator {
     // The first branch says how wide the columns are. So all branches read the same columns, unless the first
     // assigns them to fields that hold anything.
     random_select union_select() {
+        with_aliases = false;  // an alias can't be given twice in a statement
         const bool widened = in_program && random.one_in(2);
         const char* const between = random.one_in(3) ? " UNION ALL " : " UNION ";
         sources objects = from_list();

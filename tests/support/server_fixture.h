@@ -3,10 +3,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <net/if.h>
 #include <pwd.h>
-#include <sched.h>
-#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -22,22 +19,9 @@
 
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/sockets.h"
+#include "tests/support/own_network.h"
 
 inline constexpr char session_user[] = "nobody";
-
-class own_network {
-  public:
-    own_network() {
-        if (unshare(CLONE_NEWNET) != 0) return;
-        const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-        ifreq loopback{};
-        std::strcpy(loopback.ifr_name, "lo");
-        loopback.ifr_flags = IFF_UP | IFF_RUNNING;
-        ready = ioctl(fd, SIOCSIFFLAGS, &loopback) == 0;
-        close(fd);
-    }
-    bool ready = false;
-};
 
 struct file_server : testing::Test {
     std::filesystem::path folder, data;

@@ -1,0 +1,148 @@
+// How statements calculate. Expressions, fields and functions are the interpreter's. `proc`, `suberror` and
+// `ti_p`, by which those call back, are defined here in place of the interpreter's own: so the server is
+// linked without the dispatch loop, and has no code that could carry out a statement of the 4GL.
+#include "sqlengine/query/evaluation.h"
+
+#include <cmath>
+
+#include "lib/program_hooks.h"
+#include "lib/values/number_tables.h"
+#include "runtime/dispatch.h"
+#include "runtime/expressions.h"
+#include "runtime/field_arguments.h"
+#include "runtime/program/errors.h"
+#include "runtime/program/text_items.h"
+#include "runtime/select/select.h"
+#include "sqlengine/query/query.h"
+
+[[noreturn]] static void unknown_operation(int code) {
+    miscerror("Internal error - unknown op=%x", code);
+}
+
+int proc(op_link start) {
+    if (start == 0) return walk_ended;
+    if (const std::uint8_t* const rest = evaluate(table_at(start)))
+        unknown_operation(get(rest, op_record::code));
+    return walk_ended;
+}
+
+void suberror(op_link field, long subscript) {
+    miscerror("Subscripting error - %s[%ld]",
+              std::string(table_text(table_get(field, field_rec::f_name))).c_str(), subscript);
+}
+
+const std::uint8_t* ti_p(int, std::uint16_t&) {
+    unknown_operation(op_push_text);
+}
+
+// --- computed columns
+
+// Beyond all numbers of 18 digits, so the marks sort and compare as what they stand for.
+static constexpr std::int64_t too_large = 9'000'000'000'000'000'000;
+
+bool is_overflow(const std::uint8_t* column, field_desc desc) {
+    constexpr std::int64_t limit = 1'000'000'000'000'000'000;
+    if (!is_numeric(desc)) return false;
+    const auto stored = static_cast<std::int64_t>(get_be64(column));
+    return stored >= limit || stored <= -limit;
+}
+
+static void store_computed(std::uint8_t* column, field_desc desc, char type) {
+    const double number = is_numeric(desc) && sp == 0 && is_numeric(st_desc[0]) ? stack[0].number : 0;
+    store(column, desc, type);
+    if (is_numeric(desc) && !(std::fabs(number) < powers_of_ten[integer_digits(desc)]))
+        put_be64(column, static_cast<std::uint64_t>(number < 0 ? -too_large : too_large));
+}
+
+// --- functions
+
+// Nothing that changes something, waits, or looks at files or screens.
+static constexpr function_set query_functions = functions_of({fn_a_and,
+                                                              fn_abs,
+                                                              fn_add_month,
+                                                              fn_a_not,
+                                                              fn_a_or,
+                                                              fn_asc,
+                                                              fn_ascii_char,
+                                                              fn_batch,
+                                                              fn_concat,
+                                                              fn_currency_sign,
+                                                              fn_date2julian,
+                                                              fn_date_time,
+                                                              fn_date_from_date_time,
+                                                              fn_day,
+                                                              fn_day_name,
+                                                              fn_days_in_month,
+                                                              fn_diary,
+                                                              fn_dow,
+                                                              fn_format_pic,
+                                                              fn_fraction,
+                                                              fn_fstr,
+                                                              fn_get_env,
+                                                              fn_gid,
+                                                              fn_gmt,
+                                                              fn_max_value,
+                                                              fn_hour,
+                                                              fn_idx,
+                                                              fn_integer,
+                                                              fn_julian2date,
+                                                              fn_julian,
+                                                              fn_leap_year,
+                                                              fn_left_justify,
+                                                              fn_login_id,
+                                                              fn_lower_case,
+                                                              fn_min_value,
+                                                              fn_l_shift,
+                                                              fn_mail,
+                                                              fn_minute,
+                                                              fn_month,
+                                                              fn_month_name,
+                                                              fn_num,
+                                                              fn_occurance,
+                                                              fn_pattern,
+                                                              fn_pid,
+                                                              fn_power_of,
+                                                              fn_justify,
+                                                              fn_r_shift,
+                                                              fn_security_level,
+                                                              fn_second,
+                                                              fn_sign_of,
+                                                              fn_size_of,
+                                                              fn_square_root,
+                                                              fn_str,
+                                                              fn_str_concat,
+                                                              fn_string_length,
+                                                              fn_sub_string,
+                                                              fn_sum_array,
+                                                              fn_system_time,
+                                                              fn_time_zone,
+                                                              fn_time_from_date_time,
+                                                              fn_tod,
+                                                              fn_today,
+                                                              fn_tty,
+                                                              fn_uid,
+                                                              fn_upper_case,
+                                                              fn_user_group,
+                                                              fn_valid_num,
+                                                              fn_year,
+                                                              fn_zstr,
+                                                              fn_smallest_increment,
+                                                              fn_operating_system,
+                                                              fn_talven_release,
+                                                              fn_node_name,
+                                                              fn_local_no,
+                                                              fn_local_yes,
+                                                              fn_talven_user_flags,
+                                                              fn_sin,
+                                                              fn_cos,
+                                                              fn_tan});
+
+void install_query_hooks() {
+    sel_hooks.evaluate = [](op_link chain) { proc(chain); };
+    sel_hooks.holds = condition_holds;
+    sel_hooks.field_addr = field_addr;
+    sel_hooks.store_column = store_computed;
+    fn_hooks.allowed = &query_functions;
+    fn_hooks.get_fld_info = get_fld_info;
+    fn_hooks.hides_secrets = true;
+}

@@ -1,0 +1,258 @@
+// The server's command line, its start, the accepting of connections, and the end of each of its processes.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <charconv>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/dictionary/permissions.h"
+#include "dbaccess/remote/daemons.h"
+#include "dbaccess/remote/sockets.h"
+#include "lib/descriptor.h"
+#include "lib/program_hooks.h"
+#include "lib/site/passwords.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/settings.h"
+#include "lib/text.h"
+#include "sqlengine/return_point.h"
+#include "sqlengine/server/connection.h"
+#include "sqlengine/server/server.h"
+#include "sqlengine/server/trace.h"
+
+namespace {
+
+constexpr char service[] = "zordbc";
+
+std::string whoami;
+int port_number = odbc_port;
+bool debugging = false, stopping = false;
+
+[[gnu::format(printf, 1, 2)]] void complain(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::fprintf(stderr, "%s: %s\r\n", whoami.c_str(), text_vformat(format, arguments).c_str());
+    va_end(arguments);
+}
+
+// --- the end
+
+// Without the C library's formatting, for signal handlers.
+void trace_exit(int status) {
+    std::array<char, 64> line{};
+    char* end = line.data();
+    const auto add = [&](std::string_view text, int number) {
+        end = std::to_chars(std::ranges::copy(text, end).out, &line.back() - 1, number).ptr;
+    };
+    add("Exit (pid=", getpid());
+    add(",ret=", status);
+    *end++ = ')';
+    *end++ = '\n';
+    write_trace_text({line.data(), end});
+}
+
+[[noreturn]] void end_process(int status) {
+    static bool ending = false;  // closing something may fail and lead here again
+    if (!std::exchange(ending, true)) {
+        can_jump = false;
+        trace_exit(status);
+        if (status != 0 && !odbc_err_msg.empty()) {
+            complain("%s", odbc_err_msg.c_str());
+            write_trace("%s\r\n", odbc_err_msg.c_str());
+        }
+        close_trace();
+        debfinish();
+        db_perm_close();
+        close_dict();
+        io_terminate(status);
+        close_connection();
+        end_utab();
+    }
+    std::exit(status);
+}
+
+void return_or_end(int status) {
+    if (can_jump) throw request_failed{};
+    end_process(status);
+}
+
+// The daemon has nothing to put in order, and a process that has crashed can't be trusted to. The record of
+// a session is free when its process is gone.
+void end_at_once(int signal) {
+    trace_exit(signal);
+    _exit(signal);
+}
+
+void set_signal(int number, void (*handler)(int)) {
+    struct sigaction action {};
+    action.sa_handler = handler;
+    sigaction(number, &action, nullptr);
+}
+
+void set_ending_signals(void (*handler)(int)) {
+    set_signal(SIGTERM, handler);
+    for (const int number : {SIGHUP, SIGINT}) set_signal(number, debugging ? handler : SIG_IGN);
+}
+
+// --- connections
+
+[[noreturn]] void serve_connection(int client) {
+    client_fd = client;
+    set_ending_signals(end_connection_soon);
+    close_socket();
+    odbc_login(debugging);
+    odbc_requests();
+    odbc_err_msg.clear();
+    tidy_up(ending_signal);
+}
+
+void start_connection(int client) {
+    zor_encrypt_seed();  // the children of one second must not all begin with the same one
+    for (;;) {
+        const pid_t child = debugging ? 0 : fork();
+        if (child == 0) serve_connection(client);
+        if (child > 0) break;
+        const int error = errno;
+        write_trace("fork errno=%d\n", error);
+        if (error == EINTR) continue;
+        complain("can't fork (err=%d)", error);
+        if (error != EAGAIN) tidy_up(-1);
+        sleep(1);
+    }
+    close(client);
+}
+
+std::string pid_file() {
+    return talvenlib + (port_number == odbc_port ? "zordbc.pid" : text_format("zordbc%x.pid", port_number));
+}
+
+// The file with the process id belongs to the daemon that has the port: one that was started beside it must
+// not take it over.
+bool has_port() {
+    static bool announced = false;
+    if (!listen_for_clients(static_cast<std::uint16_t>(port_number), service)) return false;
+    if (!std::exchange(announced, true) && !debugging) write_pid_file(whoami, pid_file());
+    return true;
+}
+
+[[noreturn]] void accept_clients() {
+    constexpr int most_failures = 11;
+    for (int failures = 0; failures < most_failures;) {
+        const int client = has_port() ? open_client(static_cast<std::uint16_t>(port_number), service) : -1;
+        if (client >= 0) {
+            failures = 0;
+            start_connection(client);
+        } else {
+            complain("server connection error (%d)", errno);
+            if (++failures < most_failures) sleep(1);
+        }
+    }
+    complain("aborting");
+    tidy_up(-1);
+}
+
+// --- the start
+
+[[noreturn]] void odbc_usage() {
+    std::fprintf(stderr, "Usage: %s [-p <port>] [-s] [-c #]\r\n", whoami.c_str());
+    tidy_up(-1);
+}
+
+// A small number counts from the port so far.
+void choose_port(std::string_view text) {
+    constexpr unsigned last_connection = 100, first_port = 1000;
+    std::uint16_t number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    port_number = number <= last_connection ? port_number + number : number;
+    if (error == std::errc{} && end == text.end() && (number <= last_connection || number >= first_port) &&
+        port_number <= UINT16_MAX)
+        return;
+    complain("Illegal connection/port number (%s)", std::string(text).c_str());
+    tidy_up(-1);
+}
+
+void read_options(int count, char** arguments) {
+    for (int i = 1; i < count; ++i) {
+        const std::string_view option = arguments[i];
+        if ((option == "-p" || option == "-c") && i + 1 < count) {
+            choose_port(arguments[++i]);
+        } else if (option == "-s") {
+            stopping = true;
+        } else if (option == "-x") {
+            debugging = true;
+        } else if (option != "-t") {
+            odbc_usage();
+        } else if (!open_trace()) {
+            std::fputs("Can't open trace file\n", stderr);
+            tidy_up(-1);
+        }
+    }
+}
+
+void check_dictionary() {
+    const std::string name = environment_text("ZORDICT");
+    if (name.empty()) {
+        std::fprintf(stderr, "\n%s: ZORDICT environment not set!\r\n\n", whoami.c_str());
+        tidy_up(-1);
+    }
+    to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys;
+    if (name.find(':') != name.npos) return;  // on a file server, which only lets the users in
+    open_dict("", true);
+    close_dict();
+    io_terminate(0);
+}
+
+// The command returns when the daemon closes the result: by then clients can connect, and "-s" finds it.
+file_descriptor detach() {
+    if (getuid() != 0) {
+        complain("must run as super-user");
+        tidy_up(-1);
+    }
+    int ends[2] = {-1, -1};
+    const pid_t child = pipe2(ends, O_CLOEXEC) == 0 ? fork() : -1;
+    if (child < 0) {
+        complain("can't fork (errno=%d)", errno);
+        tidy_up(-1);
+    }
+    file_descriptor waiting(ends[0]), starting(ends[1]);
+    if (child > 0) {
+        starting.close();
+        read_blocks(waiting.get(), [](std::string_view) { return true; });
+        _exit(0);
+    }
+    setsid();
+    return starting;
+}
+
+}  // namespace
+
+int run_odbc_server(int count, char** arguments) {
+    whoami = arguments[0];
+    _batched = 1;
+    get_talven();
+    db_install_hooks();
+    install_error_notes();
+    hooks.tidy_up = return_or_end;
+    read_options(count, arguments);
+    if (stopping) stop_daemon(whoami, pid_file());
+    check_dictionary();
+
+    file_descriptor starting = debugging ? file_descriptor() : detach();
+    set_ending_signals(end_at_once);
+    set_signal(SIGSEGV, end_at_once);
+    for (const int number : {SIGUSR1, SIGUSR2, SIGABRT, SIGCHLD, SIGPIPE, SIGXFSZ})
+        set_signal(number, SIG_IGN);
+    zor_ctrl();
+    has_port();
+    write_trace("ODBC Server started (pid=%d)\n", getpid());
+    starting.close();
+    accept_clients();
+}

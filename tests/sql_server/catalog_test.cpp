@@ -1,0 +1,129 @@
+// The catalogue, and who may read which table.
+#include <sstream>
+
+#include "lib/text.h"
+#include "tests/sql_server/sql_fixture.h"
+
+TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
+    run_4gl(R"(FIELD nt-when TYPE TIME  FIELD nt-sum PIC 9.99  FIELD or-no PIC 9(6)  FIELD cu-no PIC 9999
+               OBJECT order-notes TYPE ISAM RECORD nt-when nt-sum or-no cu-no END-RECORD KEY nt-when
+               OBJECT wages TYPE ISAM RECORD cu-no END-RECORD KEY cu-no
+               OBJECT ~hidden TYPE ISAM RECORD cu-no END-RECORD KEY cu-no
+               PROCEDURE main END-PROCEDURE)",
+            "own");
+    const struct {
+        odbc_op request;
+        const char *arguments, *rows;
+    } cases[] = {
+        {odbc_list_tables, ",,order%,'table','VIEW'",
+         "||order_lines|TABLE|; ||order_notes|TABLE|; ||orders|TABLE|"},
+        {odbc_list_tables, "%,%,w%", "||wages|TABLE|; ||wide|TABLE|"},
+        {odbc_list_tables, ",,order\\_lines", "||order_lines|TABLE|"},
+        {odbc_list_tables, ",,order", ""},
+        {odbc_list_tables, ",,~%", ""},
+        {odbc_list_tables, ",,,%", "|||TABLE|"},
+        {odbc_list_tables, "%", ""},
+        {odbc_list_tables, ",ann", ""},
+        {odbc_list_tables, ",,,'VIEW','TABLE'", ""},
+        {odbc_list_columns, ",,order_lines,ln_p",
+         "||order_lines|ln_parts#1|1|CHAR|2|2|0|0|0|; ||order_lines|ln_parts#2|1|CHAR|2|2|0|0|0|; "
+         "||order_lines|ln_parts#3|1|CHAR|2|2|0|0|0|"},
+        {odbc_list_columns, ",,order_notes,%",
+         "||order_notes|nt_when|10|TIME|8|8|0|0|0|; ||order_notes|nt_sum|8|DOUBLE|15|8|0|10|0|; "
+         "||order_notes|or_no|4|INTEGER|8|4|0|0|0|; ||order_notes|cu_no|5|SMALLINT|4|2|0|0|0|"},
+        {odbc_list_columns, ",,,cu_si", "||custs|cu_since|9|DATE|10|10|0|0|0|"},
+        {odbc_list_special_columns, ",,order_lines,R",
+         "2|or_no|4|INTEGER|8|4|0|1; 2|ln_no|5|SMALLINT|4|2|0|1"},
+        {odbc_list_special_columns, ",,order_lines,V", ""},
+        {odbc_list_statistics, ",,orders",
+         "||orders|0||index_1|3|1|cu_no|A|0|0|; ||orders|0||index_1|3|2|or_no|D|0|0|; "
+         "||orders|1||index_2|3|1|or_qty|A|0|0|"},
+        {odbc_list_statistics, ",,order_lines,U",
+         "||order_lines|0||index_2|3|1|or_no|A|0|0|; ||order_lines|0||index_2|3|2|ln_no|A|0|0|"},
+        {odbc_list_primary_keys, "%,,orders", "||orders|cu_no|1|; ||orders|or_no|2|"},
+        {odbc_list_primary_keys, ",,wide", ""},
+        {odbc_list_foreign_keys, ",,orders,,,order_notes",
+         "||orders|cu_no|||order_notes|cu_no|1|0|0||; ||orders|or_no|||order_notes|or_no|2|0|0||"},
+        {odbc_list_foreign_keys, ",,orders,,,custs", "||orders|cu_no|||custs|cu_no|1|0|0||"},
+        {odbc_list_types, "S", "CHAR|1|255|'|'||0|1|3|0|0|0|CHAR|0|0"},
+        {odbc_list_types, "\2", "SMALLINT|5|4||||0|1|3|0|0|0|SMALLINT|0|0"},
+        {odbc_list_types, "?", ""},
+    };
+    const auto ann = log_in(";DNO=2");
+    for (const auto& [request, arguments, rows] : cases)
+        EXPECT_EQ(ann->ask(request, arguments), rows) << arguments;
+    EXPECT_EQ(ann->rows_of(odbc_list_tables, "").size(), 9u);
+    EXPECT_EQ(ann->rows_of(odbc_list_types, "").size(), 7u);
+
+    const int older = ann->new_statement();
+    ann->request(odbc_list_tables, older);
+    EXPECT_EQ(ann->request(odbc_fetch, older).data.size(), 78u);
+    ann->request(odbc_list_columns, ann->statement);
+    EXPECT_EQ(ann->request(odbc_fetch, ann->statement).data.size(), 146u);
+    EXPECT_TRUE(ann->request(odbc_fetch, older).is_end());
+    EXPECT_TRUE(ann->request(odbc_fetch, ann->statement).is_end());
+}
+
+// Each rule is "USER DATABASE LETTER TABLE".
+static std::string program_for(const std::vector<std::string>& rules) {
+    std::string text = R"(
+        FIELD db-user-name PIC X(14)  FIELD db-database-name PIC X(14)  FIELD db-rec-type PIC X
+        FIELD db-object-name PIC X(30)  FIELD db-access-codes PIC X OCCURS 10
+        OBJECT db-permissions TYPE ISAM FILE "$TALVEN/sysinfo/DBPERM0"
+          RECORD db-user-name db-database-name db-rec-type db-object-name db-access-codes END-RECORD
+          KEY db-user-name db-database-name db-rec-type db-object-name UNIQUE
+          KEY db-database-name db-user-name db-rec-type db-object-name UNIQUE
+        PROCEDURE main OPEN db-permissions TRUNCATE PERMANENT
+    )";
+    for (const std::string& rule : rules) {
+        std::istringstream words(rule);
+        std::string word;
+        for (const char* field : {"user-name", "database-name", "rec-type", "object-name"})
+            if (words >> word) text += text_format("SET db-%s = '%s' ", field, word.c_str());
+        text += "INSERT db-permissions\n";
+    }
+    return text + "END-PROCEDURE\n";
+}
+
+TEST_F(sql_server, shows_the_tables_that_the_rules_allow) {
+    write_file("../lib/databases", "other|/elsewhere|x\nfirm |" + data + " |y\n");
+    const std::pair<std::vector<std::string>, std::string> cases[] = {
+        {{"bob * D *", "* other D *"}, "big custs gone order_lines orders parts_list wages wide "},
+        {{"ann * G cust*"}, "custs "},
+        {{"* * D *", "ann firm g order-*", "ann * D order-lines", "* firm G wages"}, "order_lines wages "},
+        {{"* * D w*", "* * G wa*", "* * G o*", "* * d orders", "* * G orders*"}, "order_lines wages "},
+        {{"ann * G *", "ann * A w*", "ann * A o*", "* * G wide"}, "big custs gone parts_list wide "},
+    };
+    const auto tables = [&] {
+        std::string names;
+        for (const text_row& row : log_in()->rows_of(odbc_list_tables, "")) names += row[2] + ' ';
+        return names;
+    };
+    for (const auto& [rules, allowed] : cases) {
+        run_4gl(program_for(rules));
+        EXPECT_EQ(tables(), allowed) << rules[0];
+    }
+    shell("chmod 600 ../sysinfo/DBPERM0*");
+    EXPECT_EQ(tables(), "");
+    shell("rm ../sysinfo/DBPERM0.idx");
+    EXPECT_EQ(tables(), "");
+}
+
+TEST_F(sql_server, has_no_way_round_a_refusal) {
+    run_4gl(program_for({"ann * G *", "ann * D wages"}));
+    const auto ann = log_in();
+    for (const char* text :
+         {"select * from wages", "select w.pay_sum from wages w", "select * from wa\\ges custs2",
+          "select cu_no from custs union select cu_no from wages",
+          "select file_name(wages), pay_sum from wages"})
+        EXPECT_EQ(ann->sql(text), "-1/0 ERROR  You are not permitted access to this object - wages") << text;
+    EXPECT_TRUE(ann->sql("select size_of(:wages.pay_sum), pay_sum from wages").starts_with("-1/0 ERROR"));
+    for (const odbc_op request :
+         {odbc_list_tables, odbc_list_columns, odbc_list_statistics, odbc_list_primary_keys})
+        EXPECT_EQ(ann->ask(request, ",,wages"), "");
+    EXPECT_EQ(ann->ask(odbc_list_special_columns, ",,wages,R"), "");
+    EXPECT_EQ(ann->ask(odbc_list_foreign_keys, ",,custs,,,wages") +
+                  ann->ask(odbc_list_foreign_keys, ",,wages,,,custs"),
+              "");
+    EXPECT_EQ(ann->sql("select cu_no from custs wages2"), "1; 2");
+}

@@ -1,0 +1,124 @@
+// Statements: their results, their errors and their lives.
+#include "tests/select/reference_rows.h"
+#include "tests/sql_server/sql_fixture.h"
+
+TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
+    write_file("parts.txt", "a|b|c|7\n");
+    const struct {
+        const char *text, *rows, *names;
+    } cases[] = {
+        {"(SELECT cu_name,\r\ncu_no FROM custs WHERE cu_since>{d '1990-01-01'})", "Abel|1", "cu_name cu_no"},
+        {"select c.cu_no, or_qty*100 as big_qty, cu_since 'Since' from custs c, orders o where "
+         "c.cu_no=o.cu_no "
+         "order by big_qty",
+         "1|200|45349; 1|999900|45349", "cu_no big_qty Since"},
+        {"select * from wages, orders where or_qty = 2", "1|999999999999|11|1|2; 2|5|11|1|2",
+         "cu_no pay_sum or_no cu_no or_qty"},
+        {"select cu_sales#3, cu_no from custs where cu_sales#03 < 20 order by cu_sales#003", "-4|2; 12.5|1",
+         "cu_sales#3 cu_no"},
+        {"select cu_sales from custs where cu_sales[3] < 0", "0|0|-4|0|0|0|0|0|0|0|0|0",
+         "cu_sales#01 cu_sales#02 cu_sales#03 cu_sales#04 cu_sales#05 cu_sales#06 cu_sales#07 cu_sales#08 "
+         "cu_sales#09 cu_sales#10 cu_sales#11 cu_sales#12"},
+        {"select p.* from parts_list p where ln_parts#02 = 'b' order by 4", "a|b|c|7",
+         "ln_parts#1 ln_parts#2 ln_parts#3 ln_no"},
+        {"select sum_array(cu_sales, 1, 12) s, cu_since d from custs order by d", "-4|31046; 12.5|45349",
+         "s d"},
+        {"select pay_sum * pay_sum as p from wages where cu_no = 2 or pay_sum < 0", "25", "p"},
+        {"select * from wages order by pay_sum for update", "2|5; 1|999999999999", "cu_no pay_sum"},
+        {"select count(*), max(cu_name) from custs", "2|Baker", "Calc1 Calc2"},
+    };
+    const auto ann = log_in();
+    for (const auto& [text, rows, names] : cases) {
+        EXPECT_EQ(ann->sql(text), rows) << text;
+        EXPECT_EQ(ann->column_names(), names) << text;
+    }
+    ann->sql("select cu_since as d from custs");
+    const result_column date = ann->columns(ann->statement).at(0);
+    EXPECT_EQ(std::tuple(date.type, date.desc, date.width), std::tuple('D', 0x2640, 8));
+}
+
+TEST_F(sql_server, answers_an_error_and_goes_on) {
+    std::string long_set = "select cu_no from custs where cu_no in (1";
+    while (long_set.size() < 4000) long_set += ",1";
+    const std::pair<std::string, std::string> cases[] = {
+        {"", "No statement passed"},
+        {"update custs set cu_no = 1", ""},
+        {"select cu_no from custs" + std::string(5000, ' '), ""},
+        {"select cu_no from custs)", "Syntax error ')'"},
+        {"select cu_no from nothing", "ERROR  Table not defined - nothing"},
+        {"select x.cu_no from nothing x", "ERROR  Object not defined in dictionary - nothing"},
+        {"select x.or_no from custs x", "ERROR  Column not in table - or-no"},
+        {"select * from custs, orders custs", "ERROR  Table name already defined - custs"},
+        {"select (((no_such from custs", "ERROR  Field not defined - no-such"},
+        {"select cu_no as cu_name from custs", "ERROR  Defined field is present in Object/s - cu-name"},
+        {"select cu_sales#13 from custs", "ERROR  Invalid subscript amount - cu-sales#13"},
+        {"select cu_no#1 from custs", "ERROR  Field not subscripted - cu-no#1"},
+        {"select if_then_else(1 = 1, 2, 3) from custs", "ERROR  Field name expected - if_then_else"},
+        {"select 1 + (attach) from custs", "FATAL  Function not implemented - attach"},
+        {long_set + ")", "Query is too large"},
+        {"select * from wide a, wide b", "Row too large"},
+        {"select cu_no from gone", "OPEN gone - I/O error 2"},
+        {"select cu_sales[cu_no - 1] from custs", "Subscripting error - cu-sales[0]"},
+        {"select sleep(100) from custs", "Function unknown - code = 80"},
+        {"select pay_sum * pay_sum as p from wages", "Value too large for column - p"},
+    };
+    const auto ann = log_in();
+    for (const auto& [text, error] : cases) {
+        EXPECT_EQ(ann->sql(text), "-1/0 " + error) << text;
+        EXPECT_EQ(ann->sql("select cu_name from custs where cu_no = 1 + 1"), "Baker") << text;
+    }
+    EXPECT_EQ(ann->sql("select cu_no from custs union all select cu_no from gone"),
+              "1; 2-1/2 OPEN gone - I/O error 2");
+    EXPECT_EQ(ann->request(odbc_fetch, ann->statement).value, ENOENT);
+    ann->sql("select");
+    EXPECT_TRUE(ann->request(odbc_fetch, ann->statement).is_end());
+}
+
+TEST_F(sql_server, keeps_its_statements_apart) {
+    const auto ann = log_in();
+    const int up = ann->new_statement(), down = ann->new_statement(), sorted = ann->new_statement();
+    const auto next = [&](int statement) {
+        const odbc_reply row = ann->request(odbc_fetch, statement);
+        return row.status != 0 ? -row.value
+                               : int(get_be32(reinterpret_cast<const std::uint8_t*>(row.data.data())));
+    };
+    EXPECT_TRUE(ann->columns(up).empty());
+    ann->request(odbc_execute, up, "select big_no from big");
+    ann->request(odbc_execute, down, "select big_no from big order by big_no desc");
+    ann->request(odbc_execute, sorted, "select big_copy from big order by big_copy");
+    for (int row = 1; row <= 300; ++row) {
+        ASSERT_EQ((std::vector{next(up), next(down), next(sorted)}), (std::vector{row, 2001 - row, row}));
+        if (row % 100 == 0) ann->sql("select big_copy from big where big_no < 9 order by 1");
+    }
+    EXPECT_EQ(ann->request(odbc_close, up).status, 0);
+    EXPECT_EQ(next(up), -odbc_no_more_rows);
+    EXPECT_EQ(ann->request(odbc_execute, up, "select big_no from big").status, 0);
+    EXPECT_EQ(ann->request(odbc_drop, down).status, 0);
+    EXPECT_EQ(ann->request(odbc_drop, down).status, 0);
+    EXPECT_EQ(ann->request(odbc_execute, down, "select").data, "Internal error - lost statement");
+    EXPECT_EQ((std::vector{next(up), next(down), next(sorted)}), (std::vector{1, 0, 301}));
+}
+
+// SELECT_STORM says how many databases are tried, SELECT_SEED the seed of the first.
+TEST_F(sql_server, delivers_the_rows_that_sqlite_does) {
+    const int first = test_setting("SELECT_SEED", 1);
+    for (int seed = first; seed < first + test_setting("SELECT_STORM", 4) && !HasFailure(); ++seed) {
+        dice random(seed);
+        sample_tables tables = make_sample_tables(random);
+        for (sample_table& table : tables)
+            if (table.file_type == 'M') table.file_type = 'I';
+        shell("rm -f t[a-d] t[a-d].*");
+        run_4gl(object_definitions(tables) + fill_procedure(tables) +
+                    "PROCEDURE main DO fill-tables END-PROCEDURE\n",
+                "own");
+        const reference_database reference(tables);
+        const auto ann = log_in(";DNO=1");
+        for (int count = 0; count < 150; ++count) {
+            const random_select statement = make_random_select(random, tables, select_dialect::sql);
+            const std::vector<text_row> rows = ann->rows_of(odbc_execute, statement.text);
+            EXPECT_EQ(ann->failure + reference.difference(statement, rows), "")
+                << "seed " << seed << ": " << statement.text << '\n'
+                << statement.reference;
+        }
+    }
+}
