@@ -1,11 +1,16 @@
 #include "runtime/function_hooks.h"
 
+#include "curses/curses.h"
+#include "display/client/client_info.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "runtime/field_addressing.h"
 #include "runtime/field_arguments.h"
 #include "runtime/program/procedures.h"
+#include "runtime/program/program_end.h"
 #include "runtime/program/working_directory.h"
 #include "runtime/reports/reports.h"
+#include "runtime/screens/help/quick_links.h"
 #include "runtime/statements/statement_operations.h"
 #include "spool/spool.h"
 
@@ -21,7 +26,41 @@ static running_mode mode_of_screen() {
     return {static_cast<int>(scr->mode->mode), scr->mode->name, scr->has_modes()};
 }
 
+static int review_row() {
+    if (!scr || (get(scr->record(), screen_rec::s_flags) & screen_rec::kind) == screen_rec::menu) return 0;
+    return get(scr->record(), screen_rec::s_base) + scr->review_line + scr->row;
+}
+
+static int wait_for_input() {
+    const scoped_value clicks_count(x_mouse_allowed, std::uint8_t{1});
+    return di_input_char(scr ? scr->window : nullptr);
+}
+
+// The program keeps them, to tell the client again after a child has told its own.
+static void set_status_name(function_code which, std::string_view name, int help_id) {
+    constexpr std::size_t longest_area = 59, longest_code = 9;
+    if (which == fn_set_data_area_name) {
+        di_data_area(name, is_beta_release());
+        prg_main->data_area = name.substr(0, longest_area);
+    } else if (which == fn_set_function_code) {
+        di_function_code(name);
+        prg_main->function_code = name.substr(0, longest_code);
+    } else if (which == fn_set_module_code) {
+        di_module_code(name);
+        prg_main->module_code = name.substr(0, longest_code);
+    } else {
+        prg->help_file = name;
+        prg->help_id = static_cast<std::uint32_t>(help_id);
+    }
+}
+
 void install_function_hooks() {
+    fn_hooks.review_row = review_row;
+    fn_hooks.wait_for_input = wait_for_input;
+    fn_hooks.refresh_quick_links = [] {
+        return scr && scr->selection && quick_links_lookup(scr->selection, links_of_record);
+    };
+    fn_hooks.set_status_name = set_status_name;
     fn_hooks.mode = mode_of_screen;
     fn_hooks.get_fld_info = get_fld_info;
     fn_hooks.find_field = find_field_of_program;

@@ -22,6 +22,7 @@
 
 struct print_pc;
 struct xml_sections;
+struct xml_view;
 
 enum spool_flag : std::uint32_t {
     // The caller's, before `spool`.
@@ -96,6 +97,7 @@ struct spool_ctx {
 
     std::string section_path;  // full style: declared last
     std::shared_ptr<xml_sections> sections;
+    std::shared_ptr<xml_view> view;
 
     spool_ctx() = default;
     spool_ctx(const spool_ctx&) = delete;

@@ -6,6 +6,7 @@
 #include "compiler/expressions/expression_parts.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/values/colours.h"
 #include "lib/values/dates.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
@@ -47,10 +48,6 @@ void push_mode(std::int32_t mode) {
 
 // --- words ---
 
-static constexpr int colour(int red, int green, int blue) {
-    return 0x8000 + red * 1024 + green * 32 + blue;
-}
-
 struct number_constant {
     word_id id;
     int value;
@@ -84,22 +81,22 @@ static constexpr number_constant number_constants[] = {
     {kw_green_folder_icon, 16},
     {kw_blue_folder_icon, 17},
     {kw_enquiry_folder_icon, 18},
-    {kw_black, colour(0, 0, 0)},
-    {kw_navy, colour(0, 0, 16)},
-    {kw_blue, colour(0, 0, 31)},
-    {kw_green, colour(0, 16, 0)},
-    {kw_teal, colour(0, 16, 16)},
-    {kw_lime, colour(0, 31, 0)},
-    {kw_aqua, colour(0, 31, 31)},
-    {kw_maroon, colour(16, 0, 0)},
-    {kw_purple, colour(16, 0, 16)},
-    {kw_olive, colour(16, 16, 0)},
-    {kw_gray, colour(16, 16, 16)},
-    {kw_silver, colour(24, 24, 24)},
-    {kw_red, colour(31, 0, 0)},
-    {kw_fushia, colour(31, 0, 31)},
-    {kw_yellow, colour(31, 31, 0)},
-    {kw_white, colour(31, 31, 31)},
+    {kw_black, colour_value(0, 0, 0)},
+    {kw_navy, colour_value(0, 0, 16)},
+    {kw_blue, colour_value(0, 0, 31)},
+    {kw_green, colour_value(0, 16, 0)},
+    {kw_teal, colour_value(0, 16, 16)},
+    {kw_lime, colour_value(0, 31, 0)},
+    {kw_aqua, colour_value(0, 31, 31)},
+    {kw_maroon, colour_value(16, 0, 0)},
+    {kw_purple, colour_value(16, 0, 16)},
+    {kw_olive, colour_value(16, 16, 0)},
+    {kw_gray, colour_value(16, 16, 16)},
+    {kw_silver, colour_value(24, 24, 24)},
+    {kw_red, colour_value(31, 0, 0)},
+    {kw_fushia, colour_value(31, 0, 31)},
+    {kw_yellow, colour_value(31, 31, 0)},
+    {kw_white, colour_value(31, 31, 31)},
 };
 
 static void become_text(std::string_view text) {

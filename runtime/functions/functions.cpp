@@ -20,6 +20,10 @@ function_hooks fn_hooks = {
     .arguments = [] { return std::span<const std::string>{}; },
     .escape = [] { return 0; },
     .mode = [] { return running_mode{}; },
+    .review_row = [] { return 0; },
+    .wait_for_input = [] { return -1; },
+    .refresh_quick_links = [] { return false; },
+    .set_status_name = [](function_code, std::string_view, int) {},
     .exit_status = [] { return 0; },
     .directory = [] { return std::string_view{}; },
     .cd = [](std::string, bool, bool) { return false; },
@@ -55,9 +59,9 @@ const std::array<function_row, function_code_count> functions = [] {
         for (const std::int8_t kind : entry.arguments)
             if (kind > 0 && kind != arg_report) ++row.least_arguments;
     }
-    for (const auto family :
-         {number_functions, text_functions, number_text_functions, date_functions, field_functions,
-          report_functions, session_functions, environment_functions, file_functions, mail_functions})
+    for (const auto family : {number_functions, text_functions, number_text_functions, date_functions,
+                              field_functions, report_functions, session_functions, environment_functions,
+                              file_functions, mail_functions, workstation_functions})
         for (const built_in& function : family) rows[function.code].run = function.run;
     return rows;
 }();
@@ -73,19 +77,13 @@ void check_arguments(const function_row& row, int at, int count) {
     }
 }
 
-[[noreturn]] void report_missing(int code) {
-    const func_entry* entry = functions[static_cast<std::size_t>(code)].entry;
-    miscerror("Function '%s' is not available in this program", getwid(entry->id));
-}
-
 }  // namespace
 
 void pushfunction(std::uint16_t code, int count) {
-    const bool known = code < function_code_count && functions[code].entry &&
+    const bool known = code < function_code_count && functions[code].entry && functions[code].run &&
                        (!fn_hooks.allowed || (*fn_hooks.allowed)[code]);
     if (!known) return fn_hooks.unknown_function(code);
     const function_row& row = functions[code];
-    if (!row.run) report_missing(code);
 
     const int at = sp + 1 - count;
     check_arguments(row, at, count);

@@ -68,8 +68,13 @@ struct function_hooks {
     std::span<const std::string> (*arguments)();         // the program's name and its parameters
     int (*escape)();                                     // the user has left a screen
     running_mode (*mode)();                              // of the running screen
-    int (*exit_status)();                                // of the last child
-    std::string_view (*directory)();                     // where the data is
+    int (*review_row)();                                 // on the screen, of its current line
+    int (*wait_for_input)();                             // one key or click in its window
+    bool (*refresh_quick_links)();                       // its current record has some
+    // Data area, module, function or help context, by the function that sets it.
+    void (*set_status_name)(function_code which, std::string_view name, int help_id);
+    int (*exit_status)();             // of the last child
+    std::string_view (*directory)();  // where the data is
     // `directory` as the program gives it, blanks behind it included; own: the process's, not the server's.
     bool (*cd)(std::string directory, bool close_files, bool own);
     void (*environment_changed)(std::string_view name);

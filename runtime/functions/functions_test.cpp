@@ -332,7 +332,6 @@ TEST_F(functions, refuse_calls_that_no_program_should_hold) {
     };
     EXPECT_EQ(message_of(70, {}), "Function unknown - code = 70");
     EXPECT_EQ(message_of(999, {}), "Function unknown - code = 999");
-    EXPECT_EQ(message_of(fn_can_ole, {}), "Function 'can_ole' is not available in this program");
     EXPECT_EQ(message_of(fn_string_length, {1.0}), "tidy_up");
     EXPECT_EQ(message_of(fn_sub_string, {"abc"}), "tidy_up");
 

@@ -124,13 +124,6 @@ int print_abort(bool show_write_error);  // always -1
 // Prints an XML report; 0 for pages and copies means all pages, once. 0 or -1.
 int print_xml(const std::string& report, std::string_view printer, int first_page, int last_page, int copies);
 
-// A printer that belongs to a workstation gets XML reports from whoever can talk to that workstation.
-struct workstation_print_job {
-    std::string report, queue;
-    int first_page, last_page, copies;
-};
-extern int (*print_xml_on_workstation)(const workstation_print_job& job);
-
 // --- Output to the current job ---
 
 constexpr int print_range_done = -2;  // the last page that the job asks for has been printed

@@ -7,6 +7,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "spool/printing/internal.h"
+#include "spool/view/workstation_files.h"
 
 std::vector<std::string> spooler_arguments(std::string_view command, const std::vector<std::string>& values) {
     constexpr std::size_t most_words = 19;
@@ -51,11 +52,6 @@ bool run_spooler(const print_pc& job, int copies) {
 
 // --- XML reports ---
 
-int (*print_xml_on_workstation)(const workstation_print_job&) = [](const workstation_print_job&) {
-    format_message2("This program can't send reports to a workstation");
-    return -1;
-};
-
 static arg_vector page_options(int first_page, int last_page, int copies) {
     arg_vector options;
     for (const auto& [option, value] : {std::pair("-c", copies), {"-f", first_page}, {"-t", last_page}})
@@ -89,7 +85,7 @@ int print_xml(const std::string& report, std::string_view given_name, int first_
             "zorxmlspool",
             {queue.empty() ? arg_vector{} : arg_vector{"-P", queue}, pages, {printer.xmlspool, report}});
     if (prt_is_slave != prt_ordinary) {
-        if (zorclient_mode) return print_xml_on_workstation({report, queue, first_page, last_page, copies});
+        if (zorclient_mode) return print_xml_on_workstation(report, queue, first_page, last_page, copies);
         format_message2("ZORCLIENT is required for slave/workstation printing.");
         return -1;
     }

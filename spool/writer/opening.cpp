@@ -17,6 +17,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/printing/printing.h"
+#include "spool/view/xml_view.h"
 #include "spool/writer/output.h"
 #include "spool/xml/document.h"
 #include "spool/xml/stylesheets.h"
@@ -160,6 +161,7 @@ static void release(spool_ctx& report) {
     report.page_attr.clear();
     report.page_link.clear();
     report.sections.reset();
+    report.view.reset();
     report.links.clear();
     report.out_buf.clear();
 }
@@ -236,10 +238,14 @@ int fin_sf(spool_ctx& report) {
         patch_status(report, _batched ? 'B' : ' ');
     }
     if (report.print_ctx) end_print_job(report);
+    end_xml_view(report);
     release(report);
 
     const bool to_print = report.is_xml() && (report.flags & sf_to_printer) && !report.printer.empty();
-    if (to_print && report.write_error == 0 && print_xml(report.full_path, report.printer, 0, 0, 0) == 0) {
+    const bool has_served =
+        to_print ? report.write_error == 0 && print_xml(report.full_path, report.printer, 0, 0, 0) == 0
+                 : (report.flags & sf_viewed) && (report.flags & sf_view_only) && report.write_error == 0;
+    if (has_served) {
         remove_files(report);
         report.path.clear();
     }

@@ -6,6 +6,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "spool/view/xml_view.h"
 #include "spool/writer/output.h"
 #include "spool/xml/sections.h"
 #include "spool/xml/stylesheets.h"
@@ -65,6 +66,7 @@ int begin_xml(spool_ctx& report, di_text title) {
     if (!(report.flags & sf_full_xml) && gen_basic_xsl(report) != 0) return -1;
     put_head(report, title);
     if (flush_sf(report) != 0) return -1;
+    begin_xml_page(report);
     if (report.flags & sf_full_xml) xml_set_section(report, "/detail");
     find_custom_xsl(report, report.form_type);
     if (!(report.flags & sf_custom_stylesheet)) find_custom_xsl(report, report.title);
@@ -153,6 +155,7 @@ void put_sf_xml_line(spool_ctx& report) {
     if (report.flags & sf_page_break_pending) {
         report.flags &= ~sf_page_break_pending;
         enter_page_section(report, 0);
+        begin_xml_page(report);
         put_line(report, "<page/>");
     }
     enter_page_section(report, page_section_of_line(report));
@@ -185,6 +188,7 @@ void end_xml(spool_ctx& report) {
         fin_sf_xml(report);
     else
         end_basic_body(report);
+    end_xml_pages(report);
     put_line(report, "</report>");
     flush_sf(report);
     fin_sf_xml_head(report);

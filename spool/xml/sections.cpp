@@ -6,6 +6,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
+#include "spool/view/xml_view.h"
 #include "spool/writer/output.h"
 #include "spool/xml/stylesheets.h"
 #include "spool/xml/xml_text.h"
@@ -204,6 +205,7 @@ int skip_sf_xml(spool_ctx& report, int lines, bool to_line) {
 
 int page_sf_xml(spool_ctx& report, bool soft) {
     xml_output_sect(report, "", true);
+    begin_xml_page(report);
     (report.out_buf += soft ? "<soft_page/>" : "<page/>") += xml_line_end;
     return sf_status(report);
 }
