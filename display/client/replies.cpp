@@ -37,6 +37,11 @@ di_key key_of(const di_field* field) {
     return field ? field->key : 0;
 }
 
+// On a check box or radio button the flag is its value, which the program changes when it takes the click.
+void mark_pressed(di_field* field) {
+    if (field && field->type != di_check_box_field && field->type != di_radio_button) field->flags |= di_fld_chosen;
+}
+
 int hot_key(int value) {
     return value | ~0x7FFF;
 }
@@ -64,7 +69,7 @@ void note_pending_key(const di_client_reply& reply, const di_window* window) {
         di_field* const field =
             field_with_id(window, reply.code == ok_pressed ? di_ok_button_key : reply.flags);
         x_field_id = key_of(field);
-        if (field && (reply.code & (ok_pressed | di_pending_clicked))) field->flags |= di_fld_chosen;
+        if (reply.code & (ok_pressed | di_pending_clicked)) mark_pressed(field);
         x_mouse_col = x_mouse_row = 0;
     } else if (reply.code == di_pending_hot_key && reply.flags) {
         pending_hot_key = hot_key(reply.flags);
@@ -150,7 +155,7 @@ int mouse_event(const di_client_reply& reply, di_field* field) {
         case 'p': return di_key_mouse_select;
         case 'r': return di_key_review_click;
         case 'u':
-            if (field) field->flags |= di_fld_chosen;
+            mark_pressed(field);
             return di_key_field_clicked;
         default: return refused();
     }
@@ -178,7 +183,7 @@ int about_field(const di_client_reply& reply, di_field& field) {
         case 'c': x_field_id = field.key; return di_key_correct_field;
         case 'b':
             point_at(reply, field);
-            field.flags |= di_fld_chosen;
+            mark_pressed(&field);
             return di_key_field_clicked;
         default:
             point_at(reply, field);

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr std::int64_t ok_button_id = 0x7F000001;
+
 // --- messages ---
 
 std::string from_base64(const std::string& text) {
@@ -125,7 +127,7 @@ void scroll(client_window& window, const client_message& message) {
 
 // Without the blanks around it and the mark of its hot key.
 std::string plain(std::string label) {
-    std::erase(label, '&');
+    if (const std::size_t mark = label.find('&'); mark != label.npos && label[mark + 1] != ' ') label.erase(mark, 1);
     label.erase(0, label.find_first_not_of(' '));
     return label;
 }
@@ -303,7 +305,7 @@ void scripted_client::click(const std::string& label) {
 void scripted_client::enter_and_click(const std::string& text, const std::string& label) {
     const std::int64_t clicked = field(label).id;
     set_text(current_field(), text);
-    reply("d128S" + std::to_string(clicked) + "F;" + text);
+    reply((clicked == ok_button_id ? "d2S;" : "d128S" + std::to_string(clicked) + "F;") + text);
 }
 
 client_window& scripted_client::window() {
