@@ -39,7 +39,8 @@ di_key key_of(const di_field* field) {
 
 // On a check box or radio button the flag is its value, which the program changes when it takes the click.
 void mark_pressed(di_field* field) {
-    if (field && field->type != di_check_box_field && field->type != di_radio_button) field->flags |= di_fld_chosen;
+    if (field && field->type != di_check_box_field && field->type != di_radio_button)
+        field->flags |= di_fld_chosen;
 }
 
 int hot_key(int value) {
@@ -154,9 +155,7 @@ int mouse_event(const di_client_reply& reply, di_field* field) {
         case 'm': return di_key_mouse_moved;
         case 'p': return di_key_mouse_select;
         case 'r': return di_key_review_click;
-        case 'u':
-            mark_pressed(field);
-            return di_key_field_clicked;
+        case 'u': mark_pressed(field); return di_key_field_clicked;
         default: return refused();
     }
 }

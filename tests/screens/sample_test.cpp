@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/screens/clerk.h"
+#include "tests/support/sample_fixture.h"
 
 using namespace keys;
 
@@ -10,56 +11,6 @@ namespace {
 
 const std::string menu = "Quit", question = "Confirm (Y/N)?";
 const std::string asks_for_item = "F1 lists the items", asks_for_quantity = "How many";
-
-struct sample : testing::Test {
-    screen_program book;
-
-    sample() {
-        // They lock what they read, and so fail on a record that is still locked.
-        book.write_file("contents.spl", R"(
-#include "files.inc"
-            PROCEDURE main
-                LOCK-METHOD NO-WAIT
-                EXTRACT customers ALL LOCK MESSAGE cust-no " " cust-name town END-EXTRACT
-                EXTRACT orders ALL LOCK WHERE order-no > 6 MESSAGE order-no " " ordered-on " " cust-no END-EXTRACT
-                EXTRACT order-lines ALL LOCK WHERE order-no > 6
-                    MESSAGE order-no order-line " " item-no quantity amount
-                END-EXTRACT
-                EXTRACT items ALL LOCK MESSAGE item-no stock END-EXTRACT
-            END-PROCEDURE
-        )");
-        book.write_file("goods.spl", R"(
-#include "files.inc"
-            PROCEDURE main
-                EXTRACT items ALL
-                    SELECT quantity FROM order-lines WHERE item-no = :item-no
-                        DETAIL SET stock += quantity
-                    END-SELECT
-                    MESSAGE item-no stock
-                END-EXTRACT
-            END-PROCEDURE
-        )");
-    }
-
-    void load() const { book.run(sample_script " ."); }
-
-    std::string result_of(const std::string& program) const {
-        book.run("zorcmp -ln " + program);
-        return book.run_batch(program);
-    }
-    std::string contents() const { return result_of("contents"); }
-
-    // What is in stock and what has been ordered are together what the price list brought.
-    void expect_no_goods_lost() const {
-        EXPECT_EQ(result_of("goods"), "B-100  40\nD-450   3\nN-100  40\nS-005   8\n");
-    }
-
-    // A sanitizer's finding must not look like a program's own status.
-    terminal clerk() const {
-        return book.start("desk", {.environment = {{"ASAN_OPTIONS", "exitcode=99"},
-                                                   {"UBSAN_OPTIONS", "halt_on_error=1:exitcode=99"}}});
-    }
-};
 
 }  // namespace
 
@@ -109,15 +60,7 @@ TEST_F(sample, a_clerks_day) {
     user.type("q");
     EXPECT_EQ(user.wait_for_end(), 0);
 
-    EXPECT_EQ(contents(),
-              "1001 Baker & Sons        Leeds\n"
-              "1002 Harbour Garage      Hull\n"
-              "1003 Mill Lane School    Selby\n"
-              "1004 Abbey Forge         Bath\n"
-              "    7 24-NOV-2026 1004\n"
-              "    7 1 D-450  1  149.00\n"
-              "    7 2 B-100 10  125.00\n"
-              "B-100  26\nD-450   0\nN-100  26\nS-005   2\n");
+    EXPECT_EQ(contents(), after_the_day);
 }
 
 TEST_F(sample, only_one_of_three_clerks_sells_the_last_drill) {
@@ -162,11 +105,6 @@ TEST_F(sample, a_lost_line_leaves_orders_and_stock_as_they_were) {
 
 namespace {
 
-int setting(const char* name, int otherwise) {
-    const char* const value = std::getenv(name);
-    return value ? std::atoi(value) : otherwise;
-}
-
 // Mostly what leads somewhere. Left out are the keys that print or start the mail program.
 std::string random_keys(std::mt19937& random) {
     static const std::vector<std::string> kinds[] = {
@@ -197,8 +135,7 @@ void wait_until_idle(terminal& user) {
 
 TEST_F(sample, survives_random_keys) {
     load();
-    // A clerk: no shell, no debugger, and no commands.
-    book.run("sed -i 's/:9:E:/:0::/' \"$TALVEN/lib/zoruser\"; : > \"$TALVEN/lib/zorcmnd\"");
+    make_user_a_clerk();
     std::mt19937 random(setting("SAMPLE_SEED", 13));
     for (int left = setting("SAMPLE_STORM", 600); left > 0;) {
         terminal user = clerk();

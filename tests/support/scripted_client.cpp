@@ -106,7 +106,8 @@ void move_cells(client_field& column, int first, int last, int step) {
     std::map<int, std::string> moved;
     for (auto& [row, text] : column.cells) {
         if (row < first || row > last) moved[row] = text;
-        if (step && std::min(row, row + step) >= first && std::max(row, row + step) <= last) moved[row + step] = text;
+        if (step && std::min(row, row + step) >= first && std::max(row, row + step) <= last)
+            moved[row + step] = text;
     }
     column.cells = moved;
 }
@@ -127,7 +128,8 @@ void scroll(client_window& window, const client_message& message) {
 
 // Without the blanks around it and the mark of its hot key.
 std::string plain(std::string label) {
-    if (const std::size_t mark = label.find('&'); mark != label.npos && label[mark + 1] != ' ') label.erase(mark, 1);
+    if (const std::size_t mark = label.find('&'); mark != label.npos && label[mark + 1] != ' ')
+        label.erase(mark, 1);
     label.erase(0, label.find_first_not_of(' '));
     return label;
 }
@@ -220,7 +222,8 @@ std::optional<std::string> scripted_client::serve(const client_message& message)
     const std::string &command = message.command, text = message.text.value_or("");
     const std::string before_tab = text.substr(0, text.find('\t'));
     const auto result = [](bool yes) { return reply_bytes(yes ? "r1S" : "r0S"); };
-    if (command == "pi" && message['P'] && !std::ranges::count(programs, message['P'], &program_windows::process)) {
+    if (command == "pi" && message['P'] &&
+        !std::ranges::count(programs, message['P'], &program_windows::process)) {
         programs.push_back({message['P'], {{0, {}}}});
         return reply_bytes("v" + version);
     }
@@ -299,13 +302,18 @@ void scripted_client::enter(const std::string& text) {
 }
 
 void scripted_client::click(const std::string& label) {
-    reply("b" + std::to_string(field(label).id) + "I");
+    const client_field& clicked = field(label);
+    const bool presses = clicked.type == client_field::button || clicked.id == request()['I'];
+    reply((presses ? "b" : "s") + std::to_string(clicked.id) + "I");
 }
 
 void scripted_client::enter_and_click(const std::string& text, const std::string& label) {
-    const std::int64_t clicked = field(label).id;
+    const client_field& clicked = field(label);
     set_text(current_field(), text);
-    reply((clicked == ok_button_id ? "d2S;" : "d128S" + std::to_string(clicked) + "F;") + text);
+    const char* const how = clicked.id == ok_button_id             ? "d2S"
+                            : clicked.type == client_field::button ? "d128S"
+                                                                   : "d64S";
+    reply(how + std::to_string(clicked.id) + "F;" + text);
 }
 
 client_window& scripted_client::window() {
@@ -331,7 +339,8 @@ std::string scripted_client::picture(const client_window& shown) const {
     for (const auto& [id, one] : shown.fields) {
         if (one.hidden() || one.type == client_field::bitmap) continue;
         for (const auto& [row, text] : one.cells) rows[row][one.col] += text;
-        if (one.cells.empty() && !one.text.empty()) rows[static_cast<int>(one.row)][one.col] += plain(one.text);
+        if (one.cells.empty() && !one.text.empty())
+            rows[static_cast<int>(one.row)][one.col] += plain(one.text);
     }
     std::string all = shown.title + '\n';
     for (const auto& [row, texts] : rows) {
@@ -356,7 +365,8 @@ std::vector<std::string> scripted_client::grid_rows() {
     std::vector<std::string> rows;
     for (const int row : filled) {
         std::string cells;
-        for (const auto& [col, one] : columns) cells += (one->cells.contains(row) ? plain(one->cells.at(row)) : "") + '|';
+        for (const auto& [col, one] : columns)
+            cells += (one->cells.contains(row) ? plain(one->cells.at(row)) : "") + '|';
         rows.push_back(cells.substr(0, cells.size() - 1));
     }
     return rows;

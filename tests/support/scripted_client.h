@@ -1,6 +1,6 @@
 // A workstation client that a test operates: it runs a program on a pseudo-terminal, keeps the windows and
-// fields that the program describes, answers its services, and leaves the input requests to the test. It knows
-// the protocol only, and shares no code with the host's side.
+// fields that the program describes, answers its services, and leaves the input requests to the test. It
+// knows the protocol only, and shares no code with the host's side.
 //
 //     scripted_client user(program);
 //     user.wait_for("Name");
@@ -79,12 +79,13 @@ class scripted_client {
     void wait_for(const std::string& text);  // a request, which must find the text in its window
     void wait_until(const std::function<bool()>& condition, const std::string& what);
     int wait_for_end();
+    bool is_asked() const { return open_request.has_value(); }
 
     // --- answering the request ---
     void press(const std::string& bytes);
     void reply(const std::string& letter_and_fields);  // reply("r5S") sends ESC n r 5 S CR
     void enter(const std::string& text);               // the field's new text, and Enter
-    void click(const std::string& label);              // a button, check box or radio button
+    void click(const std::string& label);              // the field that shows it
     // Leaves the field with a new text by a click on another one.
     void enter_and_click(const std::string& text, const std::string& label);
 
@@ -96,12 +97,12 @@ class scripted_client {
     std::vector<std::string> grid_rows();          // cells joined by '|', empty rows left out
     std::size_t open_windows() const;
 
-    std::vector<client_message> messages;          // all so far
+    std::vector<client_message> messages;  // all so far
     std::vector<std::string> raw_since(std::size_t first) const;
-    std::map<std::int64_t, std::string> status;    // the texts of "ns", by number; 7 is the message line
+    std::map<std::int64_t, std::string> status;  // the texts of "ns", by number; 7 is the message line
     std::map<std::int64_t, client_transfer> transfers;
     std::map<std::string, std::string> registry;
-    std::set<std::string> files;  // that exist on the workstation; stored pictures join them
+    std::set<std::string> files;     // that exist on the workstation; stored pictures join them
     std::vector<std::string> tasks;  // "w;directory;program arguments", without the w when not waited for
     char task_answer = '3';
     // Sees each message first. The bytes that it gives are sent in place of the usual answer.

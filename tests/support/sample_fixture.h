@@ -1,0 +1,82 @@
+// The sample application in an installation of its own, and what its files hold. `sample_script` is the path of
+// examples/run.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <map>
+#include <string>
+
+#include "tests/support/screen_program.h"
+
+// Of a storm: its length or its seed.
+inline int setting(const char* name, int otherwise) {
+    const char* const value = std::getenv(name);
+    return value ? std::atoi(value) : otherwise;
+}
+
+struct sample : testing::Test {
+    screen_program book;
+
+    sample() {
+        // They lock what they read, and so fail on a record that is still locked.
+        book.write_file("contents.spl", R"(
+#include "files.inc"
+            PROCEDURE main
+                LOCK-METHOD NO-WAIT
+                EXTRACT customers ALL LOCK MESSAGE cust-no " " cust-name town END-EXTRACT
+                EXTRACT orders ALL LOCK WHERE order-no > 6 MESSAGE order-no " " ordered-on " " cust-no END-EXTRACT
+                EXTRACT order-lines ALL LOCK WHERE order-no > 6
+                    MESSAGE order-no order-line " " item-no quantity amount
+                END-EXTRACT
+                EXTRACT items ALL LOCK MESSAGE item-no stock END-EXTRACT
+            END-PROCEDURE
+        )");
+        book.write_file("goods.spl", R"(
+#include "files.inc"
+            PROCEDURE main
+                EXTRACT items ALL
+                    SELECT quantity FROM order-lines WHERE item-no = :item-no
+                        DETAIL SET stock += quantity
+                    END-SELECT
+                    MESSAGE item-no stock
+                END-EXTRACT
+            END-PROCEDURE
+        )");
+    }
+
+    void load() const { book.run(sample_script " ."); }
+
+    std::string result_of(const std::string& program) const {
+        book.run("zorcmp -ln " + program);
+        return book.run_batch(program);
+    }
+    std::string contents() const { return result_of("contents"); }
+
+    // What is in stock and what has been ordered are together what the price list brought.
+    void expect_no_goods_lost() const {
+        EXPECT_EQ(result_of("goods"), "B-100  40\nD-450   3\nN-100  40\nS-005   8\n");
+    }
+
+    // A sanitizer's finding must not look like a program's own status.
+    const std::map<std::string, std::string> strict = {{"ASAN_OPTIONS", "exitcode=99"},
+                                                   {"UBSAN_OPTIONS", "halt_on_error=1:exitcode=99"}};
+    terminal clerk() const { return book.start("desk", {.environment = strict}); }
+
+    // No shell, no debugger, and no commands.
+    void make_user_a_clerk() const {
+        book.run("sed -i 's/:9:E:/:0::/' \"$TALVEN/lib/zoruser\"; : > \"$TALVEN/lib/zorcmnd\"");
+    }
+};
+
+// The contents after the clerk's day, at whatever she sits.
+inline const std::string after_the_day =
+              "1001 Baker & Sons        Leeds\n"
+              "1002 Harbour Garage      Hull\n"
+              "1003 Mill Lane School    Selby\n"
+              "1004 Abbey Forge         Bath\n"
+              "    7 24-NOV-2026 1004\n"
+              "    7 1 D-450  1  149.00\n"
+              "    7 2 B-100 10  125.00\n"
+              "B-100  26\nD-450   0\nN-100  26\nS-005   2\n";
