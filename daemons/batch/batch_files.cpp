@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <memory>
 #include <sstream>
@@ -230,18 +231,26 @@ static bool write_pid(const std::string& path, pid_t content, const char* what) 
     return false;
 }
 
-// A daemon also by its name: the clock is often set just after the machine has started it.
-static bool is_meant(pid_t process, const timespec& written) {
+// Root also for a process that runs a set-user-id program.
+static std::optional<uid_t> user_of(pid_t process) {
+    struct stat status {};
+    if (stat(("/proc/" + std::to_string(process)).c_str(), &status) != 0) return std::nullopt;
+    return status.st_uid;
+}
+
+// The clock is often set just after the machine has started a daemon, which then seems younger than its lock
+// file. So it is also known by its looks, which neither a user's process nor a command of root's has.
+static bool looks_like_daemon(pid_t process) {
     std::string name;
     std::getline(std::ifstream("/proc/" + std::to_string(process) + "/comm"), name);
-    return process_predates(process, name == "zorbatch" ? timespec{std::time(nullptr) + 1, 0} : written);
+    return name == "zorbatch" && user_of(process) == 0U && getsid(process) == process && process != getppid();
 }
 
 struct named_process {
     long content;
     pid_t living;  // 0 when the process that was meant is gone
 };
-static std::optional<named_process> read_pid(const std::string& path) {
+static std::optional<named_process> read_pid(const std::string& path, bool names_daemon) {
     struct stat status {};
     const file_descriptor file = open_roots(path, O_RDONLY, status);
     if (!file) return std::nullopt;
@@ -250,11 +259,14 @@ static std::optional<named_process> read_pid(const std::string& path) {
         text, static_cast<std::size_t>(std::max<ssize_t>(read(file.get(), text, sizeof text), 0)));
     const long content = get_number(start.substr(0, start.find('\n')), true);
     const auto process = static_cast<pid_t>(std::min<long>(std::abs(content), INT32_MAX));
-    return named_process{content, process >= 2 && is_meant(process, status.st_mtim) ? process : 0};
+    if (process < 2) return named_process{content, 0};
+    const timespec soon{std::time(nullptr) + 1, 0};
+    const timespec born_before = names_daemon && looks_like_daemon(process) ? soon : status.st_mtim;
+    return named_process{content, process_predates(process, born_before) ? process : 0};
 }
 
 queue_lock lock_status(int queue) {
-    const std::optional<named_process> lock = read_pid(lock_path(queue));
+    const std::optional<named_process> lock = read_pid(lock_path(queue), true);
     struct stat status {};
     if (!lock && errno == EACCES && lstat(lock_path(queue).c_str(), &status) == 0 && status.st_uid == 0) {
         std::printf("Can't access lock file for batch %d\n", queue);
@@ -279,8 +291,14 @@ bool write_job_pid(int queue) {
 }
 
 pid_t read_job_pid(int queue) {
-    const std::optional<named_process> job = read_pid(job_pid_path(queue));
+    const std::optional<named_process> job = read_pid(job_pid_path(queue), false);
     return job && job->content > 0 ? job->living : 0;
+}
+
+pid_t process_of(const found_job& job) {
+    const pid_t process = job.name.state == job_active ? read_job_pid(job.name.queue) : 0;
+    const std::optional<uid_t> user = user_of(process);
+    return user == job.status.st_uid || user == 0U ? process : 0;
 }
 
 void remove_job_pid(int queue) {

@@ -14,6 +14,7 @@
 #include <ctime>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "lib/descriptor.h"
@@ -23,8 +24,8 @@ extern int queue_count;
 void get_queue_count();
 std::string batch_directory();  // ends with '/'
 
-[[noreturn, gnu::format(printf, 1, 2)]] void batch_failure(const char* format,
-                                                           ...);  // says it, and ends with -1
+// Says it, and ends with -1.
+[[noreturn, gnu::format(printf, 1, 2)]] void batch_failure(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void log_error(const char* format, ...);
 file_descriptor open_error_log();
 std::string time_text(std::time_t time);  // "Sat Dec 26 10:49:22 2026\n"
@@ -82,8 +83,8 @@ std::optional<batch_job_file> read_job(int file);
 enum class queue_status { no_daemon = -1, stopped = 0, served = 1 };
 struct queue_lock {
     queue_status status;
-    pid_t
-        daemon;  // the living daemon that serves the queue or holds it stopped, perhaps this process; else 0
+    // The living daemon that serves the queue or holds it stopped, perhaps this process; else 0.
+    pid_t daemon;
 };
 queue_lock lock_status(int queue);
 bool write_lock_file(int queue, pid_t content);  // negative or 0: the queue is stopped
@@ -91,6 +92,9 @@ void remove_lock_file(int queue);
 
 bool write_job_pid(int queue);
 pid_t read_job_pid(int queue);  // 0 unless that process still runs
+// Anybody can name a file like an active job, and a killed daemon leaves one so: 0 unless the process that
+// the queue runs can be this job's.
+pid_t process_of(const found_job& job);
 void remove_job_pid(int queue);
 
 // Keeps other processes of root's from the lock files. It lies in lib, where no user can hold it.

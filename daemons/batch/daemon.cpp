@@ -168,14 +168,13 @@ void find_output(running_job& job) {
     job.output = std::move(output);
 }
 
-// A daemon that was killed may have left the queue's job running.
+// A daemon that was killed may have left the queue's job running, also in a stopped queue. If nobody saw
+// its end, it would run again.
 bool take_over_job(int queue, const std::vector<found_job>& jobs) {
     const pid_t process = read_job_pid(queue);
-    struct stat of_process {};
-    if (process == 0 || stat(("/proc/" + std::to_string(process)).c_str(), &of_process) != 0) return false;
+    if (process == 0) return false;
     for (const found_job& found : jobs) {
-        const bool may_be_its = of_process.st_uid == found.status.st_uid || of_process.st_uid == 0;
-        if (found.name.queue != queue || found.name.state != job_active || !may_be_its) continue;
+        if (found.name.queue != queue || process_of(found) != process) continue;
         running_job job;
         job.name = found.name;
         job.process = process;
@@ -203,7 +202,7 @@ std::vector<found_job> jobs_in_order() {
     }
     failures = 0;
     std::erase_if(*jobs, [](const found_job& job) {
-        if (slot_of(job.name.queue).state != batch_queue_slot::ready || S_ISDIR(job.status.st_mode))
+        if (slot_of(job.name.queue).state == batch_queue_slot::not_served || S_ISDIR(job.status.st_mode))
             return true;
         return !is_sound(job.status) &&
                !discard(job.name, "'%s' is not a batch job\n", job.name.text().c_str());
@@ -216,7 +215,8 @@ void scan_queues() {
     std::vector<found_job> jobs = jobs_in_order();
     for (int queue = 0; queue < queue_count; ++queue) {
         const batch_queue_slot& slot = slot_of(queue);
-        if (slot.state != batch_queue_slot::ready || slot.job || take_over_job(queue, jobs)) continue;
+        if (slot.state == batch_queue_slot::not_served || slot.job) continue;
+        if (take_over_job(queue, jobs) || slot.state == batch_queue_slot::stopped) continue;
         bool started = false;
         for (found_job& job : jobs) {
             if (job.name.queue != queue || (job.name.state == job_held && !release_held_job(job.name)))

@@ -45,7 +45,7 @@ static void for_each_job(job_numbers numbers, Action act) {
             else if (getuid() != 0 && job->status.st_uid != getuid())
                 std::printf("You must own or be super user to access job '%s'\n", number.c_str());
             else
-                done = act(job->name, number.c_str());
+                done = act(*job, number.c_str());
         }
     }
 }
@@ -61,7 +61,8 @@ struct change_texts {
 };
 static void change_jobs(job_numbers numbers, int batch_job_name::*what, int value,
                         const change_texts& texts) {
-    for_each_job(numbers, [&](const batch_job_name& job, const char* number) {
+    for_each_job(numbers, [&](const found_job& found, const char* number) {
+        const batch_job_name& job = found.name;
         if (refused_as_active(job, number)) return true;
         batch_job_name changed = job;
         changed.*what = value;
@@ -86,8 +87,16 @@ void set_job_priority(job_numbers jobs, int priority) {
                  "Job '%s' now has a priority of %d\n"});
 }
 
+static void tell_hold_time(const char* number, std::time_t until) {
+    if (until != 0)
+        std::printf("Job '%s' held until %s", number, time_text(until).c_str());
+    else
+        std::printf("Job '%s' taken off hold\n", number);
+}
+
 void hold_jobs(job_numbers jobs, std::time_t until) {
-    for_each_job(jobs, [&](const batch_job_name& job, const char* number) {
+    for_each_job(jobs, [&](const found_job& found, const char* number) {
+        const batch_job_name& job = found.name;
         if (refused_as_active(job, number)) return true;
         struct stat status {};
         const file_descriptor file = open_sound(job.path(), O_RDWR, status);
@@ -98,12 +107,12 @@ void hold_jobs(job_numbers jobs, std::time_t until) {
             std::printf("Can't open control file for job '%s'\n", number);
         else if (!write_all(file.get(), hold_time_text(until)))
             std::printf("Error writing to control file for job '%s'\n", number);
-        else if (changed.state != job.state && !rename_job(job, changed))
-            std::printf("Can't change status of job '%s' (errno=%d)\n", number, errno);
-        else if (until != 0)
-            std::printf("Job '%s' held until %s", number, time_text(until).c_str());
+        else if (changed.state == job.state || rename_job(job, changed))
+            tell_hold_time(number, until);
+        else if (errno == ENOENT)
+            return false;
         else
-            std::printf("Job '%s' taken off hold\n", number);
+            std::printf("Can't change status of job '%s' (errno=%d)\n", number, errno);
         return true;
     });
 }
@@ -143,7 +152,8 @@ static void kill_group(pid_t group, const char* number) {
 }
 
 void cancel_jobs(job_numbers jobs) {
-    for_each_job(jobs, [](const batch_job_name& job, const char* number) {
+    for_each_job(jobs, [](const found_job& found, const char* number) {
+        const batch_job_name& job = found.name;
         if (job.state != job_active) {
             if (unlink(job.path().c_str()) == 0)
                 std::printf("Job '%s' cancelled\n", number);
@@ -154,7 +164,7 @@ void cancel_jobs(job_numbers jobs) {
         } else if (!user_wants_to_kill(number)) {
             std::printf("Active job '%s' not killed\n", number);
         } else {
-            const pid_t group = read_job_pid(job.queue);
+            const pid_t group = process_of(found);
             // While the user was asked the job may have ended, and the queue have begun its next one.
             if (access(job.path().c_str(), F_OK) != 0) return false;
             std::printf("Attempting to kill active job '%s'\n", number);

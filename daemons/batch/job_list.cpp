@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <iostream>
@@ -71,7 +72,9 @@ void print_job(job_list& list, const found_job& job) {
     }
     const batch_job_file content = (file ? read_job(file.get()) : std::nullopt).value_or(batch_job_file{});
     const job_state state = job.name.state;
-    const std::string time = time_text(state == job_held && file ? content.hold_time : job.status.st_mtime);
+    const std::string time = state != job_held ? time_text(job.status.st_mtime)
+                             : file            ? time_text(content.hold_time)
+                                               : "";
     const std::optional<account> owner = find_account(job.status.st_uid);
     list.print({text_format("%3d", job.name.queue), job.name.digits(),
                 state == job_waiting  ? "Waiting"

@@ -3,8 +3,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <cstdint>
+#include <utility>
 
 #include "daemons/batch/daemon.h"
 #include "dbaccess/remote/accounts.h"

@@ -30,9 +30,9 @@ static void fork_daemon(Claim claim_queues) {
     file_descriptor heard(ends[0]), told(ends[1]);
     if (daemon == 0) {
         install_daemon_signals();
+        setsid();  // before the parent's end can hang its terminal up
         claim_queues();
         std::fflush(stdout);
-        setsid();  // before the parent's end can hang its terminal up
         write_all(told.get(), "+");
         heard.close();
         told.close();

@@ -5,6 +5,8 @@
 #include <cctype>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <utility>
 
 #include "daemons/batch/commands.h"
 #include "display/process/child_process.h"

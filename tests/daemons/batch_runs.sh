@@ -67,9 +67,12 @@ check 'the list' "$(eve zorbatch -l 0 | cut -c 15-25,39- | head -n 4)" \
 Waiting     5  nobody    Command  sh -c echo high >> order
 Waiting     2  nobody    Command  sh -c echo low >> order
 Held until  1  nobody    Unknown'
+check 'a hold time that is not known' "$(eve zorbatch -l 0 | grep -c 'Held until  *1  nobody')" 1
 
 # --- what a hostile user leaves for the daemon
-sleep 600 & stranger=$!
+cp /bin/sleep zorbatch
+./zorbatch 600 & stranger=$!
+printf '%10d\n' $stranger > "$batch/LOCK_D" && touch -d yesterday "$batch/LOCK_D" # of a daemon that had that id
 echo untouched > "$TALVEN/lib/roots"
 eve sh -c "cd $batch && ln -s ../lib/roots error.log && printf '%10d\n' $stranger > LOCK_A && mkdir LOCK_B PID_A SA9000001 &&
     cp LOCK_A PID_B && mkfifo LOCK_C SA9000002 && ln -s /etc/shadow SA9000003 && mkdir AA5$(printf %06d "$high") &&
@@ -110,6 +113,15 @@ kept=$(sed -n "s/.*stays in '\(.*\)'/\1/p" "$batch/error.log")
 check 'output that could not be mailed' "$(stat -c '%U %a' "$kept") $(tail -n 1 "$kept")" 'nobody 600 precious'
 rm no_mail "$kept"
 
+# --- a job that runs is cancelled from a terminal
+job=$(queue c sh -c 'touch begun; exec sleep 600')
+await '[ -e begun ]'
+eve touch "$batch/AA1000006"
+cancel() { echo y | script -qc "zorbatch -c $1" /dev/null | tr -d '\r' | tail -n 1; }
+check 'a file that poses as the running job' "$(cancel 6)" "Don't know process group ID of job - can't kill"
+check 'the running job' "$(cancel "$job")" "Job '$job' terminated"
+check 'its mail' "$(mailed | grep -c 'terminated by signal 15')" 1
+
 # --- a queue is stopped, and its daemon killed, while a job runs
 long=$(queue c sh -c "echo long >> runs; $waits; echo done")
 await '[ -e runs ]'
@@ -122,12 +134,16 @@ stopped=$(queue c -b 1 -o log touch ran)
 queue c -b 2 -o log touch other > /dev/null
 await '[ -e other ]'
 check 'a stopped queue' "$(ls ran 2> /dev/null; ann zorbatch -c "$stopped")" "Job '$stopped' cancelled"
+zorbatch -s 0 > /dev/null
 kill -KILL "$(daemons)"
-until zorbatch -l 0 | grep -q 'No daemon'; do sleep 0.05; done
-check 'two new daemons' "$(zorbatch -d 0 2 3; zorbatch -r 1)" 'Batch 1 started'
+until zorbatch -l 2 | grep -q 'No daemon'; do sleep 0.05; done
+check 'two new daemons' "$(zorbatch -d 0 2 3 | sed -n 1p; zorbatch -r 1)" \
+    $'Batch 0 is currently stopped\r\nBatch 1 started'
 queue c -b 2 -o log touch another > /dev/null
 await '[ -e another ]'
 touch go
+await 'grep -qs "^Job finished" mail'
+zorbatch -r 0 > /dev/null
 check 'the new daemon mails the output' "$(mailed | grep -cx done)" 1
 check 'and runs the job once' "$(cat runs)" $'long\nnext'
 
