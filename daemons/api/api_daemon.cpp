@@ -69,8 +69,10 @@ void announce_start() {
     waiting_starter.close();
 }
 
+// A successor that was started right behind `-s` may have put its own file there already.
 void remove_own_pid() {
-    if (api_daemon.wrote_pid == getpid()) unlink(api_daemon.pid_file.c_str());
+    if (api_daemon.wrote_pid == getpid() && running_daemon(api_daemon.pid_file) == 0)
+        unlink(api_daemon.pid_file.c_str());
 }
 
 volatile std::sig_atomic_t terminate_requested = 0, final_signal = 0;
@@ -90,7 +92,8 @@ void trap_daemon_signals(unsigned grace_seconds) {
     grace = grace_seconds;
     di_install_handler(SIGTERM, flag_port_killed);
     // With SIGPIPE the daemon would end, and leave its services behind, when nobody reads its messages.
-    for (const int signal_number : {SIGUSR1, SIGUSR2, SIGABRT, SIGPIPE}) di_install_handler(signal_number, SIG_IGN);
+    for (const int signal_number : {SIGUSR1, SIGUSR2, SIGABRT, SIGPIPE})
+        di_install_handler(signal_number, SIG_IGN);
     di_install_handler(SIGCHLD, SIG_DFL);
 }
 

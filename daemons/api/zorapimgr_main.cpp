@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 
 #include "daemons/api/api_daemon.h"
@@ -57,7 +58,8 @@ static ZorAPIConfig read_configuration() {
     if (!lines) give_up("'" + path + "' file not found. Aborting !!!");
     ZorAPIConfig config = ZorAPIConfig_Create(*lines, manager.dataset_name);
     trace("Now parsing the configuration file (%s)", path.c_str());
-    if (!load_services(manager, config.services)) give_up("Error in parsing the configuration file (" + path + ")");
+    if (!load_services(manager, config.services))
+        give_up("Error in parsing the configuration file (" + path + ")");
     trace("Successfully parsed the configuration file (%s)", path.c_str());
     return config;
 }
@@ -113,7 +115,8 @@ static int connect_to_broker() {
     const int port = manager.qob_port;
     say("Attempting connection to '%s:%d'", host, port);
     while (!terminate_requested) {
-        const int socket = open_server(host, static_cast<std::uint16_t>(port), "zorapi", &terminate_requested);
+        const int socket =
+            open_server(host, static_cast<std::uint16_t>(port), "zorapi", &terminate_requested);
         if (socket >= 0) {
             say("Successful connection to '%s:%d'", host, port);
             return socket;
@@ -130,7 +133,10 @@ static int connect_to_broker() {
     while (!terminate_requested) {
         const int socket = connect_to_broker();
         if (socket < 0) break;
+        const auto earliest_return = std::chrono::steady_clock::now() + std::chrono::seconds(1);
         if (!api_server_requests(manager, socket)) end_manager(0);
+        // A relay whose broker is down takes every connection and drops it at once.
+        if (!terminate_requested && std::chrono::steady_clock::now() < earliest_return) sleep(1);
         if (terminate_requested) trace("Exit get_api_request with kill signal");
     }
     trace("pid (%d) kill signal received", getpid());
@@ -146,10 +152,15 @@ int main(int, char** argv) {
     get_talven();
     const bool stops = read_arguments(argv + 1);
     api_daemon.pid_file =
-        talvenlib + (manager.dataset_name.empty() ? "zorapimgr.pid" : "zorapimgr_" + manager.dataset_name + ".pid");
+        talvenlib +
+        (manager.dataset_name.empty() ? "zorapimgr.pid" : "zorapimgr_" + manager.dataset_name + ".pid");
     if (stops)
         stop_daemon(api_daemon.whoami, api_daemon.pid_file,
-                    {.cannot = "Can't", .ended = "terminated", .target = "group", .line_end = "\n", .whole_group = true});
+                    {.cannot = "Can't",
+                     .ended = "terminated",
+                     .target = "group",
+                     .line_end = "\n",
+                     .whole_group = true});
     take_settings(read_configuration());
     tell_settings();
     become_daemon();

@@ -27,8 +27,10 @@
 #include "runtime/qob/protocol/api_routines.h"
 #include "runtime/qob/protocol/command.h"
 #include "runtime/qob/service.h"
+#include "runtime/reports/reports.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/select/select.h"
+#include "spool/mail/mail.h"
 
 struct qob_api_entry {
     op_link procedure;
@@ -39,17 +41,33 @@ static file_descriptor request_log;
 
 // --- fatal errors
 
-static void forget_routines_of(prg_rec& program) {
+static report_list begun_reports(const main_program& main) {
+    report_list reports = main.reports;
+    for (const auto& library : main.loaded)
+        reports.insert(reports.end(), library->reports.begin(), library->reports.end());
+    std::erase(reports, nullptr);
+    return reports;
+}
+
+// The next caller's lines must not follow those of a report that was broken off. One that the service had
+// before the call, such as a journal, stays open.
+static void forget_routines_of(prg_rec& program, const report_list& earlier_reports) {
     set_prg_ptrs(&program);
     program.db.screen = nullptr;
     sel_finish_all();
+    std::vector<std::string> lost;  // the call is answered as failed in any case
+    try {
+        if (head) finish_reports(lost, earlier_reports);
+    } catch (const bad_table_link&) {  // has been the fatal error
+    }
 }
 
-static void start_clean(main_program& main) {
+static void start_clean(main_program& main, const report_list& earlier_reports) {
     main.frame = nullptr;
     main.current = &main;
-    for (const auto& library : main.loaded) forget_routines_of(*library);
-    forget_routines_of(main);
+    for (const auto& library : main.loaded) forget_routines_of(*library, earlier_reports);
+    forget_routines_of(main, earlier_reports);
+    mail_cancel();
     rollback_trans();  // only a report has done so, and a signal makes none
     unlockall();
     end_lock_wait();
@@ -68,6 +86,7 @@ static void start_clean(main_program& main) {
 template <typename Work>
 static bool survives(Work work) {
     main_program& main = *prg_main;
+    const report_list earlier_reports = begun_reports(main);
     try {
         const scoped_value returns_here(api_jmp_ok, true);
         work();
@@ -75,7 +94,7 @@ static bool survives(Work work) {
     } catch (const program_ended&) {   // has been reported
     } catch (const std::exception&) {  // a damaged table
     }
-    start_clean(main);
+    start_clean(main, earlier_reports);
     return false;
 }
 

@@ -1,5 +1,6 @@
 // REPORT and REPORT FINISH. A program may have many reports open; one is current, and only that one holds a
 // descriptor.
+#include <algorithm>
 #include <cerrno>
 #include <optional>
 #include <utility>
@@ -196,9 +197,11 @@ void rep_finish(op_link record) {
     leave_current_report();
 }
 
-void finish_reports(std::vector<std::string>& lost) {
-    for (const auto record : table_list(prg->table, get(head, op_header::h_reports), rec::next))
+void finish_reports(std::vector<std::string>& lost, const report_list& spared) {
+    for (const auto record : table_list(prg->table, get(head, op_header::h_reports), rec::next)) {
+        if (std::ranges::find(spared, context_of(record)) != spared.end()) continue;
         if (const std::optional<std::string> name = finish(record)) lost.push_back(*name);
+    }
 }
 
 // --- settings and functions ---

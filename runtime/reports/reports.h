@@ -16,7 +16,9 @@ void set_report_value(op_link report, op_link value, int target);  // SET DEFAUL
 
 report_argument report_state(op_link report);  // for functions; 0 is the current report here
 
-// At the end of the current program: finishes all its reports, also when one fails. The names of those that
-// could not be written are added to `lost`, for `report_lost_output` when nothing else remains to be done.
-void finish_reports(std::vector<std::string>& lost);
+// At the end of the current program: finishes all its reports but the spared ones, also when one fails. The
+// names of those that could not be written are added to `lost`, for `report_lost_output` when nothing else
+// remains to be done.
+using report_list = std::vector<std::shared_ptr<spool_ctx>>;
+void finish_reports(std::vector<std::string>& lost, const report_list& spared = {});
 void report_lost_output(const std::vector<std::string>& lost);

@@ -238,6 +238,13 @@ class Service(Fixture):
         self.assertEqual(self.records(), ["1", "kept"])
         self.assertIn("MESSAGE: in a library that is ready", (site / "lib/error.log").read_text())
 
+    def test_a_report_that_is_broken_off_stays_out_of_the_next_one(self):
+        peer = self.service()
+        self.assertEqual(peer.call("invoice (customer=unknown)"), refusal("Fatal application error"))
+        self.assertEqual(peer.call("invoice (customer=Smith)"), "status=0")
+        [invoice] = [text for file in self.data.glob("*.xml") if "Smith" in (text := file.read_text())]
+        self.assertNotIn("unknown", invoice)
+
     def test_works_in_the_data_directory_and_its_log(self):
         (self.data / "log").touch()
         (self.data / ".zor_db").write_text(f"logfile={self.data}/log\nlogging=yes\n")
@@ -304,7 +311,7 @@ class Manager(Fixture):
         self.assertRegex(peer.ask("WHO"), r'^status=0 \(type="attach", version="1.1", host="[^"]+", name="firm", '
                          rf'max-con="20", api-timeout="300", data-dir="{self.data.name.lower()}", '
                          r'program\[0\]="shop", max\[0\]="3"\)$')
-        names = "started put fetch-one echo large spoil with-child slow".split()
+        names = "started put fetch-one echo large spoil with-child slow invoice".split()
         self.expect(peer.ask, [
             ("api-list (program=SHOP)", "status=0 (" + ", ".join(f'api[{i}]="{n}"' for i, n in enumerate(names)) + ")"),
             ("api_params\t(program='shop', api=Echo)",
@@ -346,6 +353,23 @@ class Manager(Fixture):
         self.assertEqual(run("zorapimgr", "-s", "firm").stdout, f"zorapimgr: server (pid {manager[0]}) terminated\n")
         wait_for(lambda: not own_processes())
         self.assertRegex(run("zorapimgr", "-s", "firm").stdout, r"^zorapimgr: Can't open '.*' \(errno=2\)\n$")
+
+    def test_a_successor_keeps_its_pid_file(self):
+        self.manager()
+        [old] = own_processes()
+        os.kill(old, signal.SIGSTOP)  # it is slow to end
+        run("zorapimgr", "-s", "firm")
+        self.manager()
+        os.kill(old, signal.SIGCONT)
+        wait_for(lambda: old not in own_processes())
+        self.assertIn("terminated", run("zorapimgr", "-s", "firm").stdout)
+        wait_for(lambda: not own_processes())
+
+    def test_pauses_when_it_is_dropped_at_once(self):
+        start = time.monotonic()
+        self.manager().close()
+        self.accept()
+        self.assertGreaterEqual(time.monotonic() - start, 1)
 
     def test_refuses_to_start(self):
         table = (site / "lbin/shop.op6").read_bytes()
