@@ -158,7 +158,8 @@ int di_serv_fld_hlp(di_field* field, di_text text) {
 
 void di_serv_col_sort_order(di_field* column, int order) {
     enum { ascending = 1, descending };
-    di_serv_begin_for("uf", *column).put_int(order > 0 ? ascending : descending, 'S').end_msg();
+    if (column->client_id)
+        di_serv_begin_for("uf", *column).put_int(order > 0 ? ascending : descending, 'S').end_msg();
 }
 
 // --- rows ---

@@ -184,6 +184,7 @@ static std::optional<std::string> finish(op_link record) {
     if (window) {
         info_str("Report finished");
         msgflag = 1;
+        if (zorclient_mode) press_return(window);  // its message line has no button
         ackmsg();
         destroy_window(window);  // it covers the program's screens
     }

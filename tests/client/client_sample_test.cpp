@@ -87,6 +87,10 @@ TEST_F(sample_at_client, a_clerks_day_leaves_the_same_files_as_on_a_terminal) {
     user.wait_for("Worth 274.00");
     user.press(cancel);
 
+    user.click("Month end");
+    for (int i = 0; i < 2; i++) user.press(enter);
+    acknowledge(user, "All customers                             678.34");
+
     user.wait_for("Quit");
     EXPECT_EQ(user.open_windows(), 1u);
     user.click("Quit");
@@ -125,14 +129,15 @@ auto one_of(generator& random, const List& list) {
 }
 
 std::string random_reply(generator& random, const client_window& window) {
-    static const char* const letters[] = {"b", "b",  "c",  "d",  "d",  "d",  "h", "r",
-                                          "s", "t", "mR", "md", "mm", "mp", "mr", "mu", "m", "v", "?"};
-    static const char* const numbers[] = {"",  "0",  "1",  "2",   "3",   "4",     "6",          "8",
-                                          "9", "12", "64", "128", "512", "65535", "2147483647", "99999999999",
-                                          "1.5"};
+    static const char* const letters[] = {"b",  "b",  "c",  "d",  "d",  "d",  "h", "r", "s", "t",
+                                          "mR", "md", "mm", "mp", "mr", "mu", "m", "v", "?"};
+    static const char* const numbers[] = {"",    "0",     "1",          "2",           "3",  "4",
+                                          "6",   "8",     "9",          "12",          "64", "128",
+                                          "512", "65535", "2147483647", "99999999999", "1.5"};
     std::string bytes = std::string("\33n") + one_of(random, letters);
     if (random() % 3 && !window.fields.empty())
-        bytes += std::to_string(std::next(window.fields.begin(), random() % window.fields.size())->first) + 'I';
+        bytes +=
+            std::to_string(std::next(window.fields.begin(), random() % window.fields.size())->first) + 'I';
     for (int count = random() % 3; count > 0; count--)
         bytes += std::string(one_of(random, numbers)) + "SSSFFXYXYCBPIV"[random() % 14];
     const std::string texts[] = {"", "", ";", ";1", ";%s%n", ":AAAA", ":*\377=", ";" + std::string(600, '9')};
@@ -141,8 +146,9 @@ std::string random_reply(generator& random, const client_window& window) {
 
 // Left out are the keys that start other programs, or that the line itself takes.
 std::string random_answer(generator& random, const client_window& window) {
-    static const std::string keys[] = {enter, enter,  enter,    tab,       up,       down, down, left, right, "\b",
-                                       "y",   cancel, previous, first_row, last_row, help, info, finish};
+    static const std::string keys[] = {enter,    enter,     enter,    tab,  up,   down,
+                                       down,     left,      right,    "\b", "y",  cancel,
+                                       previous, first_row, last_row, help, info, finish};
     static const char* const entries[] = {"1", "2", "8", "1001", "b-100", "n-100", "3/11/2026", ""};
     switch (random() % 8) {
         case 0:

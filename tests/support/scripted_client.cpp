@@ -169,6 +169,7 @@ void scripted_client::take_messages() {
 void scripted_client::take(const client_message& message) {
     std::optional<std::string> bytes = answer ? answer(message) : std::nullopt;
     if (const auto usual = serve(message); !bytes) bytes = usual;
+    if (message.command != "nm") open_request.reset();  // the program has gone on without an answer
     if (bytes) {
         line.type(*bytes);
     } else if (waits_for_user(message)) {
