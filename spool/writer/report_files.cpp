@@ -15,8 +15,9 @@
 
 std::string sf_spool_file;
 
+// Never for reading too: a pipe would have a reader for ever, and swallow a report that nobody takes.
 static int open_retrying(const std::string& path, int flags) {
-    flags |= O_RDWR | O_CLOEXEC | O_NOCTTY;
+    flags |= O_WRONLY | O_CLOEXEC | O_NOCTTY;
     const int fd = open(path.c_str(), flags, 0666);
     if (fd >= 0 || errno != EMFILE) return fd;
     close_a_file();

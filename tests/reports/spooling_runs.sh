@@ -73,6 +73,16 @@ check 'a finished report' "$status $(said "Report 'good1' is not active")" '255 
 REPORTDIR=$work/missing run hello
 check 'no directory' "$status $(said "CAN'T CREATE SPOOL FILE '$work/missing/#P.*(errno=2)")" '255 1'
 
+# More than a pipe holds, for a reader who leaves after the first line.
+program piped <<'END'
+FIELD n PIC 9(5)
+PROCEDURE main REPORT FILE "pipe" NO-XML NO-MESSAGE FOR n = 1 TO 50000 PRINT "a line of some length" n END-FOR END-PROCEDURE
+END
+mkfifo pipe
+head -1 pipe > /dev/null &
+output=$(timeout -s KILL 60 "$TALVEN/bin/zorspl" -b piped < /dev/null 2>&1)
+check 'a pipe without its reader' "$?" 255
+
 # A limit on the size of files stands for a full disk. The log of errors may be beyond it.
 for ZORXMLREPORTS in no spool; do
     output=$(trap '' XFSZ; ulimit -f 8; run long; echo "$output"; echo "status $status")
