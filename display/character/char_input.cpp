@@ -184,6 +184,12 @@ int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer
 int di_curses_input(di_field* field, std::span<char> buffer, int length) {
     WINDOW* body = field->window->body;
     if (!body) return di_key_cancel;
+    if (field->row >= body->lines || shown_col(field) >= body->cols) {
+        // Without a word this would look as if the user had cancelled.
+        message("Input field at %d,%d is outside its window of %d rows and %d columns", field->row + 1,
+                field->col + 1, int{body->lines}, int{body->cols});
+        return di_key_cancel;
+    }
     if (field->height > 1) return edit_text_field(field, buffer, length);
     if (!field->help.empty()) info_str(field->help);
     bool no_echo_before = std::exchange(current_input.no_echo, (field->flags & di_fld_no_echo) != 0);

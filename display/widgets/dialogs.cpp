@@ -182,7 +182,7 @@ int confirm_box(std::string_view title, int default_button, std::string_view tex
         const int result = get_messagebox(height, width, row, col, title, prompts, shown, box_button_width,
                                           confirm_proc, default_button);
         if (result != -1 || with_cancel) return result;
-        if (_batched || must_backout > 0) tidy_up(-1);  // nobody will ever answer
+        if (_batched || must_backout > 0) return 0;  // nobody will ever answer: No
     }
 }
 

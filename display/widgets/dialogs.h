@@ -50,7 +50,7 @@ int message_box(std::string_view title, std::string_view text, bool bell = true)
 int yes_no_box(std::string_view title, int default_button,
                std::string_view text);  // 0 Yes, 1 No, -1 cancelled
 int retry_cancel_box(std::string_view title, int default_button, std::string_view text);
-// 1 Yes, 0 No, -1 Cancel
+// 1 Yes, 0 No, -1 Cancel. Without Cancel it insists on an answer, and says No when the user is gone.
 int confirm_box(std::string_view title, int default_button, std::string_view text, bool with_cancel,
                 bool bottom_right);
 int message_proc(di_window* window, int choice);

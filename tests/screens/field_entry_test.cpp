@@ -265,6 +265,14 @@ TEST(field_entry, a_text_that_is_longer_than_its_place_is_shown_while_it_is_corr
     user.wait_for("<abcdefghijkl0123456789 and more");
 }
 
+TEST(field_entry, says_why_a_field_outside_its_window_cancels_the_entry) {
+    screen_program program(R"(FIELD a PIC 9  PROCEDURE main  ACCEPT a @ 24,10  END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("Input field at 24,10 is outside its window of 23 rows");
+    user.type(enter);
+    user.wait_for_end();
+}
+
 TEST(field_entry, a_batch_run_can_take_defaults_but_not_ask) {
     screen_program program(R"(
         FIELD a PIC 9

@@ -82,6 +82,18 @@ TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 }
 
+TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
+    const customers shop(2, form());
+    terminal first = shop.start(), second = shop.start();
+    first.wait_for("town10");
+    second.wait_for("town10");
+    reply(second, "ry\re15\rnew\r7\ry\r16\r", "16");
+    refused(first, "r", "can't re-read & lock record");
+    first.wait_for("new");
+    reply(first, "c\r\r8\ry\r", correct_help);
+    EXPECT_EQ(shop.stored(), " 15 new       8\n 20 town20    5\n");
+}
+
 TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     const customers shop(1, form());
     std::fstream(shop.installation / "lib/zorctrl").seekp(ctrl_opt_locks).put('Y');

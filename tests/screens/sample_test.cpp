@@ -81,6 +81,22 @@ TEST_F(sample, only_one_of_three_clerks_sells_the_last_drill) {
     expect_no_goods_lost();
 }
 
+TEST_F(sample, two_clerks_add_lines_to_one_order) {
+    load();
+    terminal first = clerk(), second = clerk();
+    for (terminal* user : {&first, &second}) user->wait_for(menu);
+    reply(first, "oe7\r1/11/2026\r1001\ry\rb-100\r", asks_for_quantity);
+    reply(second, "of7\rlen-100\r", asks_for_quantity);
+    reply(first, "1\r", question);
+    reply(second, "2\r", "WAITING FOR orders");
+    reply(first, "y\r", asks_for_item);
+    second.wait_for(question);
+    reply(second, "y\r", asks_for_item);
+    EXPECT_NE(contents().find("7 1 B-100  1   12.50\n    7 2 N-100  2   14.50\n"), std::string::npos)
+        << contents();
+    expect_no_goods_lost();
+}
+
 TEST_F(sample, a_lost_line_leaves_orders_and_stock_as_they_were) {
     load();
     const std::string before = contents();

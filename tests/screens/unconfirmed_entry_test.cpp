@@ -121,6 +121,7 @@ TEST_F(order_desk, cancelling_asks_first_and_only_what_is_confirmed_is_stored) {
 TEST_F(order_desk, a_lost_line_ends_the_program_and_leaves_nothing_behind) {
     const struct {
         const char *where, *typed, *shown;
+        int status = 1;  // 255 is a failed run, as is one that ends with its transaction open
     } cases[] = {
         {"in an entry", "e2\r1/3/2024\r1\r9", "Price?"},
         {"at the CONFIRM of an entry", "e2\r1/3/2024\r1\r9\ry", "Confirm (Y/N)?"},
@@ -128,8 +129,8 @@ TEST_F(order_desk, a_lost_line_ends_the_program_and_leaves_nothing_behind) {
         {"when asked whether to cancel", "e2\r\33OH", "Really cancel entry?"},
         {"in a correction", "c\r2/3/2024\r", "Item?"},
         {"at the CONFIRM of a correction", "c\r\r\r8\r", "Confirm (Y/N)?"},
-        {"in a transaction", "by\r", "Mark?"},
-        {"at the CONFIRM of a transaction", "by\r1\r", "Up-Arrow"},
+        {"in a transaction", "by\r", "Mark?", 255},
+        {"at the CONFIRM of a transaction", "by\r1\r", "Up-Arrow", 255},
     };
     const std::set<std::string> names = file_names();
     for (const auto& test : cases) {
@@ -140,7 +141,7 @@ TEST_F(order_desk, a_lost_line_ends_the_program_and_leaves_nothing_behind) {
         EXPECT_EQ(sessions(), 1);
         EXPECT_NE(file_names(), names);  // the temporary ones
         user.hang_up();
-        user.wait_for_end();
+        EXPECT_EQ(user.wait_for_end(), test.status);
         EXPECT_EQ(sessions(), 0);
         EXPECT_EQ(file_names(), names);
         EXPECT_EQ(files(), at_first);
