@@ -22,7 +22,7 @@ struct di_filter {
     bool highlights = false;  // the rows that match are coloured, the others stay
     std::int32_t foreground = 0, background = 0;
 };
-// None until the client has begun a list; an empty list takes all filters away.
+// None until the client has begun a list; a column that it leaves out keeps its filter.
 inline std::optional<std::vector<di_filter>> di_filters;
 inline std::uint8_t di_filter_hilite = 0;  // the list's highlight mode, 255 when the client gave none
 

@@ -140,9 +140,9 @@ int sort_fetch(sel_state& select, bool forwards) {
         select.sort_rowid = isrowid;
         if (!select.has(sel_rowid_mode)) return result;
         if (result != 0) {
-            object_info& object = *first_object(select).info;
-            release_previous_lock(object);
-            return io_fail(ISERR_END);
+            const int error = iserrno == ISERR_NOT_FOUND ? ISERR_END : iserrno;
+            release_previous_lock(*first_object(select).info);
+            return io_fail(error);
         }
         if (read_row_record(select, sel_rowid(&select), !select.has(sel_of_screen)) == 0) return 0;
         if (iserrno != ISERR_NOT_FOUND) return -1;

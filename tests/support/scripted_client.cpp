@@ -63,8 +63,10 @@ double real(const client_message& message, char letter, double otherwise) {
 }
 
 void set_text(client_field& field, const std::string& text) {
-    field.text = field.type == client_field::button ? text.substr(0, text.find('\t')) : text;
-    if (field.type == client_field::column) field.cells[static_cast<int>(field.row)] = text;
+    if (field.type == client_field::column && field.row > 0)
+        field.cells[static_cast<int>(field.row)] = text;
+    else
+        field.text = field.type == client_field::button ? text.substr(0, text.find('\t')) : text;
 }
 
 void create(client_window& window, const client_message& message) {

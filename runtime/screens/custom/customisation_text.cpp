@@ -6,6 +6,7 @@
 #include <cctype>
 #include <utility>
 
+#include "display/client/colour_word.h"
 #include "display/display.h"
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
@@ -119,14 +120,10 @@ std::string_view take_until(std::string_view& text, std::string_view separators)
     return trimmed(taken);
 }
 
-// A number has red in its lowest byte, then green and blue. A colour keeps five bits of each.
 std::uint16_t colour_of(std::string_view word) {
-    constexpr int is_colour = 0x8000;
     if (word.empty() || !std::isdigit(static_cast<unsigned char>(word[0])))
         return static_cast<std::uint16_t>(number_of(colours, word));
-    const int number = leading_number(word);
-    const auto part = [&](int byte) { return (number >> (8 * byte) & 0xFF) >> 3; };
-    return static_cast<std::uint16_t>(is_colour | part(0) << 10 | part(1) << 5 | part(2));
+    return colour_word(leading_number(word));
 }
 
 bool is_quoted(std::string_view value) {

@@ -20,7 +20,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/customiser.h"
 #include "runtime/screens/entry/accept_desc.h"
-#include "runtime/screens/showing/grid_export.h"
+#include "runtime/screens/grids/grid_export.h"
 
 static constexpr int no_client_text = 10081, unknown_field_text = 10083, too_large_text = 10085,
                      unknown_extension_text = 10086;
@@ -196,7 +196,7 @@ static int run_here(const arg_vector& arguments) {
 
 static int run_trigger(const cust_entry& trigger, const arg_vector& arguments) {
     if (trigger.flags & trigger_exports_grid) {
-        if (trigger.flags & trigger_confirmed) export_by_trigger(arguments);
+        if (trigger.flags & trigger_confirmed) export_and_show_rows(di_key_export_custom, arguments);
         return succeeded;
     }
     return trigger.flags & (trigger_runs_4gl | trigger_runs_command) ? run_here(arguments)

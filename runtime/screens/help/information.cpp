@@ -21,6 +21,7 @@
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/lists/user_filters.h"
 #include "runtime/screens/screen_state.h"
+#include "runtime/select/sel_state.h"
 
 static constexpr int value_column = 12;
 static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
@@ -99,7 +100,8 @@ static void add_screen(info_rows& rows) {
     rows.add("SCREEN  :", table_text(get(scr->record(), screen_rec::s_name)),
              scr->customisation ? lang_trans(filtered ? filtered_text : customised_text) : nullptr);
     const object_info* const primary = primary_object(scr->routine);
-    const bool own_view = scr->grid && !scr->grid->filters.empty();
+    const bool own_view =
+        (scr->selection && scr->selection->user_sorted) || (scr->grid && !scr->grid->filters.empty());
     rows.add("PRIMARY :", primary ? primary->layout.name : "",
              own_view ? lang_trans(user_view_text) : nullptr);
     rows.add("FILE    :", primary ? vername(*primary) : "");

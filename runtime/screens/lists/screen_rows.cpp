@@ -1,8 +1,6 @@
 #include "runtime/screens/lists/screen_rows.h"
 
-#include <chrono>
-
-#include "display/client/client_info.h"
+#include "runtime/screens/lists/row_progress.h"
 #include "runtime/screens/lists/user_filters.h"
 #include "runtime/screens/screen_state.h"
 
@@ -43,26 +41,14 @@ static void abandon_filters() {
 
 // A filter of the user's may keep out most of a large file, so he may give up waiting for the next row.
 static bool fetch_with_progress(sel_direction direction) {
-    constexpr int progress_over = 0, progress_filtering = 3;
-    const auto patience_ends = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-    bool found = false, progress_shown = false, cancelled = false;
-    {
-        const scoped_value may_cancel(are_sorting, 1);
-        di_cancel_sort = 0;
-        while (!cancelled && fetch_into_fields(direction) && !(found = scr_user_filter())) {
-            if (!progress_shown && std::chrono::steady_clock::now() > patience_ends) {
-                di_sorting(progress_filtering);
-                progress_shown = true;
-            }
-            cancelled = progress_shown && di_cancel_sort != 0;
-        }
+    row_progress progress(row_progress::filtering);
+    bool found = false, cancelled = false;
+    while (!cancelled && fetch_into_fields(direction) && !(found = scr_user_filter())) {
+        progress.show_when_due();
+        cancelled = progress.is_shown() && progress.is_cancelled();
     }
-    if (progress_shown) {
-        di_sorting(progress_over);
-        clrmsg();
-    }
+    progress.end();
     if (cancelled) abandon_filters();
-    di_cancel_sort = 0;
     return found;
 }
 

@@ -11,7 +11,6 @@ struct user_filter {
     static constexpr int test = 0x0F, negate = 0x10, ignore_case = 0x20;
 
     op_link field = 0;        // field_rec
-    std::int32_t column = 0;  // its key; 0 for a customisation's filter
     int operation = 0;        // a test with its two flags; 0: the filter is off
     bool highlights = false;  // colours the rows that pass and keeps none out
     std::vector<std::string> values = {};

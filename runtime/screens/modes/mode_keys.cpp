@@ -8,12 +8,13 @@
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/pending_keys.h"
+#include "runtime/screens/grids/grid_export.h"
+#include "runtime/screens/grids/grid_requests.h"
 #include "runtime/screens/help/quick_links.h"
 #include "runtime/screens/lists/list_ends.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
-#include "runtime/screens/modes/grid_requests.h"
 #include "runtime/screens/modes/mode_bar.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/steps/forms.h"
@@ -119,14 +120,13 @@ static int scroll_bar(op_link routine) {
 
 static void export_grid(op_link routine, int key) {
     if (!scr->selection || !is_data_grid(routine)) return disp_beep();
-    export_data_grid(key);
-    sel_restart(scr->selection, false);
-    show_rows(routine);
+    export_and_show_rows(key);
     at_start();
 }
 
 static bool may_use_columns(const char* refusal) {
     if (!(zoruser_flags & right_no_grid_sort)) return true;
+    drop_column_requests();
     message_str(refusal);
     ackmsg();
     return false;

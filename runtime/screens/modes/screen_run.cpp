@@ -3,12 +3,12 @@
 
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/accept_desc.h"
+#include "runtime/screens/grids/grid_requests.h"
 #include "runtime/screens/help/quick_links.h"
 #include "runtime/screens/lists/find.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
-#include "runtime/screens/modes/grid_requests.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/steps.h"

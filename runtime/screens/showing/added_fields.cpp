@@ -5,8 +5,8 @@
 #include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/triggers.h"
+#include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/showing/drawing.h"
-#include "runtime/screens/showing/grid_export.h"
 
 static constexpr std::size_t longest_text = 511;
 

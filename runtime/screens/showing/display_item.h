@@ -16,6 +16,8 @@ struct display_item {
     char type() const { return static_cast<char>(get(display_item_rec::type)); }
     int scale() const;
     shown_value value() const;
+    // The operation of a value that is nothing but a field or a text, by its code; else null.
+    const std::uint8_t* plain_value(op_code code) const;
     int width(const shown_value& value) const;
     // Of the screen. The row is below 0 when the item isn't drawn now.
     double row() const;

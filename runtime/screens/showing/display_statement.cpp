@@ -4,8 +4,8 @@
 
 #include "lib/text.h"
 #include "runtime/dispatch.h"
+#include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/showing/display_item.h"
-#include "runtime/screens/showing/grid_export.h"
 #include "runtime/statements/statements.h"
 
 using rec = display_item_rec;
@@ -50,6 +50,11 @@ shown_value display_item::value() const {
                        .custom = custom});
 }
 
+const std::uint8_t* display_item::plain_value(op_code code) const {
+    const std::uint8_t* const op = table_at(get(rec::value));
+    return ::get(op, op_record::code) == code && ::get(op, op_record::next) == 0 ? op : nullptr;
+}
+
 int display_item::width(const shown_value& value) const {
     if (value.size != 0) return value.size;
     return get(rec::width) != 0 ? get(rec::width) : static_cast<int>(value.text.size());
@@ -91,12 +96,6 @@ static void cut_to_window(laid_out& shown, field_desc desc) {
     if (!is_numeric(desc) && desc != 0 && desc < shown.width) shown.width = desc;
 }
 
-// The operation of a value that is nothing but a field or a text, by its code.
-static const std::uint8_t* plain_value(const display_item& item, op_code code) {
-    const std::uint8_t* const op = table_at(item.get(rec::value));
-    return get(op, op_record::code) == code && get(op, op_record::next) == 0 ? op : nullptr;
-}
-
 // A label stands right-aligned before its field when it ends in a colon. A translated one keeps the place of
 // the text that the program was written with.
 static void align_text(laid_out& shown, const display_item& item) {
@@ -107,7 +106,7 @@ static void align_text(laid_out& shown, const display_item& item) {
         return;
     }
     strip_trail(shown.text);
-    if (const std::uint8_t* const op = plain_value(item, op_push_text);
+    if (const std::uint8_t* const op = item.plain_value(op_push_text);
         op && prg->language && shown.width == 0)
         if (const std::size_t length = get(op, op_text_operands::desc); length != shown.text.size())
             shown.width = static_cast<double>(length);
@@ -139,7 +138,7 @@ static colours colours_of(const display_item& item, std::uint32_t flags, bool fo
 
 static void draw_in_grid(const display_item& item, const laid_out& shown) {
     if (exporting()) return export_column(static_cast<int>(shown.place.column), shown.text, 0, false);
-    const std::uint8_t* const field = plain_value(item, op_push_field);
+    const std::uint8_t* const field = item.plain_value(op_push_field);
     show_grid_cell(shown.place.column, shown.text, colours_of(item, shown.flags, true),
                    field ? get(field, op_push_field_operands::field) : 0);
 }

@@ -12,9 +12,9 @@
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/showing/drawing.h"
-#include "runtime/screens/showing/grid_export.h"
 
 // --- the text ---
 

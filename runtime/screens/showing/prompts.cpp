@@ -6,8 +6,8 @@
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/entry/field_input.h"
+#include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/showing/display_item.h"
-#include "runtime/screens/showing/grid_export.h"
 #include "runtime/screens/steps/labels.h"
 #include "runtime/select/select.h"
 
