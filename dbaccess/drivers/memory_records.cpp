@@ -14,8 +14,10 @@
 #include "dbaccess/dbaccess.h"
 #include "lib/site/paths.h"
 
-static constexpr std::size_t segment_bytes = 1 << 20;
-static constexpr std::size_t segments_in_memory = 16;
+// A segment has room for several large pages: with small ones, a sort that visits its records in any order
+// spends most of its time on finding pages. Only what is touched takes memory.
+static constexpr std::size_t segment_bytes = 8 << 20;
+static constexpr std::size_t segments_in_memory = 2;
 
 mem_records::mem_records(int length)
     : record_length(length), shift(std::bit_width(segment_bytes / static_cast<std::size_t>(length)) - 1) {}
@@ -53,6 +55,7 @@ bool mem_records::add_segment() {
     if (fd >= 0) close(fd);
     errno = error;
     if (memory == MAP_FAILED) return false;
+    if (!segments.empty()) madvise(memory, size, MADV_HUGEPAGE);  // a small file stays small
     segments.emplace_back(std::span(static_cast<std::uint8_t*>(memory), size));
     return true;
 }
