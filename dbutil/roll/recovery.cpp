@@ -322,5 +322,6 @@ bool process_log(shared_log& log, const std::string& path) {
     write_statistics();
     close_data_files();
     log.close();
+    report_gaps_in_run_log();
     return true;
 }

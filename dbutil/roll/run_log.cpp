@@ -21,14 +21,16 @@ static constexpr char run_log_name[] = "zorroll.log";
 static constexpr int kept_run_logs = 9;
 
 static file_descriptor run_log_file;
+static int write_error = 0;  // the first one of the run log
 static error_log errors;
 
 void run_log(const char* format, ...) {
     if (!run_log_file) return;
     std::va_list arguments;
     va_start(arguments, format);
-    write_all(run_log_file.get(), text_vformat(format, arguments));
+    const std::string text = text_vformat(format, arguments);
     va_end(arguments);
+    if (!write_all(run_log_file.get(), text) && write_error == 0) write_error = errno;
 }
 
 static void rotate_run_logs() {
@@ -53,6 +55,15 @@ bool open_run_log(const std::string& log_path) {
     run_log("Transaction log file : %s\nDate : %s\n", log_path.c_str(),
             system_date_text(std::time(nullptr)).c_str());
     return true;
+}
+
+// Who is sent to the run log must know when it doesn't tell everything.
+void report_gaps_in_run_log() {
+    if (write_error == 0) return;
+    const std::string text = text_format("Error %d writing to zorroll.log: it is incomplete", write_error);
+    log_error(text);
+    tell(text);
+    write_error = 0;
 }
 
 void close_run_log() {

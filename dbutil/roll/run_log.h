@@ -31,6 +31,7 @@ void report_failure(roll_file& file, roll_operation operation, std::int32_t numb
 bool open_run_log(const std::string& log_path);
 [[gnu::format(printf, 1, 2)]] void run_log(const char* format, ...);
 void write_statistics();
+void report_gaps_in_run_log();
 void close_run_log();
 
 void log_error(const std::string& text);  // a line for both logs

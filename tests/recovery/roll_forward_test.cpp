@@ -101,6 +101,11 @@ TEST_F(roll_forward, keeps_nine_earlier_run_logs) {
     EXPECT_FALSE(fs::exists("zorroll.log10"));
 }
 
+TEST_F(roll_forward, tells_when_its_run_log_found_no_room) {
+    run("zorroll -F && (trap '' XFSZ; ulimit -f 0; zorroll -F) 2>&1 | cat");
+    EXPECT_HAS(output, "Error 27 writing to zorroll.log: it is incomplete");
+}
+
 TEST_F(roll_forward, refuses_a_wrong_command_line) {
     const std::pair<std::string, const char*> cases[] = {{"", "Usage:"},
                                                          {"-fb", "Usage:"},
