@@ -154,6 +154,11 @@ static int check_names_are_free(const std::string& path) {
     return errno == ENOENT ? 0 : errno;
 }
 
+bool isunindexed(const std::string& path) {
+    return look_for(path + ".idx") == ENOENT && look_for(path + new_index) == ENOENT &&
+           check_names_are_free(path) == EEXIST;
+}
+
 static int create_names(const isam_file& plan, shared_control& control, bool replace, is_witness* witness) {
     const std::string& path = plan.path;
     if (int error = tidy_names(path)) return error;

@@ -7,6 +7,9 @@
 // The handle must be an exclusive one.
 int isfill(int handle);
 
-// Gives a closed file that nobody else knows the name of another, which is replaced unless it is in use. One
-// step, also when the process dies. Paths are absolute.
+// True for records whose index file is lost. They can't be opened, yet a new file would destroy them.
+bool isunindexed(const std::string& path);
+
+// Gives a closed file the name of another, which is replaced unless it is in use. One step, also when the
+// process dies. Paths are absolute. The caller must keep others away from `from`: it is not locked.
 int isrename(const std::string& from, const std::string& to);

@@ -149,6 +149,11 @@ class record_copy {
 };
 
 bool record_copy::make_dest() {
+    if (destination.has_lost_its_index() && !settings.overwrt) {
+        note_fatal(level_error);
+        mess("%s '%s' %s", text_of(tx::destination_file), name, text_of(tx::index_is_lost));
+        return false;
+    }
     existed = destination.exists();
     const existing_file old = existed ? ask_merge_overwrite() : existing_file::is_replaced;
     if (old == existing_file::stays) {

@@ -86,6 +86,10 @@ record_writer::~record_writer() {
     discard();
 }
 
+bool record_writer::has_lost_its_index() const {
+    return layout.file_type == 'I' && target.is_local() && isunindexed(target.path());
+}
+
 bool record_writer::open_in_place(io_mode mode) {
     if (!writes_blocks()) return (written = &target)->open(mode);
     in_place = file_descriptor(target.path(), O_WRONLY | O_APPEND);
@@ -104,11 +108,10 @@ bool record_writer::create() {
     const bool is_special =
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
     if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
-    if (!is_indexed && !plain.emplace(target.path())) return fail(errno);
+    if (!(is_indexed ? claim : plain).emplace(target.path())) return fail(errno);
     if (writes_blocks()) return true;
     written = &working;
     if (!is_indexed) return working.open(0);
-    // Somebody else's copy under the working name is not this one's to remove.
     is_unfinished = working.open(mode_create | mode_lock);
     return is_unfinished && isfill(working.handle()) == 0;
 }

@@ -46,7 +46,8 @@ class record_writer {
     ~record_writer();  // removes a new file that was not finished
 
     bool exists() { return target.exists(); }
-    bool create();
+    bool has_lost_its_index() const;
+    bool create();  // waits for another copy into the same file
     bool open_to_add();
     bool write(std::uint8_t* record);
     bool finish();
@@ -65,6 +66,9 @@ class record_writer {
     data_file* written = nullptr;  // through its driver
     bool is_unfinished = false;    // `written` was made by this copy
     std::optional<new_file> plain;
+    // An empty file whose lock keeps the working name of an indexed file to this copy. The kit's own lock
+    // ends with the close, long before the file is on the disk and renamed.
+    std::optional<new_file> claim;
     file_descriptor in_place;
     std::string block;
 };

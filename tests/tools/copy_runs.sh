@@ -79,6 +79,16 @@ run zorcopy -bl
 check 'loading gives the same records' "$status$(cmp bills.dat before.dat)" 0
 run bcheck bills
 says 'the loaded file' 0
+rm bills.idx
+run zorcopy -bl
+says 'records without an index' 2 'has records but no index'
+check 'they stay' "$(files bills.[di][ad]*)" bills.dat
+if command -v flock > /dev/null; then
+    run flock 'bills.new~' timeout 0.5 zorcopy -blt
+    check 'a copy waits while another puts its file in place' "$status $(files bills.[di][ad]*)" '124 bills.dat'
+fi
+run zorcopy -blt
+check 'replaced when asked' "$status $(files bills.[din][ade]*)" '0 bills.dat bills.idx'
 mkdir other
 run zorcopy -bx -w other bills
 check 'another directory' "$status $(files other/*)" '0 other/bills.dif'
