@@ -1,18 +1,9 @@
 #!/usr/bin/env bash
 # The compiler as its users call it: options, files and exit status. TALVEN names the installation.
 set -u
-[ -n "${TALVEN:-}" ] || exit 77
-work=$(mktemp -d)
-trap 'rm -rf "$work"' EXIT
-cd "$work" || exit 1
-failed=0
+. "$(dirname "$0")/support/script_checks.sh"
 zorcmp="$TALVEN/bin/zorcmp"
 
-check() { # WHAT GOT WANTED
-    [ "$2" = "$3" ] && return
-    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
-    failed=1
-}
 compile() { # ARGUMENTS...: fills status and output
     output=$("$zorcmp" "$@" < /dev/null 2>&1)
     status=$?

@@ -1,17 +1,8 @@
 #!/usr/bin/env bash
 # A data dictionary from its creation to the programs that use it. TALVEN names the installation.
 set -u
-[ -n "${TALVEN:-}" ] || exit 77
-work=$(mktemp -d)
-trap 'rm -rf "$work"' EXIT
-cd "$work" || exit 1
-failed=0
+. "$(dirname "$0")/support/script_checks.sh"
 
-check() { # WHAT GOT WANTED
-    [ "$2" = "$3" ] && return
-    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
-    failed=1
-}
 compile() { "$TALVEN/bin/zorcmp" "$@" < /dev/null > messages 2>&1 || { cat messages; failed=1; }; }
 zordict() { # ARGUMENTS...: fills status and output
     output=$("$TALVEN/bin/zordict" "$@" 2>&1)

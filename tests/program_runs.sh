@@ -2,24 +2,10 @@
 # 4GL programs as their users run them: parameters, return values, exit status, reports, children, libraries and
 # signals. TALVEN names the installation.
 set -u
-[ -n "${TALVEN:-}" ] || exit 77
-[ -x "$TALVEN/bin/zorspl" ] || exit 77
-work=$(mktemp -d)
-trap 'rm -rf "$work"' EXIT
-cd "$work" || exit 1
+. "$(dirname "$0")/support/script_checks.sh"
 export TMPDIR="$work/tmp"
 mkdir tmp
-failed=0
 
-check() { # WHAT GOT WANTED
-    [ "$2" = "$3" ] && return
-    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
-    failed=1
-}
-program() { # NAME: compiles the standard input
-    cat > "$1.spl"
-    "$TALVEN/bin/zorcmp" -ln "$1" < /dev/null > messages 2>&1 || { cat messages; failed=1; }
-}
 run() { # ARGUMENTS...: fills status and output
     output=$("$TALVEN/bin/zorspl" "$@" < /dev/null 2>&1)
     status=$?

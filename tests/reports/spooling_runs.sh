@@ -2,23 +2,10 @@
 # Reports of 4GL programs as they arrive in the spool, and what the user hears when they can't. TALVEN names the
 # installation.
 set -u
-[ -x "${TALVEN:-}/bin/zorspl" ] || exit 77
-work=$(mktemp -d)
-trap 'rm -rf "$work"' EXIT
-cd "$work" || exit 1
+. "$(dirname "$0")/../support/script_checks.sh"
 export LC_ALL=C
 unset REPORTDIR ZORXMLREPORTS
-failed=0
 
-check() { # WHAT GOT WANTED
-    [ "$2" = "$3" ] && return
-    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
-    failed=1
-}
-program() { # NAME: compiles the standard input
-    cat > "$1.spl"
-    "$TALVEN/bin/zorcmp" -ln "$1" < /dev/null > messages 2>&1 || { cat messages; failed=1; }
-}
 run() { # ARGUMENTS...: fills status and output, with an empty spool
     rm -rf reports && mkdir reports
     output=$("$TALVEN/bin/zorspl" -b "$@" < /dev/null 2>&1)

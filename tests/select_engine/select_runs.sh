@@ -1,19 +1,10 @@
 #!/usr/bin/env bash
 # SELECT loops among other programs and in trouble: locks, a full disk, signals. TALVEN names the installation.
 set -u
-[ -n "${TALVEN:-}" ] || exit 77
-work=$(mktemp -d)
-trap 'rm -rf "$work"' EXIT
-cd "$work" || exit 1
+. "$(dirname "$0")/../support/script_checks.sh"
 export TMPDIR="$work/tmp"
 mkdir tmp
-failed=0
 
-check() { # WHAT GOT WANTED
-    [ "$2" = "$3" ] && return
-    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
-    failed=1
-}
 program() { # NAME STATEMENTS
     cat > "$1.spl" <<END
 FIELD nr PIC 9(5)  FIELD rank1 PIC 999  FIELD amount PIC 9(5)  FIELD note PIC X(200) OCCURS 10  FIELD i PIC 9(5)

@@ -1,18 +1,9 @@
 # For the scripts here: a directory of their own, and the programs of the installation that TALVEN names.
 set -u
-[ -n "${TALVEN:-}" ] || exit 77
-work=$(mktemp -d)
-trap 'rm -rf "$work"' EXIT
-cd "$work" || exit 1
+. "$(dirname "$0")/../support/script_checks.sh"
 PATH="$TALVEN/bin:$PATH"
 exec < /dev/null
-failed=0
 
-check() { # WHAT GOT WANTED
-    [ "$2" = "$3" ] && return
-    printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"
-    failed=1
-}
 run() { # COMMAND...: fills status and output
     output=$("$@" 2>&1)
     status=$?
