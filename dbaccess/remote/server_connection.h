@@ -12,6 +12,9 @@ struct server_slot {
     enum { unused = -1, broken = -2 };
     int socket = unused;
     std::string host;  // its full name
+    // Files that were open when the connection broke still carry the slot and their handles. On another
+    // connection those would mean other files, so the slot is never used again.
+    bool lost = false;
 
     bool connected() const { return socket >= 0; }
 };

@@ -2,7 +2,8 @@
 //
 // A program has up to seven connections. The first one is the default server when ZORSERVER names one: then
 // all data is there, but for files whose names begin with another host. A connection that breaks ends the
-// program, since nobody can tell what became of its last request.
+// program, since nobody can tell what became of its last request. Only the SQL server, which just reads, goes
+// on.
 #include "dbaccess/remote/server_link.h"
 
 #include <grp.h>
@@ -57,6 +58,7 @@ static int connection_error(int error) {
     arrived = {};
     if (slot.connected()) close(slot.socket);
     slot.socket = server_slot::broken;
+    slot.lost = !connecting;
     iserrno = errno = connection_error(error);
     connecting = false;
     safe();
@@ -212,7 +214,7 @@ int conn_server(std::string_view server) {
         return io_fail(no_server);
     }
     const auto free =
-        std::find_if(net_slots.begin(), net_slots.end(), [](const auto& slot) { return !slot.connected(); });
+        std::ranges::find_if(net_slots, [](const auto& slot) { return !slot.connected() && !slot.lost; });
     if (free == net_slots.end()) {
         errno = no_slot;
         return io_fail(no_slot);
@@ -238,7 +240,7 @@ int conn_server(std::string_view server) {
     }
     if (free->connected()) close(free->socket);
     free->socket = server_slot::broken;
-    use_network = 0;
+    if (net_slot == 0) use_network = 0;  // else the default server's files would be looked for here
     ioerror("SERVER " + free->host + " CONNECTION (" + failure + ")", nullptr, connection_error(error));
 }
 
