@@ -1,5 +1,6 @@
 // Calls of built-in functions, aggregates, and IF-THEN-ELSE values.
 #include <algorithm>
+#include <array>
 
 #include "compiler/clauses.h"
 #include "compiler/compiler.h"
@@ -21,6 +22,7 @@ struct function_call {
     bool distinct = false;
     code_link aggregate = 0;  // what put_aggr made of an aggregate's argument
     int arguments = 0;
+    int text_length = 0;        // of all arguments together
     value_shape recorded = {};  // of the argument that later ones must agree with
     bool has_recorded = false;
 };
@@ -154,6 +156,7 @@ int one_argument(function_call& call, int kind) {
     const bool shapes_result = std::abs(kind) == arg_any || std::abs(kind) == arg_shaping_field;
     if (first && shapes_result && call.function.id != kw_count && call.function.code != fn_format_pic)
         take_result_shape(call);
+    call.text_length += shape.size;
     call.arguments++;
     return 0;
 }
@@ -207,6 +210,17 @@ int get_func_args(function_call& call) {
     return argument_list(call);
 }
 
+// The table of functions only guesses how long a text is that is made from other texts. That does for a
+// program, which names the field that receives it; a column that is made for the result must hold all of it.
+void make_room_for_text(function_call& call) {
+    constexpr std::array of_texts{fn_concat,       fn_str_concat, fn_upper_case, fn_lower_case,
+                                  fn_left_justify, fn_justify,    fn_sub_string};
+    constexpr int longest_column = 4096;
+    if (!select_rules->define_column || std::ranges::count(of_texts, call.function.code) == 0) return;
+    call.function.result =
+        static_cast<field_desc>(std::clamp<int>(call.text_length, call.function.result, longest_column));
+}
+
 void emit_call(const function_call& call) {
     if (is_aggregate(call.function.id)) {
         put_code(genop(op_push_aggregate), op_aggregate_operands::aggregate, call.aggregate);
@@ -247,6 +261,7 @@ int getfunction(word_id id) {
     in_aggregate = outer_aggregate;
     if (failed) return 1;
     emit_call(call);
+    make_room_for_text(call);
     shape = outside;
     shape.add(call.function.result);
     if (call.function.type != 'N') shape.type = call.function.type;

@@ -10,6 +10,7 @@
 #include <optional>
 #include <vector>
 
+#include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/system_files.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -165,7 +166,10 @@ int db_perm_check(std::string_view user, std::string_view given_database, std::s
     const std::array lists{&perm_list_load(user, database), &perm_list_load(user, "*"),
                            &perm_list_load("*", database), &perm_list_load("*", "*")};
     if (file.state != permission_file::readable) return refused;
+    if (std::ranges::all_of(lists, &perm_list::empty)) return granted;
+    // An old version holds the rows of its table, but no rule for that table would match its name.
+    if (table.starts_with(old_version_mark)) return refused;
     for (const perm_list* list : lists)
         if (const verdict found = perm_list_match(*list, table); found != undecided) return found;
-    return std::ranges::all_of(lists, &perm_list::empty) ? granted : refused;
+    return refused;
 }

@@ -26,6 +26,9 @@ struct select_hooks {
     void (*serve_signals)() = [] {};                 // called for every record; may end the run
     // Takes the value of a computed column off the stack; without it that is stored as by an assignment.
     void (*store_column)(std::uint8_t* column, field_desc desc, char type) = nullptr;
+    // Told of each column that a UNION has taken from a branch in which it has another form.
+    void (*column_converted)(const std::uint8_t* from, const object_field& form, const std::uint8_t* to,
+                             const object_field& field) = nullptr;
     // A text of the program in the user's language; `length` comes as compiled.
     const std::uint8_t* (*text_item)(int number, std::uint16_t& length) = nullptr;
 

@@ -25,6 +25,8 @@ static void take_columns(sel_state& select, const sel_state& branch) {
         if (from == branch.items.end()) break;
         const std::uint8_t* const value = branch.row + from->place;
         convert_value(value, from->field, select.row + item.place, item.field);
+        if (sel_hooks.column_converted && from->field.desc != item.field.desc)
+            sel_hooks.column_converted(value, from->field, select.row + item.place, item.field);
         // The copies of a field in other whole records go into the program's fields, too.
         for (const sel_item* copy = item.ring; copy != &item; copy = copy->ring)
             if (copy->has(sel_item_rec::ring_duplicate) && copy->field.field == item.field.field)

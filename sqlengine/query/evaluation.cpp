@@ -3,10 +3,12 @@
 // linked without the dispatch loop, and has no code that could carry out a statement of the 4GL.
 #include "sqlengine/query/evaluation.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "lib/program_hooks.h"
 #include "lib/values/number_tables.h"
+#include "lib/values/stored_values.h"
 #include "runtime/dispatch.h"
 #include "runtime/expressions.h"
 #include "runtime/field_arguments.h"
@@ -14,6 +16,7 @@
 #include "runtime/program/text_items.h"
 #include "runtime/select/select.h"
 #include "sqlengine/query/query.h"
+#include "sqlengine/sql_names.h"
 
 [[noreturn]] static void unknown_operation(int code) {
     miscerror("Internal error - unknown op=%x", code);
@@ -52,6 +55,24 @@ static void store_computed(std::uint8_t* column, field_desc desc, char type) {
     store(column, desc, type);
     if (is_numeric(desc) && !(std::fabs(number) < powers_of_ten[integer_digits(desc)]))
         put_be64(column, static_cast<std::uint64_t>(number < 0 ? -too_large : too_large));
+}
+
+void report_overflow(std::string_view column) {
+    miscerror("Value too large for column - %s", map_to_sql_name(column).c_str());
+}
+
+// The columns of a UNION have the form of its first branch. A number may be rounded to it, but must not turn
+// into another one.
+static void check_converted(const std::uint8_t* from, const object_field& form, const std::uint8_t* to,
+                            const object_field& field) {
+    if (!is_numeric(field.desc) || (field.desc & fd_float)) return;
+    for (int i = 0; i < std::min(form.occurs, field.occurs); ++i) {
+        double given = 0, kept = 0;
+        get_val(from + i * form.size, form.desc, given);
+        get_val(to + i * field.size, field.desc, kept);
+        constexpr double precision = 1e-14;
+        if (!(std::fabs(kept - given) < 1 + std::fabs(given) * precision)) report_overflow(field.name);
+    }
 }
 
 // --- functions
@@ -142,6 +163,7 @@ void install_query_hooks() {
     sel_hooks.holds = condition_holds;
     sel_hooks.field_addr = field_addr;
     sel_hooks.store_column = store_computed;
+    sel_hooks.column_converted = check_converted;
     fn_hooks.allowed = &query_functions;
     fn_hooks.get_fld_info = get_fld_info;
     fn_hooks.hides_secrets = true;

@@ -68,7 +68,6 @@ std::string_view sql_query::fetch() {
     sp = -1;
     if (sel_fetch(selection, sel_next) != 0) return {};
     for (const sel_item* const item : selection->computed)
-        if (is_overflow(selection->row + item->place, item->field.desc))
-            miscerror("Value too large for column - %s", map_to_sql_name(item->field.name).c_str());
+        if (is_overflow(selection->row + item->place, item->field.desc)) report_overflow(item->field.name);
     return {reinterpret_cast<const char*>(selection->row), selection->joined_row.size()};
 }

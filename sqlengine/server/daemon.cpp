@@ -9,6 +9,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <utility>
 
 #include "dbaccess/dbaccess.h"
@@ -197,6 +198,15 @@ void read_options(int count, char** arguments) {
     }
 }
 
+// Sessions go into a directory of their client's choice: from there it must be the same installation, with
+// the same permission file.
+void find_installation() {
+    get_talven();
+    if (talvendir.starts_with('/')) return;
+    setenv("TALVEN", std::filesystem::absolute(talvendir).c_str(), 1);
+    get_talven();
+}
+
 void check_dictionary() {
     const std::string name = environment_text("ZORDICT");
     if (name.empty()) {
@@ -237,7 +247,7 @@ file_descriptor detach() {
 int run_odbc_server(int count, char** arguments) {
     whoami = arguments[0];
     _batched = 1;
-    get_talven();
+    find_installation();
     db_install_hooks();
     install_error_notes();
     hooks.tidy_up = return_or_end;

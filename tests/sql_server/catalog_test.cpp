@@ -110,8 +110,16 @@ TEST_F(sql_server, shows_the_tables_that_the_rules_allow) {
 }
 
 TEST_F(sql_server, has_no_way_round_a_refusal) {
+    run_4gl(
+        "FIELD cu-no PIC 9999  FIELD pay-sum PIC 9(12)  OBJECT wages TYPE ISAM FILE 'wages2' RECORD cu-no "
+        "pay-sum END-RECORD KEY cu-no UNIQUE KEY pay-sum  PROCEDURE main IF 1 = 2 THEN GET wages END-IF "
+        "END-PROCEDURE");
+    ASSERT_EQ(shell("zordict load $ZORDICT program.op6 > /dev/null"), 0);
+    const std::string old_version = "select cu_no from ~5_wages";
+    ASSERT_EQ(log_in()->sql(old_version), "1; 2");
     run_4gl(program_for({"ann * G *", "ann * D wages"}));
     const auto ann = log_in();
+    EXPECT_EQ(ann->sql(old_version), "-1/0 ERROR  You are not permitted access to this object - ~5-wages");
     for (const char* text :
          {"select * from wages", "select w.pay_sum from wages w", "select * from wa\\ges custs2",
           "select cu_no from custs union select cu_no from wages",

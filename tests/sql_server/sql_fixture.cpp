@@ -117,7 +117,7 @@ void sql_server::SetUp() {
               0);
     run_4gl(firm_definitions + firm_rows, "firm");
     ASSERT_EQ(shell("chmod go-w * && ZORUSRDICT=$PWD/own zordict create own && "
-                    "ZORUSRDICT=$PWD/own zordbc -p 27040 >> ../messages 2>&1"),
+                    "cd .. && ZORUSRDICT=$PWD/data/own TALVEN=. zordbc -p 27040 >> messages 2>&1"),
               0);
 }
 

@@ -1,4 +1,6 @@
 // Statements: their results, their errors and their lives.
+#include <csignal>
+
 #include "tests/select/reference_rows.h"
 #include "tests/sql_server/sql_fixture.h"
 
@@ -26,6 +28,11 @@ TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
         {"select pay_sum * pay_sum as p from wages where cu_no = 2 or pay_sum < 0", "25", "p"},
         {"select * from wages order by pay_sum for update", "2|5; 1|999999999999", "cu_no pay_sum"},
         {"select count(*), max(cu_name) from custs", "2|Baker", "Calc1 Calc2"},
+        {"select upper_case(concat('a text that is just forty letters long: ', cu_name)) t from custs where "
+         "cu_no = 1",
+         "A TEXT THAT IS JUST FORTY LETTERS LONG: ABEL", "t"},
+        {"select cu_since from custs where cu_no = 2 union select cu_since + 1 from custs where cu_no = 1",
+         "31046; 45350", "cu_since"},
     };
     const auto ann = log_in();
     for (const auto& [text, rows, names] : cases) {
@@ -61,6 +68,7 @@ TEST_F(sql_server, answers_an_error_and_goes_on) {
         {"select cu_sales[cu_no - 1] from custs", "Subscripting error - cu-sales[0]"},
         {"select sleep(100) from custs", "Function unknown - code = 80"},
         {"select pay_sum * pay_sum as p from wages", "Value too large for column - p"},
+        {"select cu_no from custs union select pay_sum from wages", "Value too large for column - cu_no"},
     };
     const auto ann = log_in();
     for (const auto& [text, error] : cases) {
@@ -121,4 +129,34 @@ TEST_F(sql_server, delivers_the_rows_that_sqlite_does) {
                 << statement.reference;
         }
     }
+}
+
+TEST_F(sql_server, mixes_up_no_files_when_it_has_lost_a_file_server) {
+    run_4gl(
+        "FIELD big-no PIC 9(7)  FIELD big-copy PIC 9(7)  OBJECT far TYPE ISAM FILE 'localhost:big' RECORD "
+        "big-no "
+        "big-copy END-RECORD KEY big-no UNIQUE  PROCEDURE main IF 1 = 2 THEN GET far END-IF END-PROCEDURE",
+        "own");
+    ASSERT_EQ(shell("chmod a+w big.* && zorserver $PWD >> ../messages 2>&1"), 0);
+    const auto ann = log_in(";DNO=1");
+    const int first = ann->new_statement(), second = ann->new_statement();
+    for (const int statement : {first, second}) {
+        EXPECT_EQ(ann->request(odbc_execute, statement, "select big_no from far").data, "");
+        EXPECT_EQ(ann->request(odbc_fetch, statement).status, 0);
+    }
+    const std::vector<utab_entry> all = read_session_table().value();
+    for (const utab_entry& entry : all)
+        if (entry.pid != 0 && entry.program != "TALVEN ODBC") kill(entry.pid, SIGKILL);
+    odbc_reply last;
+    while ((last = ann->request(odbc_fetch, first)).status == 0) {
+    }
+    EXPECT_TRUE(last.data.starts_with("SERVER ")) << last.data;
+
+    // On the new connection these have the handles that the two had before.
+    ann->request(odbc_execute, first, "select a.big_no from far a, far b");
+    EXPECT_EQ(ann->request(odbc_fetch, first).status, 0);
+    EXPECT_NE(ann->request(odbc_fetch, second).status, 0);
+    ann->request(odbc_close, second);
+    EXPECT_EQ(ann->request(odbc_fetch, first).status, 0);
+    shell("zorserver -s 2> /dev/null");
 }
