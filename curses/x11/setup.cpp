@@ -1,10 +1,16 @@
 // Opens and closes the window, and lays it out for its fonts.
 #include <X11/cursorfont.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <memory>
+#include <thread>
 #include <utility>
 
 #include "curses/x11/x11.h"
@@ -129,6 +135,7 @@ void open_window() {
                      ExposureMask | StructureNotifyMask);
     use_font(font);
     XMapRaised(display, x_term.window);
+    XFlush(display);  // the first refresh may be far off
 }
 
 // Every line character is its own glyph, and nothing else is ever sent.
@@ -151,11 +158,34 @@ void switch_to(const font_geometry& font) {
     x_draw_all();
 }
 
+// Silences the watcher. It may outlive its window, so each window has its own.
+std::shared_ptr<std::atomic<bool>> loss_is_told;
+
+// The library finds a lost connection only when it is called. A program that computes, sleeps or waits for a
+// lock would keep its locks, and commit, with nobody there. The watcher takes no signal and reads nothing.
+void watch_connection() {
+    const int connection = fcntl(ConnectionNumber(x_term.display), F_DUPFD_CLOEXEC, 0);
+    if (connection < 0) return;
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    std::thread([connection, is_told = loss_is_told] {
+        pollfd watched{connection, POLLRDHUP, 0};
+        while (poll(&watched, 1, -1) < 0 && errno == EINTR) continue;
+        if (watched.revents != 0 && !*is_told) kill(getpid(), SIGHUP);
+        close(connection);
+    }).detach();
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
 }  // namespace
 
 // As with a terminal's line, the program ends in order and undoes its transaction.
 void x_lose_window() {
-    if (!std::exchange(x_term.is_lost, true)) std::raise(SIGHUP);
+    if (std::exchange(x_term.is_lost, true)) return;
+    // Raised here even if the watcher was first: the caller counts on the signal having arrived.
+    *loss_is_told = true;
+    std::raise(SIGHUP);
 }
 
 int x_setup(const std::string& display_name) {
@@ -164,6 +194,7 @@ int x_setup(const std::string& display_name) {
     x_term.font = &x_term.font0;
     x_term.display = XOpenDisplay(display_name.c_str());
     if (!x_term.display) return -1;
+    loss_is_told = std::make_shared<std::atomic<bool>>(false);
     // The library's own handlers would end the process on the spot.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     XSetIOErrorHandler([](Display*) { return 0; });
@@ -173,6 +204,7 @@ int x_setup(const std::string& display_name) {
     get_fonts();
     x_choose_colours();
     open_window();
+    watch_connection();
     describe_terminal();
     x_windows = true;
     hooks.x_windows = [] { return x_windows; };
@@ -189,6 +221,7 @@ bool x_open_display() {
 void x_endwin() {
     if (!std::exchange(x_windows, false)) return;
     x_term.is_lost = true;  // nothing to tell when the server goes first
+    *loss_is_told = true;
     XFreeGC(x_term.display, x_term.pen);
     XCloseDisplay(x_term.display);  // takes the window with it
 }

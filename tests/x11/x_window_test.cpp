@@ -166,4 +166,18 @@ TEST_F(x_window, a_lost_server_is_a_hang_up_and_a_dead_display_leaves_the_termin
     user.wait_for("Lausanne");
 }
 
+TEST_F(x_window, a_lost_server_also_ends_a_program_that_is_not_reading_keys) {
+    program.compile("main", files + R"(PROCEDURE main
+  OPEN cust TRUNCATE PERMANENT TRANSACTION BEGIN INSERT cust
+  COMMAND "echo" PARAMETERS "posted" NO-XTERM NO-REFRESH
+  WHILE SLEEP(1) < 9 END-WHILE
+END-PROCEDURE)");
+    terminal shell = start();
+    shell.wait_for("posted");
+    act("search --sync --onlyvisible --name 'T A L V E N'");
+    end_server();
+    EXPECT_NE(shell.wait_for_end(), 0);
+    EXPECT_EQ(program.run_batch("listing"), "");
+}
+
 }  // namespace
