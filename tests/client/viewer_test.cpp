@@ -132,4 +132,29 @@ END-PROCEDURE)");
     EXPECT_NE(program.run_batch().find("SET-REG-VAL() in batched program"), std::string::npos);
 }
 
+TEST(workstation_functions, hold_a_conversation_with_another_program) {
+    screen_program program(R"(FIELD talk PIC 99  FIELD got PIC X(5)  FIELD seen PIC X(30)
+PROCEDURE main
+  SET talk = dde_initiate("calc  ", "sheet")
+  SET got = dde_request(talk, "A1")
+  SET seen = concat(str(talk), got, str(dde_poke(talk, "A2", "5")), str(dde_execute(talk, "save")),
+                    str(dde_error_status), str(dde_terminate(talk)))
+  DISPLAY seen @ 1, 1
+  PAUSE
+END-PROCEDURE)");
+    const std::map<std::string, std::string> replies = {
+        {"ei", "r7S"}, {"er", "r3S;abc"}, {"ep", "r2S"}, {"ex", "r3S"}, {"es", "r4S"}};
+    std::string asked;
+    scripted_client user(program);
+    user.answer = [&](const client_message& message) -> std::optional<std::string> {
+        if (!replies.contains(message.command)) return std::nullopt;
+        asked += message.command + std::to_string(message['I']) + message.text.value_or("") + '|';
+        return scripted_client::reply_bytes(replies.at(message.command));
+    };
+    user.wait_for("7abc  2341");
+    EXPECT_EQ(asked, "ei0calc\tsheet|er7A1|ep7A2\t5|ex7save|es0|");
+    EXPECT_EQ(std::ranges::count(user.raw_since(0), "et7I"), 1);
+    EXPECT_NE(program.run_batch().find("DDE-INIT() in batched program"), std::string::npos);
+}
+
 }  // namespace
