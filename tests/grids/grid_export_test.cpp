@@ -1,5 +1,6 @@
 // The export of a data grid: what is in the file, and who gets it.
 #include <algorithm>
+#include <csignal>
 
 #include "tests/grids/sales.h"
 
@@ -144,4 +145,35 @@ TEST(grid_export, hands_on_no_file_that_could_not_be_written_whole) {
     EXPECT_EQ(user.grid_rows(), shop.rows(""));
     EXPECT_EQ(shop.run("find .. -name 'XPRT*' -o -name kept.xml"), "");
     user.leave();
+}
+
+TEST(grid_export, leaves_no_file_when_an_error_ends_the_run) {
+    const sales shop(R"(FIELD slot PIC 9 OCCURS 9
+        SCREEN main DATA-GRID OCCURS 4 PRIMARY sale ALLOW search DETAIL
+            DISPLAY slot[nr] @ 3,3 TITLE "Slot"
+        END-SCREEN)");
+    grid_user user(shop);
+    user.reply("k7S");
+    user.wait_for("Enter Y to acknowledge");
+    user.enter("Y");
+    EXPECT_EQ(user.wait_for_end(), 255);
+    EXPECT_EQ(shop.run("ls ../tmp"), "");
+}
+
+TEST(grid_export, starts_nothing_once_the_run_is_told_to_end) {
+    sales shop;
+    add_report(shop, "datagrid-rpt");
+    for (const char* reply : {"k6S", "k7S"}) {
+        grid_user user(shop);
+        user.request();
+        user.answer = [&](const client_message& message) -> std::optional<std::string> {
+            if (message.command != "gv") return std::nullopt;
+            kill(user.line.process(), SIGTERM);
+            return "";
+        };
+        user.reply(reply);
+        EXPECT_EQ(user.wait_for_end(), SIGTERM);
+        EXPECT_EQ(user.tasks, texts{});
+        EXPECT_EQ(shop.run("find .. -name 'XPRT*' -o -name kept.xml"), "");
+    }
 }

@@ -5,11 +5,33 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <set>
 #include <utility>
 
 #include "display/client/services.h"
 #include "display/display.h"
 #include "lib/site/paths.h"
+
+namespace {
+
+// A signal or an error report ends the run in the middle of an export, without leaving any scope.
+struct files_to_remove {
+    std::set<std::string> names;
+    pid_t owner = getpid();  // not a forked child
+
+    ~files_to_remove() {
+        if (owner != getpid()) return;
+        for (const std::string& name : names) unlink(name.c_str());
+    }
+};
+
+// First used when the private directory exists, so that at the end the files go before it does.
+std::set<std::string>& removed_at_exit() {
+    static files_to_remove files;
+    return files.names;
+}
+
+}  // namespace
 
 static bool not_created(int error) {
     message("Could not create temporary XML file (errno=%d)", error);
@@ -17,7 +39,9 @@ static bool not_created(int error) {
 }
 
 export_file::~export_file() {
-    if (is_local) unlink(name.c_str());
+    if (!is_local) return;
+    unlink(name.c_str());
+    removed_at_exit().erase(name);
 }
 
 bool export_file::open_here() {
@@ -28,8 +52,10 @@ bool export_file::open_here() {
     }
     name = directory + "/XPRTXXXXXX";
     file = file_descriptor(mkostemp(name.data(), O_CLOEXEC));
-    is_local = static_cast<bool>(file);
-    return is_local || not_created(errno);
+    if (!file) return not_created(errno);
+    is_local = true;
+    removed_at_exit().insert(name);
+    return true;
 }
 
 bool export_file::open_on_workstation() {

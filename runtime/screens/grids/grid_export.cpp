@@ -197,6 +197,7 @@ static void run_report(const std::string& file, int key, std::span<const std::st
     arguments.insert(arguments.end(), {file, prg->path, std::string(screen_name())});
     std::array<char, longest_view_name + 1> view{};
     di_get_current_view_name(scr->window, std::span(view).first(longest_view_name));
+    if (must_backout) return;  // the run has been ended during the wait
     if (const op_link title = get(scr->record(), screen_rec::s_title))
         arguments.insert(arguments.end(), {eval_text(title), view.data()});
     do_childw(arguments);
@@ -205,8 +206,10 @@ static void run_report(const std::string& file, int key, std::span<const std::st
 static void run_script(const std::string& file) {
     constexpr std::size_t longest_directory = 244;
     std::array<char, longest_directory + 1> directory{};
-    if (di_serv_get_value(nullptr, di_value_installation, std::span(directory).first(longest_directory)) <= 0)
-        message("Could not get ZORCLIENT directory");
+    const int length =
+        di_serv_get_value(nullptr, di_value_installation, std::span(directory).first(longest_directory));
+    if (must_backout) return;
+    if (length <= 0) message("Could not get ZORCLIENT directory");
     std::string script = directory.data() + std::string("/../Util/export_xml.vbs");
     strip_dots(script);
     if (di_serv_exec_task(arg_vector{script, file, export_name()}, {}, false) == di_task_not_found)
