@@ -129,8 +129,8 @@ auto one_of(generator& random, const List& list) {
 }
 
 std::string random_reply(generator& random, const client_window& window) {
-    static const char* const letters[] = {"b",  "b",  "c",  "d",  "d",  "d",  "h", "r", "s", "t",
-                                          "mR", "md", "mm", "mp", "mr", "mu", "m", "v", "?"};
+    static const char* const letters[] = {"a", "b", "b",  "c",  "d",  "d",  "d",  "f",  "h", "k", "o", "r",
+                                          "s", "t", "mR", "md", "mm", "mp", "mr", "mu", "m", "v", "?"};
     static const char* const numbers[] = {"",    "0",     "1",          "2",           "3",  "4",
                                           "6",   "8",     "9",          "12",          "64", "128",
                                           "512", "65535", "2147483647", "99999999999", "1.5"};
