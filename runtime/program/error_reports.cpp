@@ -261,10 +261,6 @@ void report_signal(int signal_number, const char* description) {
     end_report();
 }
 
-void not_available(const char* feature) {
-    execerror("%s is not available in this runtime", feature);
-}
-
 void install_error_reports() {
     hooks.ioerror = report_ioerror;
     hooks.execerror = [](const std::string& text) { report_text("***  PROGRAM EXECUTION ERROR  ***", text); };

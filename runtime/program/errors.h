@@ -16,9 +16,6 @@ void zero_div_error();  // reports only when the installation traps errors, else
 [[noreturn]] void report_signal(int signal_number, const char* description);
 void install_error_reports();
 
-// A program reached a feature that this runtime doesn't have.
-[[noreturn]] void not_available(const char* feature);
-
 extern std::int16_t _in_error;     // a report is in progress
 extern std::int16_t _fatal_error;  // a signal that ends the process at once is being handled; below 0: the
                                    // table changed under the program
