@@ -1,5 +1,6 @@
 #include "spool/view/xml_view.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -80,8 +81,9 @@ bool start_xml_view(spool_ctx& report) {
     view.view_time = std::time(nullptr);
     renew_stylesheet(report);
     view.last_page_sent = 1;
+    view.document = file_descriptor(report.full_path, O_RDONLY | O_NONBLOCK);
     const bool started = !open_workstation_files(view.files) &&
-                         send_document(view.files, report.fd, view.page_offsets[1]) &&
+                         send_document(view.files, view.document.get(), view.page_offsets[1]) &&
                          send_stylesheet(view.files, stylesheet_path(report)) &&
                          di_serv_start_xml_view(view.files.xml_transfer, view.page_count) >= 0;
     if (!started) report.flags &= ~sf_viewed;
@@ -89,7 +91,7 @@ bool start_xml_view(spool_ctx& report) {
 }
 
 bool serve(spool_ctx& report, int reply, std::string_view text) {
-    if (send_xml_pages(*report.view, report.fd, reply, text)) return true;
+    if (send_xml_pages(*report.view, reply, text)) return true;
     report.flags |= sf_view_only;
     return false;
 }
@@ -117,7 +119,8 @@ void serve_until_closed(spool_ctx& report) {
 
 }  // namespace
 
-bool send_xml_pages(xml_view& view, int file, int reply, std::string_view text) {
+bool send_xml_pages(xml_view& view, int reply, std::string_view text) {
+    const int file = view.document.get();
     if (reply == discard_request) return false;
     int first = static_cast<int>(static_cast<std::uint32_t>(reply) >> 16), last = reply & 0xFFFF;
     if (reply == search_request) first = last = search_xml_pages(view, file, text);

@@ -6,10 +6,12 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/descriptor.h"
 #include "spool/spool.h"
 #include "spool/view/workstation_files.h"
 
 struct xml_view {
+    file_descriptor document;  // for reading
     workstation_files files;
     int pages_transfer = 0;
     std::vector<std::int64_t> page_offsets;  // where each page begins, and at the end where the last one ends
@@ -18,9 +20,9 @@ struct xml_view {
     std::time_t view_time = 0;  // of the last update; 0 before the start
 };
 
-// Serves the viewer's request for pages of the file, or its search. False: the user wants the report
+// Serves the viewer's request for pages, or its search. False: the user wants the report
 // discarded.
-bool send_xml_pages(xml_view& view, int file, int reply, std::string_view text);
+bool send_xml_pages(xml_view& view, int reply, std::string_view text);
 
 // For the report writer; they do nothing for a report that isn't viewed.
 void begin_xml_page(spool_ctx& report);  // before the tag that parts it from the one before
