@@ -228,6 +228,7 @@ void destroy_window(di_window* window) {
     if (_msg_win && _msg_win->parent == window) _msg_win->parent = window->parent;
     if (window == _top_win && window->parent) di_set_top_win(window->parent);
     di_tell(&di_back_end_operations::destroy_window, window);
+    if (window->body) di_curses_dest_win(window);  // after a hang-up the back end is told nothing
     leave_wide_screen(*window);
     if (window->style & di_win_ends_stop_all) stop_exit_all();
 }
