@@ -1,11 +1,7 @@
 #include "runtime/control_flow.h"
 
-#include <array>
-#include <cmath>
-
 #include "dbaccess/drivers/drivers.h"
 #include "lib/program_hooks.h"
-#include "lib/values/number_tables.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 
@@ -32,12 +28,11 @@ op_link switch_case(const std::uint8_t* op) {
     if (sp != 0) miscerror("Internal error in SWITCH procedure");
     sp = -1;  // the selector itself stays where it is
     const bool collating = (get(op, op_switch_operands::mode) & cmp_collating) != 0;
-    op_link branch = get(op, op_switch_operands::first_case);
-    while (branch != 0) {
-        for (op_link value = table_get(branch, op_case_operands::values); value != 0;
-             value = table_get(value, case_value_rec::next))
+    const op_link first = get(op, op_switch_operands::first_case);
+    for (const auto branch : table_list(prg->table, first, op_case_operands::next_case)) {
+        const op_link values = table_get(branch, op_case_operands::values);
+        for (const auto value : table_list(prg->table, values, case_value_rec::next))
             if (case_matches(value, collating)) return branch;
-        branch = table_get(branch, op_case_operands::next_case);
     }
     return get(op, op_switch_operands::no_case_target);
 }
@@ -49,24 +44,4 @@ void choose_value(const std::uint8_t* op) {
     const bool truth = stack[sp].number != 0;
     sp = below;
     proc(truth ? get(op, op_choose_operands::when_true) : get(op, op_choose_operands::when_false));
-}
-
-static constexpr auto powers_of_two = [] {
-    std::array<double, 65> table{1};
-    for (int bit = 1; bit <= 64; ++bit) table[bit] = 2 * table[bit - 1];
-    return table;
-}();
-
-bool can_hold(field_desc desc, double value) {
-    if (desc & fd_float) return true;
-    if (value < -2e-8 && !(desc & fd_signed)) return false;
-    const double magnitude = std::fabs(value) * powers_of_ten[decimals(desc)] + 0.50000002;
-    const int digits = integer_digits(desc) + decimals(desc);
-    if (!(desc & fd_binary)) return magnitude < powers_of_ten[digits < 38 ? digits : 38];
-    const int bits = 8 * (digits <= 4    ? 2
-                          : digits <= 8  ? 4
-                          : digits <= 13 ? 6
-                                         : 8) -
-                     ((desc & fd_signed) != 0);
-    return magnitude < powers_of_two[bits];
 }

@@ -1,146 +1,111 @@
-// The interpreter's loop. Operations are decoded in place; each case is a few lines, and whatever a statement
-// does stands in its own routine. Nothing here allocates, and no case needs cleaning up when an error report
-// leaves through it.
+// The interpreter's loop. Each statement is translated when the walk first comes to it, so a program pays
+// only for what it runs. Each case is a few lines, and whatever a statement does stands in its own routine.
+// No case needs cleaning up when an error report leaves through it.
 #include "runtime/dispatch.h"
 
 #include <sys/resource.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/values/value_stack.h"
+#include "runtime/assignments.h"
 #include "runtime/control_flow.h"
 #include "runtime/debugger/debugger.h"
 #include "runtime/expressions.h"
-#include "runtime/field_addressing.h"
-#include "runtime/field_values.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/signals.h"
-#include "runtime/program/table_access.h"
+#include "runtime/statement_cache.h"
 #include "runtime/statements/statement_operations.h"
 #include "runtime/statements/statements.h"
 
-// --- SET ---
+// --- translated statements ---
 
-// A field of the same form is copied as it is.
-static bool copied_directly(const std::uint8_t* value, const std::uint8_t* target, std::uint8_t* to) {
-    if (link_in(value, op_record::next) != 0 || get(value, op_record::code) != op_push_field) return false;
-    const op_link link = link_in(value, op_push_field_operands::field);
-    const std::uint8_t* const source = table_at(link);
-    if (get(source, field_rec::f_desc) != get(target, field_rec::f_desc) ||
-        get(source, field_rec::f_type) != get(target, field_rec::f_type))
-        return false;
-    const std::uint8_t* const from =
-        addressed(source, link, link_in(value, op_push_field_operands::subscript),
-                  link_in(value, op_push_field_operands::object));
-    std::memmove(to, from, get(target, field_rec::f_size));
-    return true;
+static op_link behind(op_link target) {
+    return table_get(target, op_record::next);
 }
 
-static void store_number(double number, const std::uint8_t* target, std::uint8_t* to) {
-    const field_desc desc = get(target, field_rec::f_desc);
-    if (desc & fd_binary) return store_binary(number, desc, to);
-    if (!is_numeric(desc)) operror();
-    store_val(number, desc, to);
-}
-
-// The value has been calculated as far as that was simple.
-[[gnu::noinline]] static void assign_any(const std::uint8_t* op, calculation begun) {
-    const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
-    const std::uint8_t* const target = table_at(field);
-    const std::uint8_t* const value = table_at(link_in(op, op_set_operands::value));
-    std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
-    const std::int16_t element = curr_sub;
-    if (!copied_directly(value, target, to)) {
-        const chain_result result = finish_chain(value, begun.rest == value ? calculate(value) : begun);
-        if (result.in_hand)
-            store_number(result.number, target, to);
-        else
-            store(to, get(target, field_rec::f_desc), static_cast<char>(get(target, field_rec::f_type)));
+static translated translate_statement(op_link link) {
+    translated made;
+    const std::uint8_t* const op = made.op = table_at(link);
+    made.code = get(op, op_record::code);
+    made.next_link = behind(link);
+    switch (made.code) {
+        case op_set:
+        case op_set_array: made.set = translate_assignment(op); break;
+        case op_if:
+            made.condition = translate_chain(get(op, op_if_operands::condition));
+            made.branch_link = behind(get(op, op_if_operands::false_target));
+            break;
+        case op_jump: made.branch_link = behind(get(op, op_jump_operands::target)); break;
+        case op_while:
+            made.condition = translate_chain(get(op, op_while_operands::condition));
+            made.branch_link = get(op, op_while_operands::step);
+            break;
+        case op_repeat: made.condition = translate_chain(get(op, op_repeat_operands::condition)); break;
+        default: break;
     }
-    curr_sub = element;
-    join_field(field, object);
+    return made;
 }
 
-// Most assignments store a calculated number in a field whose place follows from its record alone.
-static void assign(const std::uint8_t* op) {
-    const std::uint8_t* const value =
-        follow(link_in(op, op_set_operands::value), op + op_kinds[op_set].length);
-    if (link_in(value, op_record::next) == 0) return assign_any(op, {value, 0});
-    const calculation result = calculate(value);
-    const op_link field = link_in(op, op_set_operands::field);
-    const std::uint8_t* const target = table_at(field);
-    const field_desc desc = get(target, field_rec::f_desc);
-    if (result.rest || sp >= 0 || has_link(op, op_set_operands::subscript) ||
-        has_link(op, op_set_operands::object) || is_local(target) || !(desc & fd_binary))
-        return assign_any(op, result);
-    store_binary(result.value, desc, dhead + link_in(target, field_rec::f_addr));
-    curr_sub = 0;
-    if (has_link(target, field_rec::f_join)) join_field(field, 0);
+// Null for the link that ends a chain.
+static inline translated* statement_at(op_link link) {
+    return link ? &statements_so_far().operations.at(link, translate_statement) : nullptr;
 }
 
-static void assign_all(const std::uint8_t* op) {
-    const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
-    proc(link_in(op, op_set_operands::value));
-    std::uint8_t* const first = field_addr(nullptr, field, 0, object);
-    const int size = element_size(field), count = element_count(field);
-    store(first, descriptor(field), type_letter(field));  // once: the value may be a part of the array
-    for (int element = 0; element < count; ++element) {
-        curr_sub = static_cast<std::int16_t>(element);
-        std::memmove(first + element * size, first, static_cast<std::size_t>(size));
-        join_field(field, object);
-    }
-    curr_sub = 0;
+// A chain of a damaged table may run in a circle. One of its links leads backwards then: those are never
+// remembered, and signals are served at them.
+[[gnu::noinline]] static translated* find_successor(const translated& from, op_link link,
+                                                    translated*& known) {
+    if (head + link > from.op) return known = statement_at(link);
+    serve_run_signals();
+    return statement_at(link);
 }
 
-// The step of a FOR loop. False when the field can't hold the next value: the loop then ends and the field
-// keeps its last one, instead of counting on from a value that was cut.
-static bool step_held(const std::uint8_t* op) {
-    const op_link field = link_in(op, op_set_operands::field), object = link_in(op, op_set_operands::object);
-    const std::uint8_t* const target = table_at(field);
-    std::uint8_t* const to = addressed(target, field, link_in(op, op_set_operands::subscript), object);
-    const std::int16_t element = curr_sub;
-    const chain_result next = evaluate_chain(link_in(op, op_set_operands::value));
-    if (!next.in_hand && (sp != 0 || !is_numeric(st_desc[0]))) operror();
-    const double number = next.in_hand ? next.number : stack[0].number;
-    sp = -1;
-    if (!can_hold(get(target, field_rec::f_desc), number)) return false;
-    store_number(number, target, to);
-    curr_sub = element;
-    if (has_link(target, field_rec::f_join)) join_field(field, object);
-    return true;
+static inline translated* successor(const translated& from, op_link link, translated*& known) {
+    if (known || link == 0) [[likely]]
+        return known;
+    return find_successor(from, link, known);
 }
 
-static bool next_step(op_link chain) {
-    for (op_link link = chain; link != 0;) {
-        const std::uint8_t* const op = table_at(link);
-        if (get(op, op_record::code) == op_marker)
-            pass_marker(op);
-        else if (!step_held(op))
-            return false;
-        link = link_in(op, op_record::next);
-    }
-    return true;
+static inline translated* next_of(translated& from) {
+    return successor(from, from.next_link, from.next);
+}
+
+static inline translated* branch_of(translated& from) {
+    return successor(from, from.branch_link, from.branch);
+}
+
+// Goes on behind an operation that a statement's routine has chosen.
+static translated* next_behind(translated& from, const std::uint8_t* op) {
+    if (op == from.op) return next_of(from);
+    translated* unknown = nullptr;
+    return successor(from, get(op, op_record::next), unknown);
 }
 
 // --- loops ---
 
-[[gnu::noinline]] static bool finish_condition(const std::uint8_t* op, calculation begun, const char* fault) {
-    const chain_result result = finish_chain(op, begun);
-    if (result.in_hand) return result.number != 0;
+// A condition leaves one value.
+static inline bool is_true(const formula& condition, const char* fault) {
+    calculate_onto_stack(condition);
     if (sp != 0) miscerror("%s", fault);
     sp = -1;
     return stack[0].number != 0;
 }
 
-// A condition leaves one value.
-static inline bool is_true(const std::uint8_t* op, const char* fault) {
-    const calculation result = calculate(op);
-    if (!result.rest && sp < 0) return result.value != 0;
-    return finish_condition(op, result, fault);
+// False when a FOR loop's field can't count any further.
+static bool count_on(translated& loop) {
+    for (translated* at = branch_of(loop); at; at = next_of(*at)) {
+        if (at->code == op_marker)
+            pass_marker(at->op);
+        else if (at->code != op_set)
+            operror();
+        else if (!assign_if_held(at->set))
+            return false;
+    }
+    return true;
 }
 
 // What a loop does after its body: go on, end, or hand the result up.
@@ -155,29 +120,26 @@ static after_body act_on(int result) {
     }
 }
 
-static int while_loop(const std::uint8_t* op) {
-    const op_link condition = link_in(op, op_while_operands::condition),
-                  body = link_in(op, op_while_operands::body);
-    const op_link step = link_in(op, op_while_operands::step);
-    while (is_true(table_at(condition), "Internal op table error for WHILE")) {
+static int while_loop(translated& loop) {
+    const op_link body = get(loop.op, op_while_operands::body);
+    while (is_true(loop.condition, "Internal op table error for WHILE")) {
         serve_run_signals();
         const int result = proc_group(scr->routine, body, 0);
         const after_body what = act_on(result);
         if (what == after_body::return_result) return result;
-        if (what == after_body::leave_loop || !next_step(step)) break;
+        if (what == after_body::leave_loop || !count_on(loop)) break;
     }
     return walk_ended;
 }
 
 // REPEAT: CONTINUE runs the body again without a look at the condition.
-static int repeat_loop(const std::uint8_t* op) {
-    const op_link condition = link_in(op, op_repeat_operands::condition);
+static int repeat_loop(const translated& loop) {
     for (;;) {
         serve_run_signals();
-        int result = proc_group(scr->routine, link_in(op, op_repeat_operands::before), 0);
+        int result = proc_group(scr->routine, get(loop.op, op_repeat_operands::before), 0);
         if (result == walk_ended) {
-            if (is_true(table_at(condition), "Internal op table error for UNTIL")) return walk_ended;
-            result = proc_group(scr->routine, link_in(op, op_repeat_operands::after), 0);
+            if (is_true(loop.condition, "Internal op table error for UNTIL")) return walk_ended;
+            result = proc_group(scr->routine, get(loop.op, op_repeat_operands::after), 0);
         }
         const after_body what = act_on(result);
         if (what == after_body::return_result) return result;
@@ -192,7 +154,7 @@ static bool in_entry_mode() {
 }
 
 static void note_exit_value(const std::uint8_t* op) {
-    const op_link value = link_in(op, op_exit_operands::value);
+    const op_link value = get(op, op_exit_operands::value);
     scr->status = static_cast<std::int16_t>(value ? get_nexpr(value, -1) : -1);
 }
 
@@ -212,16 +174,31 @@ static const std::uintptr_t stack_floor = find_stack_floor();
     miscerror("Procedures call each other without end");
 }
 
+// These two return where the walk goes on.
+static translated* run_expression(const translated& first) {
+    const std::uint8_t* const rest = evaluate(first.op);
+    translated* unknown = nullptr;
+    return rest ? successor(first, static_cast<op_link>(rest - head), unknown) : nullptr;
+}
+
+static translated* run_other(translated& statement) {
+    // A wait that a signal cut short has had no answer: nothing behind it may run.
+    serve_run_signals();
+    const std::uint8_t* const last = run_statement(statement.op);
+    serve_run_signals();
+    return next_behind(statement, last);
+}
+
 int proc(op_link start) {
     if (start == 0) return walk_ended;
     if (reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < stack_floor) [[unlikely]]
         too_deep();
     serve_run_signals();
-    const std::uint8_t* op = table_at(start);
-    while (op) {
-        const int code = get(op, op_record::code);
+    translated* at = statement_at(start);
+    while (at) {
+        const std::uint8_t* const op = at->op;
         int result = walk_ended;  // of a loop
-        switch (code) {
+        switch (at->code) {
             case op_none:
             case op_no_operation:
             case op_unused_89:
@@ -229,23 +206,15 @@ int proc(op_link start) {
             case op_unused_91:
             case op_unused_92: break;
 
-            case op_set:
-                assign(op);
-                op = next_of(op, op_kinds[op_set].length);
-                continue;
-            case op_set_array: assign_all(op); break;
+            case op_set: assign(at->set); break;
+            case op_set_array: assign_all(at->set); break;
             case op_if:
-                if (is_true(follow(link_in(op, op_if_operands::condition), op + op_kinds[op_if].length),
-                            "Internal error in op table for IF")) {
-                    op = next_of(op, op_kinds[op_if].length);
-                    continue;
-                }
-                op = table_at(link_in(op, op_if_operands::false_target));
-                break;
-            case op_jump: op = table_at(link_in(op, op_jump_operands::target)); break;
-            case op_switch: op = table_at(switch_case(op)); break;
-            case op_while: result = while_loop(op); break;
-            case op_repeat: result = repeat_loop(op); break;
+                if (is_true(at->condition, "Internal error in op table for IF")) break;
+                [[fallthrough]];
+            case op_jump: at = branch_of(*at); continue;
+            case op_switch: at = next_behind(*at, table_at(switch_case(op))); continue;
+            case op_while: result = while_loop(*at); break;
+            case op_repeat: result = repeat_loop(*at); break;
             case op_extract: result = extract(get(op, op_extract_operands::record)); break;
             case op_select:
                 result = select_loop(get(op, op_select_operands::select), get(op, op_select_operands::detail),
@@ -267,24 +236,15 @@ int proc(op_link start) {
 
             case op_do:
             case op_do_with:
-                if (!call_routine(op, code == op_do_with)) return walk_ended;
+                if (!call_routine(op, at->code == op_do_with)) return walk_ended;
                 break;
             case op_marker: pass_marker(op); break;
 
-            default:
-                if (const std::uint8_t* const rest = evaluate(op); rest != op) {
-                    op = rest;
-                    continue;
-                }
-                // A wait that a signal cut short has had no answer: nothing behind it may run.
-                serve_run_signals();
-                op = run_statement(op);
-                serve_run_signals();
+            default: at = is_expression(at->code) ? run_expression(*at) : run_other(*at); continue;
         }
         if (result != walk_ended) [[unlikely]]
             return result;
-        const op_link next = link_in(op, op_record::next);
-        op = next ? table_at(next) : nullptr;
+        at = next_of(*at);
     }
     return walk_ended;
 }

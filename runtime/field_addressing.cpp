@@ -44,7 +44,7 @@ static std::uint8_t* storage(op_link field, op_link object) {
     return dhead + place;
 }
 
-static std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element) {
+std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element) {
     const int count = element_count(field);
     if (element < 1 || element > count) {
         if (!no_sub_error) suberror(field, element);

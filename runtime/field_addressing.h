@@ -25,6 +25,8 @@ extern field_desc lu_desc;
 std::uint8_t* field_addr(std::uint8_t* base, op_link field, op_link subscript, op_link object);
 std::uint8_t* field_addr_ex(std::uint8_t* base, op_link field, op_link object, op_link subscript,
                             int element);
+// An element, from 1, of the array at `base`. One out of bounds is reported.
+std::uint8_t* element_addr(std::uint8_t* base, op_link field, long element);
 
 // Where a field stands in a routine's locals.
 std::uint8_t* local_storage(scr_frame& frame, op_link field);

@@ -8,8 +8,7 @@
 // The number that a chain leaves; the stack is empty afterwards.
 static double chain_number(op_link chain) {
     if (chain == 0) operror();
-    const chain_result result = evaluate_chain(chain);
-    if (result.in_hand) return result.number;
+    if (const std::uint8_t* const rest = evaluate(table_at(chain))) proc(static_cast<op_link>(rest - head));
     if (sp < 0 || !is_numeric(st_desc[0])) operror();
     sp = -1;
     return stack[0].number;

@@ -189,6 +189,29 @@ check 'and so do the programs that wait for it' "$? $(cat output)" '15 on'
 stopped_by INT endless
 check 'an interrupted run says so' "$? $(grep -c 'TERMINATION SIGNAL: 2 (keyboard interrupt)' output)" '255 1'
 
+circle() { # OPCODE: the last assignment of "sums", or the last addition in it, becomes its own successor
+    python3 - "$1" <<'END'
+import sys
+table = bytearray(open("sums.op6", "rb").read())
+link = lambda at: int.from_bytes(table[at:at + 3], "big")
+def last(op): return last(link(op)) if link(op) else op
+op = last(link(link(12) + 57))  # of the first routine's body
+if table[op + 3] != int(sys.argv[1]): op = last(link(op + 4))
+table[op:op + 3] = op.to_bytes(3, "big")
+open("circle.op6", "wb").write(table)
+END
+}
+program sums <<'END'
+FIELD i PIC 99
+PROCEDURE main MESSAGE "on" SET i = i + 1 END-PROCEDURE
+END
+circle 14
+stopped_by TERM circle
+check 'statements in a circle end on SIGTERM' "$? $(cat output)" '15 on'
+circle 6
+run -b circle
+check 'an expression in a circle is refused' "$status ${output##*$'\n'}" '255 Internal error in operations table - aborting'
+
 program patient <<'END'
 FIELD i PIC 99
 PROCEDURE main MESSAGE "on" FOR i = 1 TO 40 IF SLEEP(0) = 0 END-IF COMMAND "sleep" PARAMETERS "0.05" END-FOR MESSAGE "old" END-PROCEDURE

@@ -11,6 +11,7 @@
 #include "runtime/program/command_words.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
+#include "runtime/statement_cache.h"
 
 std::string return_file;
 
@@ -35,17 +36,25 @@ struct field_form {
     std::size_t bytes() const { return static_cast<std::size_t>(count) * size; }
 };
 
-static void clear_locals(op_link routine, scr_frame& frame) {
-    const std::size_t size = table_get(routine, screen_rec::s_locsize);
-    constexpr std::size_t longest_number = 64;  // that a damaged field record can claim
-    frame.locals.reserve(size + longest_number);
-    frame.locals.resize(size);
+static constexpr std::size_t longest_number = 64;  // that a damaged field record can claim
+
+static std::vector<std::uint8_t> empty_locals(op_link routine) {
+    scr_frame frame;
+    frame.locals.reserve(table_get(routine, screen_rec::s_locsize) + longest_number);
+    frame.locals.resize(table_get(routine, screen_rec::s_locsize));
     for (const auto field :
          table_list(prg->table, table_get(routine, screen_rec::s_locals), field_rec::f_next)) {
         const field_form local(field);
         if (local.place == 0) continue;
         set_null_val(local_storage(frame, field), local.desc, local.type, local.count);
     }
+    return std::move(frame.locals);
+}
+
+static void clear_locals(op_link routine, scr_frame& frame) {
+    const std::vector<std::uint8_t>& empty = statements_so_far().empty_locals.at(routine, empty_locals);
+    frame.locals.reserve(empty.size() + longest_number);
+    frame.locals.assign(empty.begin(), empty.end());
 }
 
 // --- from the command line ---

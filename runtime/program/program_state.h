@@ -14,6 +14,7 @@
 
 struct deb_env;
 struct di_window;
+struct formula_cache;
 struct grid_view;
 struct main_program;
 struct mapped_table;
@@ -22,6 +23,7 @@ struct scr_frame;
 struct scr_cust;
 struct sel_state;
 struct spool_ctx;
+struct statement_cache;
 struct statistics;
 
 // An offset in the current program's operations table; 0 for none.
@@ -95,6 +97,10 @@ struct prg_rec {
     data_area data;
     db_program db;                      // the objects and their states
     std::vector<object_copies> copies;  // by object number
+
+    // What has run so far, translated for this data area (runtime/formulas.h). Null until something has.
+    std::shared_ptr<formula_cache> formulas;
+    std::shared_ptr<statement_cache> statements;
 
     std::vector<used_library> libraries;
     std::vector<routine_mapping> mappings;  // by the s_export of a declaration, from 1

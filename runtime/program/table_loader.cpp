@@ -165,6 +165,8 @@ static void make_run_areas() {
     prg->db.data = prg->data.data();
     load_objects(prg->db);
     prg->copies.assign(prg->db.objects.size(), {});
+    prg->formulas = nullptr;
+    prg->statements = nullptr;
     prg->screens.assign(table.header(op_header::h_nscreens), {});
     prg->reports.resize(table.header(op_header::h_nreports));
     constexpr int first_with_libraries = 6;

@@ -8,6 +8,7 @@
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/screen_state.h"
+#include "runtime/statement_cache.h"
 
 bool mode_condition_holds(const mode_entry& mode) {
     const in_program_of program(mode);
@@ -128,14 +129,22 @@ static void choose_first_mode(op_link routine) {
         make_current_if([&](const mode_entry& mode) { return mode.name == *window->default_text; });
 }
 
+// A procedure has no mode bar, and nothing but a customisation changes its list: all its calls share one.
+static std::span<mode_entry> offered_modes(op_link routine, op_link list) {
+    const int kind = table_get(routine, screen_rec::s_flags) & screen_rec::kind;
+    const auto trimmed = [routine](op_link modes) { return trim_modes(routine, modes); };
+    if (kind == screen_rec::procedure && !scr->customisation && list != 0)
+        return statements_so_far().procedure_modes.at(list, trimmed);
+    return scr->own_modes = trimmed(list);
+}
+
 void mode_list(op_link routine, int call_flags, op_link modes) {
     const scr_frame* const caller = scr->caller;
     if ((call_flags & do_flags::show) || (caller && !caller->has_modes())) return;
     if (!(call_flags & do_flags::same))
-        scr->own_modes = trim_modes(routine, modes ? modes : table_get(routine, screen_rec::s_modes));
+        scr->modes = offered_modes(routine, modes ? modes : table_get(routine, screen_rec::s_modes));
     else if (caller && caller->mode && valid_mode(routine, *caller->mode) == mode_usable)
-        scr->own_modes = {*caller->mode};
-    scr->modes = scr->own_modes;
+        scr->modes = scr->own_modes = {*caller->mode};
     if (!scr->has_modes()) return;
     choose_first_mode(routine);
     for (const mode_entry& mode : scr->modes)

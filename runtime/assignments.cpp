@@ -1,0 +1,69 @@
+// Translates assignments, and carries out those that aren't in line.
+#include "runtime/assignments.h"
+
+#include <algorithm>
+#include <cmath>
+
+// Whether a chain is nothing but a field of the target's form.
+static bool is_field_like(op_link chain, const operand& target) {
+    if (chain == 0 || table_get(chain, op_record::next) != 0) return false;
+    if (table_get(chain, op_record::code) != op_push_field) return false;
+    const op_link source = table_get(chain, op_push_field_operands::field);
+    return descriptor(source) == target.desc && type_letter(source) == target.type;
+}
+
+assignment translate_assignment(const std::uint8_t* op) {
+    const op_link field = get(op, op_set_operands::field);
+    const bool one_element = get(op, op_record::code) == op_set;
+    assignment set;
+    set.object = get(op, op_set_operands::object);
+    set.target = translate_field(field, one_element ? get(op, op_set_operands::subscript) : 0, set.object);
+    set.value = translate_chain(get(op, op_set_operands::value));
+    set.copies = is_field_like(get(op, op_set_operands::value), set.target);
+    set.joined = table_get(field, field_rec::f_join) != 0;
+    return set;
+}
+
+void assign_all(const assignment& set) {
+    const operand& array = set.target;
+    calculate_onto_stack(set.value);
+    std::uint8_t* const first = address_of(array);
+    store(first, array.desc, array.type);  // once: the value may be a part of the array
+    for (int element = 0; element < array.count; ++element) {
+        std::memmove(first + std::ptrdiff_t{element} * array.size, first, array.size);
+        join_element(set, static_cast<std::int16_t>(element));
+    }
+    curr_sub = 0;
+}
+
+// The least number, scaled by its decimals, that is too large for a numeric field.
+static double capacity(const operand& field) {
+    const double share = field.desc & fd_signed ? 0.5 : 1;
+    switch (field.form) {
+        case number_form::binary_2: return share * 0x1p16;
+        case number_form::binary_4: return share * 0x1p32;
+        case number_form::binary_6: return share * 0x1p48;
+        case number_form::binary_8: return share * 0x1p64;
+        default:
+            const std::size_t digits = integer_digits(field.desc) + decimals(field.desc);
+            return powers_of_ten[std::min(digits, powers_of_ten.size() - 1)];
+    }
+}
+
+// Whether a field can store the value: its sign, and no digits cut in front.
+static bool can_hold(const operand& field, double value) {
+    if (field.desc & fd_float) return true;
+    if (value < -2e-8 && !(field.desc & fd_signed)) return false;
+    return std::fabs(value) * field.scale + 0.50000002 < capacity(field);
+}
+
+bool assign_if_held(const assignment& set) {
+    std::uint8_t* const to = address_of(set.target);
+    const std::int16_t element = curr_sub;
+    const double number = number_from(set.value);
+    if (sp >= 0) operror();
+    if (!can_hold(set.target, number)) return false;
+    store_number(number, set.target, to);
+    join_element(set, element);
+    return true;
+}

@@ -1,0 +1,33 @@
+// What the interpreter has found out about the statements and routines that a program has run so far.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "runtime/assignments.h"
+#include "runtime/link_map.h"
+
+// An operation of a statement chain.
+struct translated {
+    const std::uint8_t* op = nullptr;
+    int code = op_none;
+    op_link next_link = 0, branch_link = 0;
+    // What those links lead to, once the walk has gone there. The branch is where an IF goes on when its
+    // condition fails, where a jump does, and the step of a FOR loop.
+    translated *next = nullptr, *branch = nullptr;
+    formula condition;
+    assignment set;
+};
+
+struct statement_cache {
+    link_map<translated> operations;
+    link_map<std::vector<std::uint8_t>> empty_locals;   // by routine: as each call finds them
+    link_map<std::vector<mode_entry>> procedure_modes;  // by list of modes
+};
+
+// Of the current program.
+inline statement_cache& statements_so_far() {
+    if (!prg->statements) [[unlikely]]
+        prg->statements = std::make_shared<statement_cache>();
+    return *prg->statements;
+}
