@@ -8,6 +8,7 @@
 #include "runtime/select/engine.h"
 #include "sqlengine/odbc_format.h"
 #include "sqlengine/query/evaluation.h"
+#include "sqlengine/return_point.h"
 #include "sqlengine/sql_names.h"
 
 sql_query::sql_query(compiled_query table)
@@ -29,8 +30,11 @@ sql_query::sql_query(compiled_query table)
 sql_query::~sql_query() {
     const int error = iserrno;
     set_prg_ptrs(program.get());
-    sel_finish_all();
-    close_all_prg(program->db, true);
+    // A file whose server has gone can't be closed in order. It was only read, and the others must be closed.
+    const scoped_value first_error(odbc_err_msg, std::string());
+    attempt(sel_finish_all);
+    for (object_info& object : program->db.objects) attempt([&] { close_file(object, false); });
+    attempt([&] { close_all_prg(program->db, true); });
     prg = prg_main = nullptr;
     db_current = nullptr;
     iserrno = error;
