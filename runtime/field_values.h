@@ -64,7 +64,8 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
         return store_val(value, to.desc, field);
     }
     auto stored = static_cast<std::int64_t>(scaled);
-    stored += rounds_up(scaled, static_cast<double>(stored));
+    // A branch of its own, so that the next turn of a loop need not wait for a counter to be rounded.
+    if (const auto whole = static_cast<double>(stored); whole < scaled) stored += rounds_up(scaled, whole);
     if (value < 0 && (to.desc & fd_signed)) stored = -stored;
     switch (to.form) {
         case number_form::binary_2: return put_be16(field, static_cast<std::uint16_t>(stored));
