@@ -60,7 +60,7 @@ static bool can_hold(const operand& field, double value) {
 bool assign_if_held(const assignment& set) {
     std::uint8_t* const to = address_of(set.target);
     const std::int16_t element = curr_sub;
-    const double number = number_from(set.value);
+    const double number = set.value.ends_in_hand ? run_steps(set.value) : number_from(set.value);
     if (sp >= 0) operror();
     if (!can_hold(set.target, number)) return false;
     store_number(number, set.target, to);

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "runtime/expressions.h"
-#include "runtime/field_values.h"
+#include "runtime/formula_steps.h"
 
 // A set or set_array operation, translated.
 struct assignment {
@@ -28,7 +28,7 @@ inline void join_element(const assignment& set, std::int16_t element) {
     if (set.copies) {
         std::memmove(to, address_of(set.value.steps.front().with), set.target.size);
     } else if (set.value.ends_in_hand) {
-        const double number = calculate(set.value);
+        const double number = run_steps(set.value);
         if (sp >= 0) operror();
         store_number(number, set.target, to);
     } else {

@@ -88,8 +88,9 @@ static translated* next_behind(translated& from, const std::uint8_t* op) {
 // --- loops ---
 
 // A condition leaves one value.
-static inline bool is_true(const formula& condition, const char* fault) {
-    calculate_onto_stack(condition);
+[[gnu::always_inline]] static inline bool is_true(const formula& condition, const char* fault) {
+    const double number = run_steps(condition);
+    if (condition.ends_in_hand) push_number(number);
     if (sp != 0) miscerror("%s", fault);
     sp = -1;
     return stack[0].number != 0;

@@ -1,11 +1,10 @@
-// Runs the steps that expressions are translated into (formulas.h). They are most of what a program does, so
-// they have a loop of their own.
+// Evaluates expressions: what their steps (formula_steps.h) need out of line, and the formulas of chains.
 #include "runtime/expressions.h"
 
 #include "lib/values/dates.h"
 #include "runtime/control_flow.h"
 #include "runtime/dispatch.h"
-#include "runtime/field_values.h"
+#include "runtime/formula_steps.h"
 #include "runtime/functions/functions.h"
 #include "runtime/link_map.h"
 #include "runtime/program/text_items.h"
@@ -13,39 +12,11 @@
 
 // --- numbers ---
 
-static inline double pop_number() {
-    if (sp < 0) operror();
-    return stack[sp--].number;
-}
-
-// The value stack's own operations know the rules for the rare cases.
-[[gnu::noinline]] static double on_stack(void (&operation)(), double left, double right) {
+double on_stack(void (&operation)(), double left, double right) {
     push_number(left);
     push_number(right);
     operation();
     return pop_number();
-}
-
-static inline double quotient(double left, double right) {
-    return right != 0 ? left / right : on_stack(divide, left, right);
-}
-
-static inline double rest_of(double left, double right) {
-    constexpr double limit = 2e9;
-    if (left >= 0 && left < limit && right >= 1 && right < limit) {
-        const auto dividend = static_cast<std::int32_t>(left), divisor = static_cast<std::int32_t>(right);
-        if (dividend == left && divisor == right) return dividend % divisor;
-    }
-    return on_stack(rem, left, right);
-}
-
-// As `compare`, for two numbers that aren't on the stack.
-static inline bool compare_numbers(double left, double right, int flags) {
-    const int order = cmp(left, right);
-    const bool truth = flags & (order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal);
-    if (!(flags & cmp_keep_stack)) sp = -1;
-    push_number(truth);
-    return truth;
 }
 
 std::uint8_t* subscripted(const operand& array, std::uint8_t* first) {
@@ -77,7 +48,7 @@ static void push_field_part(const std::uint8_t* op) {
     pushfld(from + get(op, part::offset), get(op, part::desc), type_letter(field));
 }
 
-[[gnu::noinline]] static void carry_out(const std::uint8_t* op) {
+void carry_out(const std::uint8_t* op) {
     switch (get(op, op_record::code)) {
         case op_negate: return neg();
         case op_push_text: return push_text_item(op);
@@ -97,41 +68,7 @@ static void push_field_part(const std::uint8_t* op) {
 // --- formulas ---
 
 double calculate(const formula& expression) {
-    double hand = 0;
-    const formula_step* at = expression.steps.data();
-    const formula_step* const end = at + expression.steps.size();
-    if (at != end && at->what == action::load) hand = load_number(at++->with);  // as most begin
-    for (; at != end; ++at) {
-        const operand& with = at->with;
-        switch (at->what) {
-            case action::load: hand = load_number(with); break;
-            case action::add: hand += load_number(with); break;
-            case action::subtract: hand -= load_number(with); break;
-            case action::multiply: hand *= load_number(with); break;
-            case action::divide: hand = quotient(hand, load_number(with)); break;
-            case action::remainder: hand = rest_of(hand, load_number(with)); break;
-            case action::compare:
-                at += compare_numbers(hand, load_number(with), at->flags) ? at->if_true : at->if_false;
-                break;
-
-            case action::add_to_stacked: hand = pop_number() + hand; break;
-            case action::subtract_from_stacked: hand = pop_number() - hand; break;
-            case action::multiply_stacked: hand = pop_number() * hand; break;
-            case action::divide_stacked: hand = quotient(pop_number(), hand); break;
-            case action::remainder_of_stacked: hand = rest_of(pop_number(), hand); break;
-            case action::put_down: push_number(hand, with.type); break;
-            case action::pick_up: hand = pop_number(); break;
-
-            case action::push_text: push_text(address_of(with), with.desc, with.type); break;
-            case action::push_looked_up: pushlit(lu_addr, lu_desc); break;
-            case action::compare_stacked: at += compare(at->flags) ? at->if_true : at->if_false; break;
-            case action::jump: at += at->if_true; break;
-            case action::operation: carry_out(head + at->source); break;
-            case action::walk: proc(at->source); break;
-            default: __builtin_unreachable();
-        }
-    }
-    return hand;
+    return run_steps(expression);
 }
 
 struct formula_cache : link_map<formula> {};

@@ -1,0 +1,76 @@
+// Runs the steps that expressions are translated into (formulas.h). They are most of what a program does, so
+// SET, IF and loops have them in line; all others call `calculate`.
+#pragma once
+
+#include "runtime/dispatch.h"
+#include "runtime/field_values.h"
+
+// The value stack's own operations know the rules for the rare cases.
+double on_stack(void (&operation)(), double left, double right);
+// An operation that gains nothing by being translated.
+void carry_out(const std::uint8_t* op);
+
+inline double pop_number() {
+    if (sp < 0) operror();
+    return stack[sp--].number;
+}
+
+inline double quotient(double left, double right) {
+    return right != 0 ? left / right : on_stack(divide, left, right);
+}
+
+inline double rest_of(double left, double right) {
+    constexpr double limit = 2e9;
+    if (left >= 0 && left < limit && right >= 1 && right < limit) {
+        const auto dividend = static_cast<std::int32_t>(left), divisor = static_cast<std::int32_t>(right);
+        if (dividend == left && divisor == right) return dividend % divisor;
+    }
+    return on_stack(rem, left, right);
+}
+
+// As `compare`, for two numbers that aren't on the stack.
+inline bool compare_numbers(double left, double right, int flags) {
+    const int order = cmp(left, right);
+    const bool truth = flags & (order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal);
+    if (!(flags & cmp_keep_stack)) sp = -1;
+    push_number(truth);
+    return truth;
+}
+
+[[gnu::always_inline]] inline double run_steps(const formula& expression) {
+    double hand = 0;
+    const formula_step* at = expression.steps.data();
+    const formula_step* const end = at + expression.steps.size();
+    if (at != end && at->what == action::load) hand = load_number(at++->with);  // as most begin
+    for (; at != end; ++at) {
+        const operand& with = at->with;
+        switch (at->what) {
+            case action::load: hand = load_number(with); break;
+            case action::add: hand += load_number(with); break;
+            case action::subtract: hand -= load_number(with); break;
+            case action::multiply: hand *= load_number(with); break;
+            case action::divide: hand = quotient(hand, load_number(with)); break;
+            case action::remainder: hand = rest_of(hand, load_number(with)); break;
+            case action::compare:
+                at += compare_numbers(hand, load_number(with), at->flags) ? at->if_true : at->if_false;
+                break;
+
+            case action::add_to_stacked: hand = pop_number() + hand; break;
+            case action::subtract_from_stacked: hand = pop_number() - hand; break;
+            case action::multiply_stacked: hand = pop_number() * hand; break;
+            case action::divide_stacked: hand = quotient(pop_number(), hand); break;
+            case action::remainder_of_stacked: hand = rest_of(pop_number(), hand); break;
+            case action::put_down: push_number(hand, with.type); break;
+            case action::pick_up: hand = pop_number(); break;
+
+            case action::push_text: push_text(address_of(with), with.desc, with.type); break;
+            case action::push_looked_up: pushlit(lu_addr, lu_desc); break;
+            case action::compare_stacked: at += compare(at->flags) ? at->if_true : at->if_false; break;
+            case action::jump: at += at->if_true; break;
+            case action::operation: carry_out(head + at->source); break;
+            case action::walk: proc(at->source); break;
+            default: __builtin_unreachable();
+        }
+    }
+    return hand;
+}
