@@ -18,7 +18,8 @@ assignment translate_assignment(const std::uint8_t* op);
 
 inline void join_element(const assignment& set, std::int16_t element) {
     curr_sub = element;
-    if (set.joined) join_field(set.target.field, set.object);
+    if (set.joined) [[unlikely]]
+        join_field(set.target.field, set.object);
 }
 
 // In line, for the dispatch loop.

@@ -198,7 +198,12 @@ int proc(op_link start) {
     translated* at = statement_at(start);
     while (at) {
         const std::uint8_t* const op = at->op;
-        int result = walk_ended;  // of a loop
+        int result = walk_ended;              // of a loop
+        if (at->code == op_set) [[likely]] {  // most statements are
+            assign(at->set);
+            at = next_of(*at);
+            continue;
+        }
         switch (at->code) {
             case op_none:
             case op_no_operation:
@@ -207,7 +212,6 @@ int proc(op_link start) {
             case op_unused_91:
             case op_unused_92: break;
 
-            case op_set: assign(at->set); break;
             case op_set_array: assign_all(at->set); break;
             case op_if:
                 if (is_true(at->condition, "Internal error in op table for IF")) break;

@@ -22,7 +22,8 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
                 throw bad_table_link(place.field);
             address = scr->locals.data() + place.local_start;
         }
-        if (place.subscript) return subscripted(place, address);
+        if (place.subscript) [[unlikely]]
+            return subscripted(place, address);
     }
     curr_sub = 0;
     return address;
@@ -41,7 +42,7 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
     if (from.form == number_form::constant) return from.constant;
     const std::uint8_t* const field = address_of(from);
     std::int64_t whole;
-    if (from.form == number_form::binary_4) {
+    if (from.form == number_form::binary_4) [[likely]] {
         whole = get_be32(field);
     } else if (from.form < number_form::binary_4) {
         whole = get_be16(field);
@@ -59,7 +60,7 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
 [[gnu::always_inline]] inline void store_number(double value, const operand& to, std::uint8_t* field) {
     constexpr double too_large = 9e18;
     const double scaled = std::fabs(value * to.scale);
-    if (to.form == number_form::other || !(scaled < too_large)) {
+    if (to.form == number_form::other || !(scaled < too_large)) [[unlikely]] {
         if (!is_numeric(to.desc)) operror();
         return store_val(value, to.desc, field);
     }

@@ -41,10 +41,15 @@ inline bool compare_numbers(double left, double right, int flags) {
     double hand = 0;
     const formula_step* at = expression.steps.data();
     const formula_step* const end = at + expression.steps.size();
-    if (at != end && at->what == action::load) hand = load_number(at++->with);  // as most begin
+    if (at != end && at->what == action::load) [[likely]]
+        hand = load_number(at++->with);  // as most begin
     for (; at != end; ++at) {
         const operand& with = at->with;
         switch (at->what) {
+            case action::put_down:  // mostly to make room for a load
+                push_number(hand, with.type);
+                if (at + 1 != end && at[1].what == action::load) hand = load_number((++at)->with);
+                break;
             case action::load: hand = load_number(with); break;
             case action::add: hand += load_number(with); break;
             case action::subtract: hand -= load_number(with); break;
@@ -60,7 +65,6 @@ inline bool compare_numbers(double left, double right, int flags) {
             case action::multiply_stacked: hand = pop_number() * hand; break;
             case action::divide_stacked: hand = quotient(pop_number(), hand); break;
             case action::remainder_of_stacked: hand = rest_of(pop_number(), hand); break;
-            case action::put_down: push_number(hand, with.type); break;
             case action::pick_up: hand = pop_number(); break;
 
             case action::push_text: push_text(address_of(with), with.desc, with.type); break;
