@@ -17,7 +17,7 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
 [[gnu::always_inline]] inline std::uint8_t* address_of(const operand& place) {
     std::uint8_t* address = place.address;
     if (!place.fixed) {
-        if (!address) {
+        if (!address) [[likely]] {
             if (place.local_end > scr->locals.size()) [[unlikely]]
                 throw bad_table_link(place.field);
             address = scr->locals.data() + place.local_start;
