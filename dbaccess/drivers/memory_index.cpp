@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <numeric>
 
 #include "dbaccess/drivers/drivers.h"
 #include "lib/bytes.h"
@@ -183,13 +184,52 @@ void mem_index::insert(int number) {
 
 // --- all records at once
 
+// Asks for large pages: a sort spends much of its time on the first touch of small ones.
+template <class T>
+static void reserve_at_once(std::vector<T>& items, std::size_t count) {
+    constexpr std::size_t large_page = 2 << 20;
+    items.reserve(count);
+    void* start = items.data();
+    std::size_t size = count * sizeof(T);
+    if (std::align(large_page, large_page, start, size))
+        madvise(start, size / large_page * large_page, MADV_HUGEPAGE);
+}
+
+// By prefix and number. Many entries are first dealt into heaps by the highest bits in which they differ;
+// that keeps the order of equal ones.
+template <class Entry>
+static void sort_by_prefix(std::span<Entry> entries) {
+    constexpr int bits = 10;
+    constexpr std::size_t heaps = 1 << bits;
+    const auto is_before = [](const Entry& a, const Entry& b) {
+        return a.prefix != b.prefix ? a.prefix < b.prefix : a.number < b.number;
+    };
+    if (std::ranges::is_sorted(entries, is_before)) return;
+    std::uint64_t differing = 0;
+    for (const Entry& each : entries) differing |= each.prefix ^ entries.front().prefix;
+    if (entries.size() < heaps || differing == 0) return std::sort(entries.begin(), entries.end(), is_before);
+
+    const int shift = std::max(0, static_cast<int>(std::bit_width(differing)) - bits);
+    std::vector<std::size_t> next(heaps);
+    for (const Entry& each : entries) ++next[(each.prefix >> shift) % heaps];
+    std::exclusive_scan(next.begin(), next.end(), next.begin(), std::size_t{0});
+    {
+        std::vector<Entry> undealt;
+        reserve_at_once(undealt, entries.size());
+        undealt.assign(entries.begin(), entries.end());
+        for (const Entry& each : undealt) entries[next[(each.prefix >> shift) % heaps]++] = each;
+    }
+    std::size_t begin = 0;
+    for (const std::size_t end : next) {
+        sort_by_prefix(entries.subspan(begin, end - begin));
+        begin = end;
+    }
+}
+
 // The sort takes the key eight bytes at a time, and looks at a record again only where those before were
 // equal. `part` and `from` say where the next eight begin.
 void mem_index::sort_equal_runs(std::span<entry> entries, std::size_t part, int from) const {
-    const auto is_before = [](const entry& a, const entry& b) {
-        return a.prefix != b.prefix ? a.prefix < b.prefix : a.number < b.number;
-    };
-    if (!std::ranges::is_sorted(entries, is_before)) std::sort(entries.begin(), entries.end(), is_before);
+    sort_by_prefix(entries);
     if (part < key.parts.size() && from >= (is_numeric(key.parts[part].desc) ? 8 : key.parts[part].size))
         ++part, from = 0;
     if (part == key.parts.size()) return;
@@ -213,17 +253,6 @@ void mem_index::sort_entries(std::span<entry> entries, std::size_t part, int fro
         entries[i].prefix = by.descending ? ~bytes : bytes;
     }
     sort_equal_runs(entries, part, from + 8);
-}
-
-// Asks for large pages: a sort spends much of its time on the first touch of small ones.
-template <class T>
-static void reserve_at_once(std::vector<T>& items, std::size_t count) {
-    constexpr std::size_t large_page = 2 << 20;
-    items.reserve(count);
-    void* start = items.data();
-    std::size_t size = count * sizeof(T);
-    if (std::align(large_page, large_page, start, size))
-        madvise(start, size / large_page * large_page, MADV_HUGEPAGE);
 }
 
 void mem_index::insert_all() {
