@@ -1,0 +1,22 @@
+// Hands an enquiry to a batch queue instead of running it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct input_answer {
+    std::string text;  // as a literal of the enquiry language would give it, without quotes
+    bool is_numeric;
+};
+
+struct queued_enquiry {
+    std::string name;                    // of the enquiry file
+    std::string preprocessed;            // its text after the preprocessor
+    std::vector<std::string> arguments;  // those behind the name
+    std::vector<input_answer> answers;   // one for each INPUT, in the order of the text
+    bool is_debug = false;
+};
+
+// Asks for queue and time and runs `zorbatch` in a window. With answers, a copy of the enquiry is queued that
+// has them in place of its INPUTs. Returns also when the user cancels.
+void put_in_batch(const queued_enquiry& enquiry);
