@@ -88,7 +88,7 @@ static file_descriptor open_roots(const std::string& path, int access, struct st
     }
 }
 
-static bool replace_file(const std::string& path, std::string_view content) {
+static bool replace_as_root(const std::string& path, std::string_view content) {
     std::string beside = batch_directory() + "TmpXXXXXX";
     const file_descriptor file(mkostemp(beside.data(), O_CLOEXEC));
     if (!file) return false;
@@ -105,7 +105,8 @@ file_descriptor open_error_log() {
     const std::string path = batch_directory() + "error.log";
     struct stat status {};
     file_descriptor log = open_roots(path, O_WRONLY | O_APPEND, status);
-    if (!log && geteuid() == 0 && replace_file(path, "")) log = open_roots(path, O_WRONLY | O_APPEND, status);
+    if (!log && geteuid() == 0 && replace_as_root(path, ""))
+        log = open_roots(path, O_WRONLY | O_APPEND, status);
     return log;
 }
 
@@ -226,7 +227,7 @@ static std::string job_pid_path(int queue) {
 }
 
 static bool write_pid(const std::string& path, pid_t content, const char* what) {
-    if (replace_file(path, text_format("%10d\n", content))) return true;
+    if (replace_as_root(path, text_format("%10d\n", content))) return true;
     std::printf("Can't create %s file (%s)\n", what, path.c_str());
     return false;
 }

@@ -9,7 +9,7 @@
 
 #include "dbutil/copy/copy_plan.h"
 #include "dbutil/data_file.h"
-#include "dbutil/new_file.h"
+#include "lib/new_file.h"
 
 namespace zorcopy {
 

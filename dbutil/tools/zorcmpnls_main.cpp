@@ -6,8 +6,8 @@
 
 #include "compiler/output/language_capture.h"
 #include "dbaccess/dbaccess.h"
-#include "dbutil/new_file.h"
 #include "dbutil/tools/table_file.h"
+#include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"

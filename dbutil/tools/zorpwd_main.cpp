@@ -13,7 +13,7 @@
 #include <iostream>
 #include <stdexcept>
 
-#include "dbutil/new_file.h"
+#include "lib/new_file.h"
 #include "lib/site/passwords.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"

@@ -12,6 +12,7 @@
 #include "display/process/child_process.h"
 #include "display/widgets/command_list.h"
 #include "display/widgets/menus.h"
+#include "display/widgets/owned_window.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
@@ -28,13 +29,10 @@ static constexpr int answer_column = 9;
 // What a choice can be besides the index of a command.
 static constexpr int show_all = -1, no_choice = -2;
 
-using window_owner = std::unique_ptr<di_window, decltype(&destroy_window)>;
-
 // Null after a message.
 static window_owner open_window(std::uint32_t style, int rows, int columns, int row, int column,
                                 std::string_view title) {
-    window_owner window(define_window(nullptr, style, rows, columns, row, column), destroy_window);
-    if (window && activate_window(window.get(), title) < 0) window.reset();
+    window_owner window = open_owned_window(style, rows, columns, row, column, title);
     if (!window) dispmsg("Can't allocate window for command");
     return window;
 }
@@ -101,7 +99,7 @@ static bool run_typed_command(di_window* output) {
 }
 
 static bool run_cmnd(const site_command& chosen) {
-    const window_owner output(define_window(nullptr, 0, DISP_LINES - 1, DISP_COLS, 0, 0), destroy_window);
+    const window_owner output(define_window(nullptr, 0, DISP_LINES - 1, DISP_COLS, 0, 0));
     // A line that has a command runs that, whatever it is called.
     if (chosen.command.empty() && chosen.label == lang_trans(command_text))
         return run_typed_command(output.get());

@@ -1,4 +1,4 @@
-#include "dbutil/new_file.h"
+#include "lib/new_file.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 #include <utility>
 
 std::string working_name(const std::string& path) {
@@ -44,4 +45,31 @@ bool new_file::put_in_place() {
     if (fsync(file.get()) != 0 || std::rename(working_name(path).c_str(), path.c_str()) != 0) return false;
     file.close();
     return sync_directory_of(path);
+}
+
+static bool take_over_rights(int file, const std::string& path, mode_t new_mode) {
+    struct stat old;
+    if (stat(path.c_str(), &old) != 0)
+        return fstat(file, &old) == 0 && fchmod(file, old.st_mode & new_mode) == 0;
+    if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return false;
+    // Only the super-user can give a file away; others may at least keep its group.
+    [[maybe_unused]] const bool kept =
+        fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, static_cast<uid_t>(-1), old.st_gid) == 0;
+    return fchmod(file, old.st_mode & 0777) == 0;
+}
+
+bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {
+    std::error_code missing;
+    const std::string resolved = std::filesystem::canonical(path, missing);
+    const std::string& target = missing ? path : resolved;
+    int reason = 0;
+    {
+        new_file file(target);
+        if (file && take_over_rights(file.descriptor(), target, new_mode) &&
+            write_all(file.descriptor(), content) && file.put_in_place())
+            return true;
+        reason = errno;
+    }
+    errno = reason;
+    return false;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "lib/descriptor.h"
 
@@ -28,3 +29,8 @@ class new_file {
     std::string path;
     file_descriptor file;
 };
+
+// Gives a file this content, or leaves it as it was. The file keeps its mode and, where the system allows it,
+// its owner; a symbolic link to it stays a link. One that the user may not write is not replaced. `new_mode`,
+// less the umask, is for a file that doesn't exist yet.
+bool replace_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);

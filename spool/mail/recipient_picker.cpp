@@ -1,0 +1,157 @@
+// The window in which the user tags recipients, and opens mailing lists to tag some of their members.
+#include <algorithm>
+
+#include "display/widgets/multi_column_list.h"
+#include "display/widgets/owned_window.h"
+#include "lib/scoped_value.h"
+#include "lib/site/message_texts.h"
+#include "lib/text.h"
+#include "spool/mail/recipients.h"
+
+namespace {
+
+enum picker_text {
+    title_text = 6003,
+    description_text = 6004,
+    host_text = 6005,
+    select_text = 6006,
+    typing_help_text = 6007,
+    public_list_text = 6008,
+    private_list_text = 6009,
+    more_before_text = 6011,
+    more_around_text = 6012,
+    more_after_text = 6013,
+    public_mark_text = 6014,
+    private_mark_text = 6015,
+};
+constexpr int cell_width = 25, cell_rows = 10, cell_columns = 2;
+constexpr int detail_column = 17, comment_width = 30, host_width = 20, more_width = 10;
+constexpr int seconds_to_type = 2;
+constexpr std::size_t longest_prefix = 30;
+
+struct picker {
+    mail_help_list& list;
+    di_window* window;
+    int rows, columns;
+    std::string typed = {};
+
+    mail_help_entry* current() const { return mc_rev_subscript() < 0 ? nullptr : &list[mc_rev_subscript()]; }
+    bool on_a_list() const { return current() && current()->kind != recipient_kind::person; }
+    void show(std::uint32_t flags, int row, int column, int width, const std::string& text) const {
+        disp_textf(window, flags, row, column, "%-*.*s", width, width, text.c_str());
+    }
+
+    void draw_cell(bool is_current, int subscript, int row, int column) const;
+    void draw_more() const;
+    void open_list();
+    void toggle();
+    void follow(int key);
+    void run();
+};
+
+void picker::draw_cell(bool is_current, int subscript, int row, int column) const {
+    if (subscript < 0) return show(0, row, column, cell_width - 1, "");
+    const mail_help_entry& entry = list[subscript];
+    std::string text = (entry.tagged ? '*' : ' ') + entry.name;
+    if (entry.kind != recipient_kind::person)
+        text += text_format(
+            " %s", lang_trans(entry.kind == recipient_kind::public_list ? public_mark_text : private_mark_text));
+    show(is_current ? di_fld_reverse : 0, row, column, cell_width - 1, text);
+    if (!is_current) return;
+    show(0, rows - 3, detail_column, comment_width, entry.comment);
+    show(0, rows - 2, detail_column, host_width, entry.host);
+}
+
+void picker::draw_more() const {
+    const bool before = mc_rev_page() > 0;
+    const bool after = (mc_rev_page() + 1) * mc_rev_page_elements() < mc_rev_elements();
+    const int text = before && after ? more_around_text : before ? more_before_text : after ? more_after_text : 0;
+    disp_textf(window, 0, 0, columns - more_width - 1, "%*s", more_width, lang_trans(text));
+}
+
+void copy_tags(const mail_help_list& from, mail_help_list& to) {
+    for (const mail_help_entry& source : from)
+        for (mail_help_entry& target : to)
+            if (same_person(source, target)) target.tagged = source.tagged;
+}
+
+void picker::open_list() {
+    mail_help_entry& entry = *current();
+    const int kind_text = entry.kind == recipient_kind::public_list ? public_list_text : private_list_text;
+    copy_tags(list, entry.members);
+    show_mail_help_ex(entry.members, rows, columns, -1, -1,
+                      text_format("%s - %s", lang_trans(kind_text), entry.name.c_str()));
+    copy_tags(entry.members, list);
+    mc_rev_refresh_scr();
+}
+
+void picker::toggle() {
+    if (!current()) return;
+    tag_mail_help(list, *current(), !current()->tagged);
+    mc_rev_refresh_scr();
+    if (mc_rev_subscript() + 1 < mc_rev_elements()) mc_rev_next_line();
+}
+
+void picker::follow(int key) {
+    if (key >= ' ') {
+        if (typed.size() >= longest_prefix) typed.clear();
+        typed += static_cast<char>(key);
+        mc_rev_show_subscript(find_first_mail_help(list, typed));
+        return;
+    }
+    typed.clear();
+    switch (key) {
+        case di_key_enter:
+        case di_key_lookup: return toggle();
+        case di_key_down: mc_rev_next_line(); break;
+        case di_key_up: mc_rev_prev_line(); break;
+        case di_key_right: mc_rev_right_line(); break;
+        case di_key_left:
+        case di_key_back_tab: mc_rev_left_line(); break;
+        case di_key_mouse_moved:
+        case di_key_mouse_select: mc_rev_mouse(); break;
+        case di_key_previous: mc_rev_prev_scr(false); break;
+        case di_key_help:
+            if (on_a_list()) open_list();
+    }
+}
+
+void picker::run() {
+    int row = rows - 3;
+    for (const int prompt : {description_text, host_text, select_text})
+        disp_text(window, di_fld_dim, row++, 1, lang_trans(prompt));
+    start_mc_rev_array(window, 2, 1, cell_width, cell_rows, cell_columns, static_cast<int>(list.size()),
+                       [this](bool is_current, int subscript, int at_row, int at_column, di_window*) {
+                           draw_cell(is_current, subscript, at_row, at_column);
+                       });
+    mc_rev_disp_scr(0, false);
+    for (;;) {
+        draw_more();
+        disp_move(window, mc_rev_row(), mc_rev_col());
+        const scoped_value help_key(return_help_key, static_cast<std::int16_t>(on_a_list()));
+        helpline = lang_trans(typing_help_text);
+        temp_timeout = typed.empty() ? 0 : seconds_to_type;
+        const int key = di_input_char(window);
+        if (key == di_key_cancel || key == di_key_finish) return;
+        follow(key);
+    }
+}
+
+}  // namespace
+
+int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int column, std::string_view title) {
+    const window_owner window = open_owned_window(0, rows, columns, row, column, title);
+    if (!window) {
+        dispmsg("Can't allocate a window");
+        return -1;
+    }
+    auto outer_list = mc_rev_save();
+    picker{list, window.get(), rows, columns}.run();
+    mc_rev_restore(std::move(outer_list));
+    return count_mail_help_marked(list) > 0;
+}
+
+int show_mail_help(mail_help_list& list) {
+    constexpr int rows = 16, columns = 51;
+    return show_mail_help_ex(list, rows, columns, -1, std::max(DISP_COLS - columns - 2, 0), lang_trans(title_text));
+}

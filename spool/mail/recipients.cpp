@@ -1,0 +1,183 @@
+// Reads the sources of the pick list, and finds and tags its entries.
+#include "spool/mail/recipients.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+
+static constexpr int cannot_read_text = 6000, cannot_search_text = 6001, list_comment_text = 6002;
+
+static void report(bool wanted, int text, const std::string& path) {
+    if (wanted) format_message2("%s %s", lang_trans(text), path.c_str());
+}
+
+static std::string shared_directory() {
+    if (nettalvendir.empty()) get_talven();
+    return nettalvendir;
+}
+
+std::string mail_list_directory(list_scope scope) {
+    return shared_directory() + "diary/" + (scope == list_scope::own ? user_name + '/' : "");
+}
+
+static std::vector<std::string> fields_of(std::string_view line) {
+    std::vector<std::string> fields;
+    for (std::size_t start = 0; start <= line.size();) {
+        const std::size_t end = std::min(line.find(':', start), line.size());
+        fields.emplace_back(trimmed(line.substr(start, end - start)));
+        start = end + 1;
+    }
+    return fields;
+}
+
+static bool read_filled_lines(const std::string& path, std::vector<std::string>& lines) {
+    std::ifstream file(path);
+    if (!file) return false;
+    for (std::string line; std::getline(file, line);)
+        if (!strip_trail(line).empty()) lines.push_back(std::move(line));
+    return true;
+}
+
+bool read_mail_list(const std::string& path, std::vector<std::string>& members) {
+    return read_filled_lines(path, members);
+}
+
+bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries) {
+    std::vector<std::string> lines;
+    if (!read_filled_lines(path, lines)) return false;
+    for (const std::string& line : lines) {
+        std::vector<std::string> fields = fields_of(line);
+        std::erase(fields, "");
+        if (fields.empty()) continue;
+        fields.resize(3);
+        entries.push_back({fields[0], fields[1], fields[2][0] == 'Y' || fields[2][0] == 'y'});
+    }
+    return true;
+}
+
+bool read_mail_list_names(const std::string& directory, std::vector<std::string>& names) {
+    std::error_code error, ignored;
+    for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
+         file.increment(error)) {
+        const std::string name = file->path().filename();
+        // The folder of a user whose name begins like a list's is none.
+        if (name[0] == mail_list_prefix && !file->is_directory(ignored)) names.push_back(name.substr(1));
+    }
+    return !error;
+}
+
+void get_zor_users(mail_help_list& list, bool report_errors) {
+    constexpr int name_field = 0, comment_field = 4, host_field = 7;
+    const std::string path = shared_directory() + "lib/zoruser";
+    std::vector<std::string> lines;
+    if (!read_filled_lines(path, lines)) return report(report_errors, cannot_read_text, path);
+    for (const std::string& line : lines) {
+        std::vector<std::string> fields = fields_of(line);
+        fields.resize(host_field + 1);
+        if (fields[name_field].empty()) continue;
+        list.push_back({.pager = fields[comment_field] == "pager",
+                        .name = fields[name_field],
+                        .comment = fields[comment_field],
+                        .host = fields[host_field]});
+    }
+}
+
+void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors) {
+    const std::string path = mail_list_directory(scope) + address_book_file;
+    std::vector<address_book_entry> book;
+    if (!read_address_book(path, book)) return report(report_errors, cannot_read_text, path);
+    for (const address_book_entry& entry : book)
+        if (entry.offered) list.push_back({.name = entry.name, .host = entry.address});
+}
+
+void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
+    const std::string directory = mail_list_directory(scope);
+    std::vector<std::string> names;
+    if (!read_mail_list_names(directory, names)) return report(report_errors, cannot_search_text, directory);
+    const mail_help_list known =
+        create_mail_help(mail_help_users | mail_help_public_book | mail_help_private_book);
+    for (const std::string& name : names) {
+        std::vector<std::string> members;
+        if (!read_mail_list(directory + mail_list_prefix + name, members)) {
+            report(report_errors, cannot_read_text, mail_list_prefix + name);
+            continue;
+        }
+        list.push_back(
+            {.kind = scope == list_scope::own ? recipient_kind::private_list : recipient_kind::public_list,
+             .name = name,
+             .comment = lang_trans(list_comment_text)});
+        for (const std::string& member : members)
+            if (const int index = find_mail_help(known, member); index >= 0)
+                list.back().members.push_back(known[index]);
+    }
+}
+
+mail_help_list create_mail_help(int sources) {
+    mail_help_list list;
+    if (sources & mail_help_users) get_zor_users(list, false);
+    if (sources & mail_help_public_lists) get_zor_lists(list, list_scope::everybody, false);
+    if (sources & mail_help_private_lists) get_zor_lists(list, list_scope::own, false);
+    if (sources & mail_help_public_book) get_email_lists(list, list_scope::everybody, false);
+    if (sources & mail_help_private_book) get_email_lists(list, list_scope::own, false);
+    std::ranges::stable_sort(list, [](const mail_help_entry& a, const mail_help_entry& b) {
+        return strcasecmp(a.name.c_str(), b.name.c_str()) < 0;
+    });
+    return list;
+}
+
+bool is_mail_address(std::string_view text) {
+    return text.find_first_of("@!.") != std::string_view::npos;
+}
+
+std::string get_email_name(const mail_help_entry& entry) {
+    if (entry.host.starts_with('@')) return entry.name + entry.host;
+    return is_mail_address(entry.host) ? entry.host : entry.name;
+}
+
+email_name split_email_name(std::string_view address) {
+    const std::size_t mark = address.find_last_of("@!");
+    if (mark == std::string_view::npos) return {std::string(address), {}};
+    const std::string before(address.substr(0, mark)), after(address.substr(mark + 1));
+    return address[mark] == '@' ? email_name{before, '@' + after} : email_name{after, '@' + before};
+}
+
+int find_mail_help(const mail_help_list& list, std::string_view text) {
+    const auto found = std::ranges::find_if(list, [&](const mail_help_entry& entry) {
+        return entry.name == text || get_email_name(entry) == text ||
+               (!entry.host.empty() && entry.name + '@' + entry.host == text);
+    });
+    return found == list.end() ? -1 : static_cast<int>(found - list.begin());
+}
+
+int find_first_mail_help(const mail_help_list& list, std::string_view prefix) {
+    const std::string wanted(prefix);
+    const auto found = std::ranges::find_if(list, [&](const mail_help_entry& entry) {
+        return strncasecmp(entry.name.c_str(), wanted.c_str(), wanted.size()) >= 0;
+    });
+    return static_cast<int>(found - list.begin()) - (found == list.end());
+}
+
+void tag_mail_help(mail_help_list& list, mail_help_entry& entry, bool tagged) {
+    entry.tagged = tagged;
+    for (mail_help_entry& member : entry.members) {
+        member.tagged = tagged;
+        for (mail_help_entry& other : list)
+            if (same_person(other, member)) other.tagged = tagged;
+    }
+}
+
+void untag_mail_help(mail_help_list& list) {
+    for (mail_help_entry& entry : list) entry.tagged = false;
+}
+
+int count_mail_help_marked(const mail_help_list& list) {
+    return static_cast<int>(std::ranges::count_if(
+        list, [](const mail_help_entry& entry) { return entry.tagged && entry.kind == recipient_kind::person; }));
+}

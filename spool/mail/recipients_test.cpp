@@ -1,0 +1,39 @@
+#include "spool/mail/recipients.h"
+
+#include "lib/site/user_registration.h"
+#include "tests/support/installation_fixture.h"
+
+struct recipients : installation {
+    mail_help_list list;
+    void SetUp() override {
+        installation::SetUp();
+        user_name = "Lee";
+        write_file("lib/zoruser", "Lee:9\n\nbob:1::::::@far\nann:1:::pager\n");
+        write_file("diary/.internet", "carl: carl@x.example:y\nhidden:h@x.example:N\n");
+        write_file("diary/Lee/.internet", "dora::x!dora:Y\n");
+        write_file("diary/Lsales", "ann\ncarl\nnobody\nbob\n");
+        write_file("diary/Lee/Lempty", "");
+        list = create_mail_help(mail_help_everything);
+    }
+};
+
+TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_address) {
+    std::string names;
+    for (const mail_help_entry& entry : list) names += get_email_name(entry) + (entry.pager ? "+ " : " ");
+    EXPECT_EQ(names, "ann+ bob@far carl@x.example x!dora empty Lee sales ");
+    const std::pair<const char*, int> cases[] = {{"bob", 1},    {"bob@far", 1}, {"carl", 2}, {"carl@x.example", 2},
+                                                 {"hidden", -1}, {"lee", -1},    {"ann@", -1}};
+    for (const auto& [text, index] : cases) EXPECT_EQ(find_mail_help(list, text), index) << text;
+    EXPECT_EQ(find_first_mail_help(list, "l"), 5);
+    EXPECT_EQ(find_first_mail_help(list, "zz"), 6);
+    EXPECT_EQ(split_email_name("a!b!dora").host, "@a!b");
+    EXPECT_EQ(split_email_name("a!bob@far").name, "a!bob");
+}
+
+TEST_F(recipients, a_list_tags_and_untags_its_members) {
+    tag_mail_help(list, list.back(), true);
+    EXPECT_EQ(count_mail_help_marked(list), 3);
+    EXPECT_TRUE(list[1].tagged && !list[3].tagged);
+    tag_mail_help(list, list.back(), false);
+    EXPECT_EQ(count_mail_help_marked(list), 0);
+}
