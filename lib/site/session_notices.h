@@ -1,0 +1,12 @@
+// Signals that tell another session of new mail (SIGUSR1) or of a conversation (SIGUSR2). The session table
+// may hold the number of a process that is long gone, and these signals kill a stranger who has it now.
+#pragma once
+
+#include <sys/types.h>
+
+// Whether the process stands in the session table, is a program of this installation, and catches both SIGUSR2
+// and this signal. False also where this user may not look.
+bool takes_notices(pid_t process, int signal_number);
+
+// Signals such a process, through zornotify where the right is lacking. False: it was passed over.
+bool notify_session(pid_t process, int signal_number);

@@ -1,0 +1,52 @@
+// An open mailbox or folder, on this machine or with the mail daemon: reading it, marking its messages and
+// writing it back. Nothing is locked while it is open.
+//
+//   mailbox box = inbox();  read_mail(box);  delete_subject(box, box.messages.front(), true);
+//   rewrite_mail(box);
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "mail/store/message/message.h"
+
+class mail_lock;
+
+struct mailbox {
+    mail_type type = type_mailbox;
+    std::string path;
+    std::string folder;  // a folder's name
+    bool with_daemon = false;
+    mail_list messages;  // in the file's order
+};
+
+// Not read yet.
+mailbox inbox();                          // where the user is at home
+mailbox local_inbox();                    // on this machine, wherever he is at home
+mailbox folder_box(std::string_view name);
+mailbox mailbox_at(const std::string& path);
+
+bool check_mail(const mailbox& box);  // whether it holds anything
+// Replaces `messages`. False when it can't be read, which it says, or is missing or empty. `held`: the
+// caller has the lock and keeps it.
+bool read_mail(mailbox& box, mail_lock* held = nullptr);
+// Brings a message's text up to date from the daemon; nothing to do for a local one.
+bool read_subject(mailbox& box, mail_msg& message, bool verbose);
+
+// Sets the status to "R" and the flag `mail_was_read`, and acknowledges registered mail.
+void change_status_subject(mailbox& box, mail_msg& message, bool verbose);
+void delete_subject(mailbox& box, mail_msg& message, bool verbose);  // also marks it read
+// Gives a message a new text and the flag `mail_edited`; the daemon is told.
+bool replace_subject(mailbox& box, mail_msg& message, std::string text);
+// Whether the text stands in one of its lines, in any case; the daemon is asked for its messages.
+bool subject_contains(mailbox& box, const mail_msg& message, std::string_view text);
+
+// Writes the messages back, without those marked deleted, and with what others did meanwhile: messages that
+// arrived join the list, those that another process removed leave it. Flags are cleared. Pointers to messages
+// are to be taken anew. False after a message; file and list are then as they were.
+bool rewrite_mail(mailbox& box, mail_lock* held = nullptr);
+
+// For the start of the desk, after `claim_notedir`: what an interrupted rewrite left becomes the folder
+// "Recovered", and mail of a private Inbox moves to the system's mailbox once there is one.
+void recover_mail();
+void move_private_inbox();

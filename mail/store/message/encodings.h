@@ -1,0 +1,25 @@
+// The forms in which files travel in mail: quoted-printable, base64 in lines, and uuencode.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "mail/store/message/message.h"
+
+// Encoded texts are empty or end in a newline.
+std::string encode_quoted_printable(std::string_view bytes);
+std::string decode_quoted_printable(std::string_view text);
+std::string encode_base64_lines(std::string_view bytes);
+std::string decode_base64_lines(std::string_view text);
+
+std::string uu_encode(std::string_view bytes, int mode, std::string_view name);  // from "begin" to "end"
+struct uu_file {
+    int mode = 0;  // permission bits only
+    std::string name;
+};
+std::optional<uu_file> uu_header(mail_line line);  // none for any but a valid "begin" line
+bool uu_trailer(mail_line line);
+// Of a text that starts after a "begin" line: the encoded lines with their trailer, and the bytes in them.
+std::string_view uu_lines(std::string_view text);
+std::string uu_decode(std::string_view text);
