@@ -1,0 +1,10 @@
+// The exit status of the enquiry programs after a compilation.
+#pragma once
+
+#include "language/compile_messages.h"
+
+// 0, or the line of the first error as far as a status can tell it: line 256 must not look like success.
+inline int error_status() {
+    constexpr int failed = 255;
+    return errflg < 0 || errflg > failed ? failed : errflg;
+}
