@@ -228,6 +228,16 @@ void wclrtoeol(WINDOW* window) {
     touchline(window, window->cur_row, window->cur_col, window->cols - 1);
 }
 
+void wclrtobot(WINDOW* window) {
+    _attroff();
+    for (int row = window->cur_row, first = window->cur_col; row < window->lines; row++, first = 0) {
+        for (int col = first; col < window->cols; col++) {
+            set_ch(window, row, col, BLANK);
+            window->line[row][col] = BLANK;
+        }
+    }
+}
+
 void werase(WINDOW* window) {
     _attroff();
     for (int row = 0; row < window->lines; row++) blank_line(window, row);
@@ -285,6 +295,19 @@ int wdeleteln(WINDOW* window) {
     for (int row = from; row < window->lines; row++) touchline(window, row, 0, window->cols - 1);
     if (!window->parent) _id_subwins(window);
     return 1;
+}
+
+void winsertln(WINDOW* window) {
+    int from = window->cur_row;
+    if (window->parent) {
+        for (int row = window->lines - 1; row > from; row--)
+            std::copy_n(window->line[row - 1], window->cols, window->line[row]);
+    } else {
+        std::rotate(window->line.begin() + from, window->line.end() - 1, window->line.end());
+    }
+    blank_line(window, from);
+    for (int row = from; row < window->lines; row++) touchline(window, row, 0, window->cols - 1);
+    if (!window->parent) _id_subwins(window);
 }
 
 int scroll(WINDOW* window) {

@@ -215,3 +215,13 @@ int xwin_do_child(const arg_vector& arguments) {
 int xwin_do_childw(const arg_vector& arguments) {
     return xwin_do_child(arguments);
 }
+
+int shell(const std::string& command) {
+    arg_vector arguments = {environment_text("SHELL")};
+    if (arguments[0].empty()) arguments[0] = "/bin/sh";
+    if (!command.empty()) arguments.insert(arguments.end(), {"-c", command});
+    const scoped_value<bool> cursor_stays(_endmove, false);
+    const int status = run_with_screen_aside(arguments, false);
+    put_back_utab();
+    return status;
+}

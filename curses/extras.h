@@ -1,0 +1,17 @@
+// The operations of the screen library that only programs need which draw with it directly.
+#pragma once
+
+#include "curses/curses.h"
+
+void wclrtobot(WINDOW* window);  // from the cursor to the window's end
+void winsertln(WINDOW* window);  // a blank line at the cursor's row; the last line is lost
+
+void reset_shell_mode();  // the tty modes that the program was started with, and no attributes
+inline void resetterm() {
+    reset_shell_mode();
+}
+int baudrate();  // of the output, in bits per second; 38400 for every faster line
+
+inline double zorterm_version() {  // of the terminal emulator, 0 for a plain terminal
+    return zorclient_version();
+}
