@@ -7,6 +7,7 @@
 
 #include <cerrno>
 
+#include "curses/extras.h"
 #include "curses/internal.h"
 #include "curses/x11/x11.h"
 #include "lib/program_hooks.h"
@@ -79,6 +80,19 @@ void resetty() {
     if (_batched) return;
     _tty = start_modes;
     apply();
+}
+
+void reset_shell_mode() {
+    if (_batched) return;
+    _attroff();
+    flush_terminal();
+    resetty();
+}
+
+int baudrate() {
+    constexpr int speeds[] = {0,   50,   75,   110,  134,  150,  200,   300,
+                              600, 1200, 1800, 2400, 4800, 9600, 19200, 38400};
+    return speeds[_tty.c_cflag & CBAUDEX ? B38400 : _tty.c_cflag & B38400];
 }
 
 void reset_prog_mode() {

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "curses/curses.h"
+#include "curses/extras.h"
 #include "lib/program_hooks.h"
 
 int LINES = 24, COLS = 80, WLINES = 24, WCOLS = 80;

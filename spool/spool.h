@@ -26,12 +26,13 @@ struct xml_view;
 
 enum spool_flag : std::uint32_t {
     // The caller's, before `spool`.
-    sf_plain_text = 0x1,   // never XML; `spool` sets it for every report that is text
-    sf_spool_only = 0x2,   // never shown on the workstation by itself
-    sf_full_xml = 0x80,    // sections and named elements in place of lines (spool/xml/sections.h)
-    sf_full_page = 0x200,  // a page is held until it ends, and filled in any order
-    sf_view_only = 0x400,  // only to be looked at
-    sf_to_file = 0x800,    // plain text without a head, to `path`
+    sf_plain_text = 0x1,      // never XML; `spool` sets it for every report that is text
+    sf_spool_only = 0x2,      // never shown on the workstation by itself
+    sf_short_number = 0x100,  // a numbered file gets four digits, as the mail program's have
+    sf_full_xml = 0x80,       // sections and named elements in place of lines (spool/xml/sections.h)
+    sf_full_page = 0x200,     // a page is held until it ends, and filled in any order
+    sf_view_only = 0x400,     // only to be looked at
+    sf_to_file = 0x800,       // plain text without a head, to `path`
     sf_to_printer = 0x1000,
 
     // The caller's, while the report runs.

@@ -26,6 +26,8 @@ int do_childw(const arg_vector& arguments);
 int do_child(const arg_vector& arguments);
 int xwin_do_child(const arg_vector& arguments);  // in a terminal window of its own when this program has one
 int xwin_do_childw(const arg_vector& arguments);
+// A line for the user's shell; an empty one starts that shell itself. Its wait status, or -1.
+int shell(const std::string& command);
 
 // Output page by page. Frame: 0 none, 1 a box, 2 a line above and below, -2 a box once there is output.
 int run_child(const arg_vector& arguments, int rows, int cols, int row, int col, int frame);

@@ -24,6 +24,7 @@ bool _use_opt_locks = false;
 bool _rollback_allowed = true;
 char _opt_mmap = 'M';
 bool _opt_fast_key_cmnd = true;
+bool _single_keystroke = true;
 bool _zor_trap_errors = false;
 bool _send_using_unix_mail = false;
 char _multi_byte_data = 'S';
@@ -77,6 +78,7 @@ static void take_control_record(const std::string& record) {
     _opt_mmap = one_of(ctrl_mmap, "NS", 'M');
     _multi_byte_data = one_of(ctrl_multi_byte, "MDS", 'S');
     _opt_fast_key_cmnd = record[ctrl_fast_key] == 'Y';
+    _single_keystroke = record[ctrl_single_keystroke] != 'N';
     _send_using_unix_mail = record[ctrl_unix_mail] == 'Y';
     _zor_trap_errors = record[ctrl_trap_errors] == 'Y';
     bytes(ctrl_db2_user, _db2_user);
@@ -111,6 +113,10 @@ static void get_ctrl_environs() {
 
     if (const std::string text = environment_text("ZORYEAROFFSET"); !text.empty())
         _zor_year_offset = std::clamp(leading_number(text), INT16_MIN, INT16_MAX);
+
+    const char single_key = environment_text("ZORSINGLEKEY")[0];
+    if (single_key == 'Y' || single_key == 'y') _single_keystroke = true;
+    if (single_key == 'N' || single_key == 'n') _single_keystroke = false;
 
     const std::string months = environment_text("ZORMONTHS");
     if (months.empty())

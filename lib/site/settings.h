@@ -16,6 +16,7 @@ extern bool _use_opt_locks;
 extern bool _rollback_allowed;
 extern char _opt_mmap;  // operations tables are loaded: 'M' mapped, 'S' shared, 'N' read
 extern bool _opt_fast_key_cmnd;
+extern bool _single_keystroke;  // in the mail program a hot letter chooses its option at once
 extern bool _zor_trap_errors;
 extern bool _send_using_unix_mail;
 extern char _multi_byte_data;  // 'S' single bytes, 'D' double-byte characters, 'M' multi-byte

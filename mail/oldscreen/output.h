@@ -7,7 +7,7 @@
 
 #include <string_view>
 
-#include "curses/curses.h"
+#include "curses/extras.h"
 
 namespace oldscreen {
 

@@ -34,13 +34,14 @@ std::string report_directory() {
 }
 
 static int take_number(spool_ctx& report) {
-    constexpr int numbers = 100000;
+    const bool is_short = report.flags & sf_short_number;
+    const int numbers = is_short ? 10000 : 100000, digits = is_short ? 4 : 5;
     const std::string directory = report_directory();
-    const int start = static_cast<int>(std::max<std::time_t>(std::time(nullptr), 0) % 1000 * 100);
+    const int start = static_cast<int>(std::max<std::time_t>(std::time(nullptr), 0) % (numbers / 100) * 100);
     for (int step = 1; step < numbers; ++step) {
         const int number = (start + step) % numbers;
-        report.path =
-            directory + (report.is_xml() ? text_format("%05d.xml", number) : text_format("#P%05d", number));
+        report.path = directory + (report.is_xml() ? text_format("%05d.xml", number)
+                                                   : text_format("#P%0*d", digits, number));
         const int fd = open_retrying(report.path, O_CREAT | O_EXCL);
         if (fd >= 0 || errno != EEXIST) return fd;
     }
