@@ -63,10 +63,11 @@ void make_sort_key(std::span<const sort_key> keys, const std::uint8_t* row, std:
     }
 }
 
-row_sort::row_sort(int row_length, std::vector<sort_key> order, std::size_t memory) : keys(std::move(order)) {
+row_sort::row_sort(int row_length, std::vector<sort_key> order, std::size_t memory, int key_limit)
+    : keys(std::move(order)) {
     int stored_length = 0;
     for (const sort_key& key : keys) stored_length += bytesize(key.desc);
-    if (stored_length > longest_key) sort_failure("sort key size is too large");
+    if (stored_length > key_limit) sort_failure("sort key size is too large");
     key_length = std::max((sort_key_length(keys) + word_size - 1) / word_size, std::size_t{1}) * word_size;
     entry_length = key_length + static_cast<std::size_t>(row_length);
     capacity = std::max(memory / (entry_length + sizeof(place)), std::size_t{1});
@@ -112,7 +113,9 @@ void row_sort::write_run() {
         sort_failure(text_format("can't create %s (errno=%d)", name.c_str(), errno));
     sort_entries();
     block_writer writer(work_file.get());
-    const auto write = [&](const place& one) { return writer.write(const_bytes(entry(one.entry), entry_length)); };
+    const auto write = [&](const place& one) {
+        return writer.write(const_bytes(entry(one.entry), entry_length));
+    };
     if (!std::ranges::all_of(places, write) || !writer.flush())
         sort_failure(text_format("error writing new work file (errno=%d)", errno));
     const std::int64_t start = std::exchange(work_size, work_size + std::ssize(entries));

@@ -34,7 +34,8 @@ class row_sort {
     static constexpr int longest_key = 512;  // the stored lengths of all values together
     static constexpr std::size_t usual_memory = 32 << 20;
 
-    row_sort(int row_length, std::vector<sort_key> order, std::size_t memory = usual_memory);
+    row_sort(int row_length, std::vector<sort_key> order, std::size_t memory = usual_memory,
+             int key_limit = longest_key);
 
     void add(const std::uint8_t* row);
     // The first call ends the adding. Null after the last row; the bytes stay until the next call.

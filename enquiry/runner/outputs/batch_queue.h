@@ -11,12 +11,17 @@ struct input_answer {
 
 struct queued_enquiry {
     std::string name;                    // of the enquiry file
-    std::string preprocessed;            // its text after the preprocessor
+    std::string preprocessed;            // the file that the preprocessor made of it
     std::vector<std::string> arguments;  // those behind the name
     std::vector<input_answer> answers;   // one for each INPUT, in the order of the text
     bool is_debug = false;
+    std::string display_name{};  // given with -f: the file is a temporary one, which the job can't use
 };
 
 // Asks for queue and time and runs `zorbatch` in a window. With answers, a copy of the enquiry is queued that
 // has them in place of its INPUTs. Returns also when the user cancels.
 void put_in_batch(const queued_enquiry& enquiry);
+
+// The text of that copy. Answers that can't be written as literals are added to the arguments.
+std::string rewrite_query(const std::string& text, const std::vector<input_answer>& answers,
+                          std::vector<std::string>& arguments);

@@ -20,6 +20,7 @@ class row_output {
 };
 
 using xtr_columns = std::vector<xtr_column>;  // the visible columns, with their offsets
+int record_length(const xtr_columns& columns);
 
 // Holds all rows back; `finish` is the sort phase.
 std::unique_ptr<row_output> sorted_rows(int row_length, std::vector<sort_key> order, row_output& next);
@@ -36,10 +37,18 @@ std::unique_ptr<row_output> make_xtr(const xtr_columns& columns, bool is_debug, 
 // A line of text for each row: on standard output, or in the current directory in a file that is named after
 // the enquiry, ".txt" with bars and ".prn" with commas.
 enum class separated_by { bars, commas };
+std::string extern_file(separated_by separator, const std::string& enquiry_name);
 std::unique_ptr<row_output> text_lines(const xtr_columns& columns, separated_by separator);
 std::unique_ptr<row_output> make_extern(const xtr_columns& columns, separated_by separator,
                                         const std::string& enquiry_name);
 
-// The cells of a spreadsheet on the workstation; the name may be empty. When the spreadsheet can't be reached,
-// a message says so and the rows go nowhere.
+// The cells of a spreadsheet on the workstation; the name may be empty. When the spreadsheet can't be
+// reached, a message says so and the rows go nowhere.
 std::unique_ptr<row_output> initiate_excel(const xtr_columns& columns, const std::string& sheet_name);
+
+// One occurrence of a column as these lines and cells show it: a number without its leading blanks, a text
+// without its trailing ones, but never empty.
+std::string field_text(const std::uint8_t* field, const xtr_column& column);
+
+enum class runner_text;
+[[noreturn]] void file_failure(runner_text what, const std::string& name);  // goes by `errno`

@@ -1,0 +1,159 @@
+// Rows into files: the extract for the generators, and lines of text for other programs.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <utility>
+
+#include "enquiry/runner/outputs/row_output.h"
+#include "enquiry/runner/runner_texts.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+#include "lib/values/value_format.h"
+
+void file_failure(runner_text what, const std::string& name) {
+    format_message2("%s", file_error_text(what, name).c_str());
+    tidy_up(-1);
+}
+
+std::string field_text(const std::uint8_t* field, const xtr_column& column) {
+    constexpr field_desc longest_text = 299;
+    const bool is_number = is_numeric(column.desc);
+    std::string text =
+        fmt_fld(field, is_number ? column.desc : std::min(column.desc, longest_text), column.type);
+    if (is_number)
+        text.erase(0, text.find_first_not_of(' '));
+    else
+        text.resize(std::max<std::size_t>(text.find_last_not_of(' ') + 1, 1), ' ');
+    return text;
+}
+
+namespace {
+
+class output_file {
+  public:
+    output_file(std::string path, int flags, mode_t mode)
+        : name(std::move(path)), file(name, O_WRONLY | O_CREAT | flags, mode), writer(file.get()) {
+        if (!file) file_failure(runner_text::cant_create, name);
+    }
+    template <class Bytes>
+    void write(const Bytes& bytes) {
+        check(writer.write(bytes));
+    }
+    void close() { check(writer.flush() && file.close()); }
+
+  private:
+    void check(bool written) const {
+        if (!written) file_failure(runner_text::error_writing_to, name);
+    }
+
+    std::string name;
+    file_descriptor file;
+    block_writer writer;
+};
+
+class extract_output final : public row_output {
+  public:
+    extract_output(const xtr_columns& columns, const std::string& name)
+        : length(record_length(columns)), file(name, O_TRUNC | O_NOFOLLOW, 0600) {
+        file.write(xtr_heading(columns, length));
+    }
+    void write(const std::uint8_t* row) override { file.write(const_bytes(row, row + length)); }
+    void finish() override { file.close(); }
+
+  private:
+    int length;
+    output_file file;
+};
+
+class line_maker {
+  public:
+    line_maker(xtr_columns visible, separated_by separator)
+        : columns(std::move(visible)), with_commas(separator == separated_by::commas) {}
+
+    std::string_view line_of(const std::uint8_t* row) {
+        line.clear();
+        for (const xtr_column& column : columns)
+            for (int i = 0; i < column.occurs; ++i) {
+                add_field(row + column.offset + i * column.length, column);
+                line += with_commas ? ',' : '|';
+            }
+        if (!line.empty()) line.pop_back();
+        return line += "\r\n";
+    }
+
+  private:
+    void add_field(const std::uint8_t* field, const xtr_column& column) {
+        const bool is_number = is_numeric(column.desc);
+        is_external_field = with_commas && is_number;  // a decimal comma would part the number
+        const std::string text = field_text(field, column);
+        if (!with_commas || is_number) {
+            line += text;
+            return;
+        }
+        line += '"';
+        for (const char c : text) line.append(c == '"' ? 2 : 1, c);
+        line += '"';
+    }
+
+    xtr_columns columns;
+    bool with_commas;
+    std::string line;
+};
+
+class text_file_output final : public row_output {
+  public:
+    text_file_output(const xtr_columns& columns, separated_by separator, std::string name)
+        : lines(columns, separator), file(std::move(name), O_TRUNC, 0666) {}
+    void write(const std::uint8_t* row) override { file.write(lines.line_of(row)); }
+    void finish() override { file.close(); }
+
+  private:
+    line_maker lines;
+    output_file file;
+};
+
+// Each line is written at once, for a reader that waits for it.
+class filter_output final : public row_output {
+  public:
+    filter_output(const xtr_columns& columns, separated_by separator) : lines(columns, separator) {
+        std::signal(SIGPIPE, SIG_IGN);  // when the reader goes, temporary files are still to be removed
+        std::fflush(stdout);
+    }
+    void write(const std::uint8_t* row) override {
+        if (write_all(STDOUT_FILENO, lines.line_of(row))) return;
+        std::fprintf(stderr, "%s\n", file_error_text(runner_text::error_writing_to, "stdout").c_str());
+        tidy_up(-1);
+    }
+    void finish() override {}
+
+  private:
+    line_maker lines;
+};
+
+}  // namespace
+
+std::unique_ptr<row_output> make_xtr(const xtr_columns& columns, bool is_debug, std::string& name) {
+    if (is_debug)
+        name = "Sextract";
+    else if (get_tmp_name(name) != 0)
+        file_failure(runner_text::cant_create, get_tmp_dir());
+    return std::make_unique<extract_output>(columns, name);
+}
+
+std::unique_ptr<row_output> text_lines(const xtr_columns& columns, separated_by separator) {
+    return std::make_unique<filter_output>(columns, separator);
+}
+
+std::string extern_file(separated_by separator, const std::string& enquiry_name) {
+    std::string name(base_name(enquiry_name));
+    return change_ext(name, separator == separated_by::commas ? ".prn" : ".txt");
+}
+
+std::unique_ptr<row_output> make_extern(const xtr_columns& columns, separated_by separator,
+                                        const std::string& enquiry_name) {
+    return std::make_unique<text_file_output>(columns, separator, extern_file(separator, enquiry_name));
+}
