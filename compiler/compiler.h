@@ -2,7 +2,6 @@
 // stands.
 #pragma once
 
-#include <csignal>
 #include <string>
 #include <vector>
 
@@ -52,8 +51,6 @@ extern int opt_version;
 int max_opt_ver(int version);
 
 extern std::string filename;  // the current source, with extension .spl
-
-extern volatile std::sig_atomic_t stop_signal;  // what asked the program to end, 0 nothing
 
 void parse();           // compiles the opened source into the table's areas
 void proc_stat();       // compiles the statement that starts with the current word

@@ -31,7 +31,6 @@ void show_summary(int seconds);
 
 // The program's versions of what the libraries call.
 void install_hooks();
-void catch_signals();
 void start_display();
 void show_informational(const std::string& text);  // lines of the program's own among the reports
 void show_report(const std::string& text);

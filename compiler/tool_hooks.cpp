@@ -14,6 +14,7 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/drivers/drivers.h"
 #include "display/display.h"
+#include "display/process/notifications.h"
 #include "language/compile_messages.h"
 #include "language/screen_messages.h"
 #include "lib/program_hooks.h"
@@ -45,18 +46,6 @@ void end_program(int status) {
         }
     }
     std::exit(status);
-}
-
-// The end comes between two statements, or when the user would be asked something.
-static void note_signal(int signal) {
-    stop_signal = signal;
-    must_backout = 1;
-}
-
-void catch_signals() {
-    struct sigaction action {};
-    action.sa_handler = note_signal;
-    for (int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT}) sigaction(signal, &action, nullptr);
 }
 
 static void execerror_hook(const std::string& text) {

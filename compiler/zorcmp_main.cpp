@@ -9,6 +9,7 @@
 #include "compiler/output/language_capture.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "display/display.h"
+#include "display/process/notifications.h"
 #include "language/compile_messages.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -50,7 +51,7 @@ static void start(const std::vector<std::string>& arguments, std::vector<std::st
         std::exit(-1);
     }
     install_hooks();
-    catch_signals();
+    back_out_on_signals();  // the end comes between two statements, or when the user would be asked
     if (cmp_options.use_disp_int) start_display();
     if (!cmp_options.use_disp_int) _batched = 1;
     if (!may_compile()) {

@@ -3,6 +3,7 @@
 
 #include "compiler/statements/simple_statements.h"
 #include "compiler/statements/statements.h"
+#include "display/process/notifications.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 #include "lib/program_hooks.h"

@@ -11,6 +11,7 @@
 
 #include "dbaccess/dictionary/dictionary.h"
 #include "display/display.h"
+#include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -188,15 +189,9 @@ void flush_log() {
 
 // --- the end
 
-static volatile std::sig_atomic_t stop_signal = 0;
-
 void catch_signals() {
-    struct sigaction action {};
-    action.sa_handler = [](int signal_number) {
-        stop_signal = signal_number;
-        must_backout = 1;
-    };
-    for (const int number : {SIGINT, SIGTERM, SIGHUP, SIGALRM, SIGQUIT}) sigaction(number, &action, nullptr);
+    back_out_on_signals();
+    set_alarm_proc(note_stop_signal);
     std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow is a write error
 }
 

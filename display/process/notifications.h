@@ -34,6 +34,12 @@ void set_alarm_proc(void (*handler)(int));  // null ignores alarms
 // terminal is given back; a second one ends it at once.
 void end_tidily_on_signals();
 
+// For a tool that chooses its own moments to stop: a signal that would end it is noted in `stop_signal` and
+// backs out of every input, also of one that is just about to wait.
+void back_out_on_signals();
+void note_stop_signal(int signal_number);  // their handler
+extern volatile std::sig_atomic_t stop_signal;
+
 // Does what signals have asked for.
 void serve_signals();
 

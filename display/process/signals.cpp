@@ -13,6 +13,7 @@ volatile std::sig_atomic_t io_processing;
 void (*volatile io_sig_proc)(int);
 volatile std::sig_atomic_t io_sig;
 volatile std::sig_atomic_t di_timeout_in_backout;
+volatile std::sig_atomic_t stop_signal;
 
 static constexpr int ending_signals[] = {SIGINT, SIGQUIT, SIGHUP, SIGTERM, SIGXCPU};
 static std::atomic<std::uint64_t> let_through;  // bit per signal that may interrupt an I/O section
@@ -61,6 +62,16 @@ static void end_tidily(int signal_number) {
 void end_tidily_on_signals() {
     for (int signal_number : ending_signals)
         if (has_default_action(signal_number)) di_install_handler(signal_number, end_tidily);
+}
+
+void note_stop_signal(int signal_number) {
+    stop_signal = signal_number;
+    must_backout = 1;
+    wake_key_read();
+}
+
+void back_out_on_signals() {
+    for (int signal_number : ending_signals) di_install_handler(signal_number, note_stop_signal);
 }
 
 int not_safe(int value) {

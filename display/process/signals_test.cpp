@@ -3,6 +3,8 @@
 #include <sys/msg.h>
 #include <unistd.h>
 
+#include "curses/internal.h"
+#include "curses/keyboard.h"
 #include "lib/site/user_registration.h"
 #include "tests/support/test_screen.h"
 
@@ -116,4 +118,17 @@ TEST_F(notices, the_general_timeout_backs_the_session_out) {
     must_backout = 0;
     di_set_timeout();
     EXPECT_EQ(alarm(0), 0u);
+}
+
+TEST(stop_signals, end_a_wait_for_a_key_that_begins_just_after_them) {
+    const auto wait_after_signal = [] {
+        int silent[2];
+        if (pipe(silent) != 0) return false;
+        prepare_key_wake();
+        back_out_on_signals();
+        raise(SIGTERM);
+        alarm(20);
+        return !await_input(silent[0]) && stop_signal == SIGTERM && must_backout == 1;
+    };
+    EXPECT_EXIT(_exit(wait_after_signal()), testing::ExitedWithCode(1), "");
 }

@@ -49,6 +49,7 @@ static void backout_signal(int signal_number) {
     _no_output = 1;
     backout_eintr = 1;
     input_timeout = temp_timeout = 0;
+    wake_key_read();
     install(SIGALRM, wake_again);
     alarm(5);
 }
