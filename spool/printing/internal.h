@@ -10,7 +10,6 @@ inline constexpr std::string_view default_spooler = "lp -d$0 -n$2 -s -c $1";
 print_pc& current_or_built_in();  // makes the built-in context current when none is
 print_pc* running_job();          // the current context, if a job runs in it
 
-std::string lower_case(std::string_view name);
 bool is_terminal_printer(std::string_view name);  // "slave" or "zorclient"
 int read_printer(std::string_view name, printer_entry& printer);
 

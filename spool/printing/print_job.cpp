@@ -12,6 +12,7 @@
 
 #include "curses/pass_through.h"
 #include "curses/terminfo.h"
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/site/capability_file.h"
 #include "lib/site/paths.h"

@@ -1,6 +1,7 @@
 // The site's printers, lib/printers, and what kinds of printers understand, lib/printcap.
 #include <algorithm>
 
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/site/capability_file.h"
 #include "lib/site/user_registration.h"
@@ -9,12 +10,6 @@
 
 int prt_is_slave = prt_ordinary;
 std::string prt_sysname, prt_list, prt_kill;
-
-std::string lower_case(std::string_view name) {
-    std::string lower(name);
-    map2lower(lower);
-    return lower;
-}
 
 bool is_terminal_printer(std::string_view name) {
     return name == "slave" || name == "zorclient";

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "display/process/child_process.h"
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "spool/printing/internal.h"

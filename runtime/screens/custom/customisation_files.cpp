@@ -7,16 +7,12 @@
 #include <sstream>
 
 #include "lib/file_contents.h"
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/scrambler.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "runtime/screens/custom/customisation_text.h"
-
-static std::string lower_case(std::string text) {
-    map2lower(text);
-    return text;
-}
 
 // --- scrambled files ---
 
