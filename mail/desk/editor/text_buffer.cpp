@@ -1,0 +1,173 @@
+// Typing, word wrap and reflow. A word is a run of anything but blanks; no operation loses a character that
+// the user didn't overwrite or delete.
+#include "mail/desk/editor/text_buffer.h"
+
+#include <algorithm>
+
+constexpr int last_column = editor_columns - 1;
+
+int mail_screen_line::length() const {
+    return static_cast<int>(text.find_last_not_of(' ') + 1);
+}
+
+mail_screen_line finished_line(std::string_view text) {
+    mail_screen_line line{std::string(text), true};
+    line.text.resize(editor_columns, ' ');
+    std::ranges::replace(line.text, '\0', ' ');
+    return line;
+}
+
+static int last_word_start(const mail_screen_line& line) {
+    return static_cast<int>(line.trimmed().rfind(' ') + 1);
+}
+
+static bool is_indented(const mail_screen_line& line) {
+    return line.text[0] == ' ' || line.text[0] == '\t';
+}
+
+static bool is_one_word(const mail_screen_line& line) {
+    return line.text.find(' ') == std::string::npos;
+}
+
+void text_buffer::insert_line(int before) {
+    lines.emplace(lines.begin() + before);
+}
+
+// A new line after this one, which takes over its hard end.
+void text_buffer::continue_paragraph(int at) {
+    insert_line(at + 1);
+    std::swap(lines[at].hard_end, lines[at + 1].hard_end);
+}
+
+// The line's last word goes to the start of the next line, which exists.
+void text_buffer::wrap_word(int from, bool with_blank) {
+    const int start = last_word_start(lines[from]);
+    const std::string word(lines[from].trimmed().substr(start));
+    const int length = static_cast<int>(word.size());
+    make_room(from + 1, std::min(length + with_blank, editor_columns));
+    lines[from + 1].text.replace(0, length, word);
+    lines[from].text.replace(start, length, length, ' ');
+}
+
+void text_buffer::make_room(int at, int width) {
+    while (lines[at].length() + width > editor_columns) {
+        if (lines[at].hard_end || at + 1 == size()) continue_paragraph(at);
+        wrap_word(at, true);
+    }
+    lines[at].text.insert(0, width, ' ').resize(editor_columns);
+}
+
+bool text_buffer::ins_a_space() {
+    while (lines[row].length() == editor_columns) {
+        if (is_one_word(lines[row])) return false;
+        const int start = last_word_start(lines[row]);
+        const bool cursor_follows = col >= start;
+        if (lines[row].hard_end || row + 1 == size() ||
+            (cursor_follows && (!is_indented(lines[row + 1]) || lines[row + 1].hard_end)))
+            continue_paragraph(row);
+        wrap_word(row, true);
+        if (cursor_follows) {
+            row++;
+            col -= start;
+        }
+    }
+    lines[row].text.insert(col, 1, ' ').resize(editor_columns);
+    return true;
+}
+
+// The word that is being typed has crossed the margin: its beginning comes down to the cursor's line.
+void text_buffer::follow_word_down() {
+    const mail_screen_line& above = lines[row - 1];
+    if (above.length() < editor_columns || is_one_word(above)) return;
+    col = editor_columns - last_word_start(above);
+    if (insert_mode && !is_indented(lines[row])) continue_paragraph(row - 1);
+    wrap_word(row - 1, false);
+}
+
+bool text_buffer::type(char character, bool continues_word) {
+    if (col == 0 && row > 0 && continues_word) {
+        if (character == ' ') return true;  // the line end stands for it
+        follow_word_down();
+    }
+    const bool had_room = !insert_mode || ins_a_space();
+    lines[row].text[col] = character;
+    if (col == last_column && insert_mode && row + 1 < size() && lines[row + 1].is_gap()) insert_line(row + 1);
+    right();
+    return had_room;
+}
+
+void text_buffer::enter() {
+    if (insert_mode) {
+        continue_paragraph(row);
+        const int rest = editor_columns - col;
+        lines[row + 1].text.replace(0, rest, lines[row].text, col);
+        lines[row].text.replace(col, rest, rest, ' ');
+    }
+    lines[row].hard_end = true;
+    col = 0;
+    down();
+}
+
+void text_buffer::close_up() {
+    lines[row].text.erase(col, 1).push_back(' ');
+}
+
+void text_buffer::backspace() {
+    if (left()) close_up();
+}
+
+void text_buffer::delete_character() {
+    if (lines[row].is_blank()) {
+        lines.erase(lines.begin() + row);
+        if (lines.empty()) insert_line(0);
+        row = std::min(row, size() - 1);
+        return;
+    }
+    if (col >= lines[row].length()) lines[row].hard_end = false;  // joins the next paragraph to this one
+    close_up();
+    pull_words_up(row);
+}
+
+// Each line of the paragraph takes the first word of the next, for as long as that fits.
+void text_buffer::pull_words_up(int at) {
+    for (; at + 1 < size() && !lines[at].hard_end; at++) {
+        mail_screen_line &line = lines[at], &next = lines[at + 1];
+        if (next.is_blank()) return;
+        const std::size_t start = next.text.find_first_not_of(' ');
+        const std::size_t end = std::min(next.text.find(' ', start), next.text.size());
+        const std::size_t place = line.is_blank() ? 0 : line.length() + 1;
+        if (place + end - start > editor_columns) return;
+        line.text.replace(place, end - start, next.text, start, end - start);
+        next.text.erase(0, next.text.find_first_not_of(' ', end)).resize(editor_columns, ' ');
+        if (insert_mode && next.is_gap()) {
+            line.hard_end = true;
+            lines.erase(lines.begin() + at + 1);
+        }
+    }
+}
+
+void text_buffer::right() {
+    if (++col < editor_columns) return;
+    col = 0;
+    down();
+}
+
+bool text_buffer::left() {
+    if (col == 0 && !up()) return false;
+    col = col == 0 ? last_column : col - 1;
+    return true;
+}
+
+void text_buffer::down() {
+    if (++row == size()) insert_line(row);
+}
+
+bool text_buffer::up() {
+    if (row == 0) return false;
+    row--;
+    return true;
+}
+
+void text_buffer::move_rows(int count) {
+    row = std::clamp(row + count, 0, size() - 1);
+}
