@@ -41,7 +41,7 @@ TEST(text_buffer, keys_wrap_split_and_join) {
         {"\nnext" + back(4) + "^" + a76 + " word", a76 + "|word|next|"},
         {"\n\nnext" + back(4) + "^^" + a76 + " word", a76 + "|word||next|"},
         {a76 + " fit next" + back(4) + "^b", "b" + a76 + "|fit next|"},
-        {a76 + " fit\b\bit" + back(1) + "x", a76 + "|fixt||"},
+        {a76 + " fit\b\bit" + back(1) + "x", a76 + "|fixt|"},
         {a74 + " second third" + back(12) + "^#", a74.substr(1) + " second|third|"},
         {"one\ntwo three" + back(6) + "^#", "one two|three|"},
         {"one\ntwo" + back(1) + "^#", "on|two|"},
