@@ -36,6 +36,7 @@ struct found_subject {
     int subject = 0;  // in that folder
     std::string from_line;
     std::string subject_line;
+    std::size_t body_hash = 0;  // tells it from its twins when the folder has changed
 };
 
 // Lists what was found. `open` shows the entry, may take entries out of `found`, and returns the entry that

@@ -1,13 +1,10 @@
-// What the desk's tools need of the desk: its heading, its attributes and its list of folders.
+// What the desk's tools need of the desk: its heading and its list of folders.
 #pragma once
 
 #include <string>
 #include <string_view>
 
 #include "curses/curses.h"
-
-// The attributes of a line in a list, and of a tagged one. They differ where the terminal draws data borders.
-extern int norm_attr, und_attr;
 
 void display_heading(WINDOW* window);  // with the lines of rows 2 and 21
 
