@@ -4,6 +4,7 @@
 #include "curses/x11/x11.h"
 #include "display/client/client_info.h"
 #include "display/internal.h"
+#include "display/own_screens.h"
 #include "display/process/child_process.h"
 #include "display/process/notifications.h"
 #include "lib/site/paths.h"
@@ -102,6 +103,7 @@ void end_disp_int() {
 }
 
 void tmp_end_disp_int() {
+    if (own_screens) return tmp_endwin();
     di_tell(&di_back_end_operations::suspend);
     if (_batched) di_end_batch_line();  // what the child prints begins a line
 }

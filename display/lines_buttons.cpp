@@ -161,8 +161,6 @@ void di_curses_draw_box(WINDOW* window, int top, int bottom, int first_col, int 
 
 namespace {
 
-enum class button_state { plain, selected, chosen };
-
 constexpr std::uint32_t button_current = 0x400, button_mode = 0x100000;
 constexpr std::uint32_t button_marks = button_current | di_fld_chosen | di_fld_highlighted;
 
@@ -176,12 +174,12 @@ button_state state_of(const di_field* button) {
     return button_state::selected;
 }
 
-cell attributes_of(const di_field* button, button_state state) {
+cell attributes_of(button_state state, bool in_bar) {
     if (_draw_buttons) {
         cell attributes = state == button_state::selected ? 0x9A00
                           : state == button_state::chosen ? 0x8E00
                                                           : 0x8A00;
-        return button->flags & di_fld_centred ? attributes | A_LEFT_BORDER : attributes;
+        return in_bar ? attributes | A_LEFT_BORDER : attributes;
     }
     if (state == button_state::selected) return A_REVERSE;
     return state == button_state::chosen ? A_UNDERLINE : A_DIM;
@@ -216,6 +214,19 @@ button_label read_label(std::string_view text) {
 
 }  // namespace
 
+void draw_button_label(WINDOW* window, std::string_view text, int width, button_state state, bool in_bar,
+                       bool marks_hot_key) {
+    const cell attributes = attributes_of(state, in_bar);
+    button_label label = read_label(text);
+    if (width >= 0) label.text.resize(static_cast<std::size_t>(width), ' ');
+    for (std::size_t at = 0; at < label.text.size(); at++) {
+        const bool marked = at == label.hot_key && (marks_hot_key || _draw_buttons);
+        wattrset(window, marked ? attributes ^ A_DIM : attributes);
+        waddch(window, static_cast<unsigned char>(label.text[at]));
+    }
+    wattrset(window, 0);
+}
+
 void draw_button(di_field* button, di_text text) {
     WINDOW* body = button->window->body;
     int row = button->row, col = shown_col(button), width = shown_width(button);
@@ -223,16 +234,9 @@ void draw_button(di_field* button, di_text text) {
     // Kept for drawing the button in another state: the screen doesn't tell which letter is marked.
     if (text.given()) button->text = std::string(text);
     button_state state = state_of(button);
-    cell attributes = attributes_of(button, state);
-    bool marks_hot_key = _draw_buttons || state != button_state::selected;
-    button_label label = read_label(button->text);
     wmove(body, row, col);
-    for (int i = 0; i < width; i++) {
-        auto at = static_cast<std::size_t>(i);
-        wattrset(body, marks_hot_key && at == label.hot_key ? attributes ^ A_DIM : attributes);
-        waddch(body, at < label.text.size() ? static_cast<unsigned char>(label.text[at]) : ' ');
-    }
-    wattrset(body, 0);
+    draw_button_label(body, button->text, std::max(width, 0), state, button->flags & di_fld_centred,
+                      state != button_state::selected);
 }
 
 namespace {

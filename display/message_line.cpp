@@ -4,12 +4,14 @@
 
 #include "display/client/client_info.h"
 #include "display/internal.h"
+#include "display/own_screens.h"
 #include "display/widgets/dialogs.h"
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
 
 std::int16_t msgflag;
 bool di_message_erased = false;
+const own_screen_layer* own_screens;
 
 // Of the OK buttons of ackmsg and press_return; apart from all keys that callers use.
 static constexpr di_key acknowledge_key = 0x7F000003, press_return_key = 0x7F000004;
@@ -27,6 +29,7 @@ void message(const char* format, ...) {
 }
 
 void message_str(std::string_view text, bool bell) {
+    if (own_screens) return own_screens->show_message(text, bell);
     if (_batched || must_backout) {
         info_str(text);
     } else {
@@ -42,6 +45,7 @@ void dispmsg(const char* format, ...) {
     va_end(arguments);
     message_str(text);
     ackmsg();
+    if (own_screens) flushinp();  // keys typed ahead were meant for a screen without the message
 }
 
 void info_msg(const char* format, ...) {
@@ -53,6 +57,7 @@ void info_msg(const char* format, ...) {
 }
 
 void info_str(std::string_view text) {
+    if (own_screens) return own_screens->show_info(text);
     std::string shown(text);  // the text may be on the line that is now cleared
     ackmsg();
     if (_batched) {
@@ -81,6 +86,7 @@ void di_erase_message() {
 }
 
 void clrmsg() {
+    if (own_screens) return own_screens->clear_message();
     msgflag = 0;
     if (_batched) return;
     if (di_back_end().set_message) return void(di_back_end().set_message(""));
@@ -126,6 +132,7 @@ static std::string ok_label(const char* narrow_label) {
 }
 
 int ackmsg() {
+    if (own_screens) return own_screens->acknowledge();
     if (_batched || must_backout) {
         msgflag = 0;
         return -1;

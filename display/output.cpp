@@ -3,6 +3,7 @@
 #include "curses/x11/x11.h"
 #include "display/client/services.h"
 #include "display/internal.h"
+#include "display/own_screens.h"
 
 #include "lib/text.h"
 
@@ -140,6 +141,7 @@ void disp_refresh(di_window* window) {
 }
 
 void disp_refresh_all(int clear) {
+    if (own_screens) return own_screens->refresh_all();
     if (main_win) di_tell(&di_back_end_operations::refresh_all, clear);
 }
 

@@ -82,12 +82,16 @@ int print_screen() {
         message("Character based screen prints are no longer supported");
         return 0;
     }
-    // The key may be pressed while a report goes to a window.
-    const scoped_value<di_window*> no_window(sf_window, nullptr);
     spool_ctx report;
     report.flags = sf_plain_text;
     report.width = std::min(main_win && main_win->width > normal_width ? main_win->width : DISP_COLS, widest);
     report.form_type = "Screen Print";
+    return print_screen_into(report);
+}
+
+int print_screen_into(spool_ctx& report) {
+    // The key may be pressed while a report goes to a window.
+    const scoped_value<di_window*> no_window(sf_window, nullptr);
     if (!curscr || spool(report, "TALVEN Screen Print") != 0) {
         message("Sorry, can't create spool file");
         return -1;

@@ -143,11 +143,6 @@ int line_editor::run(bool mandatory) {
     }
 }
 
-// The field's look while it is edited.
-cell editing_attributes() {
-    return _draw_data_borders ? A_UNDERLINE | A_DATA_AREA | A_ALTCHARSET : A_UNDERLINE;
-}
-
 // The length of what the typed text replaces: as many characters as it has.
 std::size_t replaced_length(std::string_view old, std::string_view typed) {
     std::size_t length = 0;
@@ -161,15 +156,19 @@ std::size_t replaced_length(std::string_view old, std::string_view typed) {
 
 }  // namespace
 
-int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum,
-                        bool mandatory) {
+cell editing_attributes() {
+    return _draw_data_borders ? A_UNDERLINE | A_DATA_AREA | A_ALTCHARSET : A_UNDERLINE;
+}
+
+int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum, bool mandatory,
+                        const key_rules* rules) {
     if (_batched) must_backout = 1;
     if (row < 0) row = window->cur_row;
     if (col < 0) col = window->cur_col;
     if (row >= window->lines || col >= window->cols) return di_key_cancel;
     maximum = std::clamp(maximum, 0, std::min(longest_entry, static_cast<int>(buffer.size())));
     input_place before = current_input;
-    current_input = {window, row, col, current_input.no_echo};
+    current_input = {window, row, col, current_input.no_echo, rules};
     std::int16_t tab_before = can_tab;
     if (!can_tab) can_tab = -1;
 

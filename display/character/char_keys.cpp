@@ -30,7 +30,7 @@ constexpr int control(char letter) {
 constexpr int redraw_key = 1000, tab_key = 1001;  // served here
 
 // clang-format off
-const struct { int terminal_key; int key; } key_table[] = {
+const key_meaning key_table[] = {
     {control('A'), di_key_help}, {KEY_F0 + 1, di_key_help}, {KEY_HELP, di_key_help},
     {control('B'), di_key_help2}, {KEY_F0 + 2, di_key_help2},
     {control('C'), di_key_command}, {KEY_F0 + 3, di_key_command}, {KEY_COMMAND, di_key_command},
@@ -108,20 +108,29 @@ void restore_cursor() {
 void refresh_after_interruption() {
     touchwin23(current_input.window);
     wrefresh23(current_input.window);
-    if (_msg_win && _msg_win->body && _msg_win->body != current_input.window) wrefresh(_msg_win->body);
+    const key_rules* rules = current_input.rules;
+    WINDOW* message_window = rules ? *rules->message_window : _msg_win ? _msg_win->body : nullptr;
+    if (message_window && message_window != current_input.window) wrefresh(message_window);
     restore_cursor();
+}
+
+const key_meaning* find_meaning(std::span<const key_meaning> table, int code) {
+    const auto found = std::ranges::find(table, code, &key_meaning::terminal_key);
+    return found == table.end() ? nullptr : &*found;
 }
 
 // The key that a terminal's code stands for. False: it was served or refused.
 bool translate(int code, int& key) {
-    auto* entry = std::ranges::find(key_table, code, [](auto& one) { return one.terminal_key; });
-    key = entry != std::end(key_table) ? entry->key : code;
+    const key_meaning* entry =
+        current_input.rules ? find_meaning(current_input.rules->own_keys, code) : nullptr;
+    if (!entry) entry = find_meaning(key_table, code);
+    key = entry ? entry->key : code;
     if (key == tab_key) key = can_tab < 0 ? di_key_enter : can_tab > 0 ? di_key_tab : di_key_right;
     if (key == redraw_key) {
         wrefresh(curscr);
         return false;
     }
-    bool known = entry != std::end(key_table) || (code >= ' ' && code <= 255);
+    bool known = entry || (code >= ' ' && code <= 255);
     if (!known) disp_beep();
     return known;
 }
@@ -172,18 +181,14 @@ int get_a_chr() {
     for (;;) {
         if (must_backout) return back_out_key();
         int key;
-        if (not_tty) {
-            if (read_piped_key(key)) return key;
-            continue;
-        }
-        if (!read_terminal_key(key)) continue;
-        if (key == di_key_timeout) return key;
+        if (!(not_tty ? read_piped_key(key) : read_terminal_key(key))) continue;
+        if (key == di_key_timeout || (not_tty && !current_input.rules)) return key;
         log_key(key);
         if (key == di_key_enter) {
             temp_timeout = 0;
             return key;
         }
-        key = disp_proc_fn(key);
+        key = current_input.rules ? current_input.rules->serve(key) : disp_proc_fn(key);
         if (key != di_key_cancel) back_outs = 0;
         if (key) return key;
         restore_cursor();
@@ -211,20 +216,20 @@ bool typed_bytes::fit(char byte, std::size_t size, std::size_t maximum) {
     return taken;
 }
 
-int di_curses_get_char_all(WINDOW* window) {
+int di_curses_get_char_all(WINDOW* window, const key_rules* rules) {
     if (_batched) must_backout = 1;
     input_place before = current_input;
-    current_input = {window, window->cur_row, window->cur_col, false};
+    current_input = {window, window->cur_row, window->cur_col, false, rules};
     wrefresh(window);
     int key = get_a_chr();
     current_input = before;
     return key;
 }
 
-int di_curses_get_char(WINDOW* window) {
+int di_curses_get_char(WINDOW* window, const key_rules* rules) {
     x_drop_paste();
     for (;;) {
-        int key = di_curses_get_char_all(window);
+        int key = di_curses_get_char_all(window, rules);
         if (key == di_key_backspace) return di_key_left;
         if (key == di_key_accept_rest) return di_key_enter;
         if (key <= 0 || key >= ' ' || key == di_key_tab) return key;

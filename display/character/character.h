@@ -4,11 +4,24 @@
 #include "curses/curses.h"
 #include "display/backend.h"
 
+struct key_meaning {
+    int terminal_key;
+    int key;
+};
+
+// What a screen layer other than the display interface tells the key reader.
+struct key_rules {
+    std::span<const key_meaning> own_keys;  // those that mean something else there
+    int (*serve)(int key);                  // as disp_proc_fn; it gets replayed keys too
+    WINDOW* const* message_window;
+};
+
 // The window and the place where keys are being read. Input calls nest: a key may open another input.
 struct input_place {
     WINDOW* window = nullptr;
     int row = 0, col = 0;
     bool no_echo = false;
+    const key_rules* rules = nullptr;
 };
 extern input_place current_input;
 
@@ -34,7 +47,13 @@ enum box_style {
 };
 extern std::int16_t box_no_cross;  // the ends of a free line only join inward
 void di_curses_draw_box(WINDOW* window, int top, int bottom, int left, int right, int style);
+
+enum class button_state { plain, selected, chosen };
 void draw_button(di_field* button, di_text text);
+// At the cursor, with its hot letter marked. A width below 0 is the label's own.
+void draw_button_label(WINDOW* window, std::string_view text, int width, button_state state, bool in_bar,
+                       bool marks_hot_key);
+cell editing_attributes();  // a field's look while it is edited
 
 // Where the data is UTF-8, a character has several bytes, and each comes as a key of its own.
 bool continues_character(char byte);
@@ -45,10 +64,10 @@ struct typed_bytes {
 };
 
 int get_a_chr();  // the next key, as a di_key_code
-int di_curses_get_char(WINDOW* window);
-int di_curses_get_char_all(WINDOW* window);
-int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum,
-                        bool mandatory);
+int di_curses_get_char(WINDOW* window, const key_rules* rules = nullptr);
+int di_curses_get_char_all(WINDOW* window, const key_rules* rules = nullptr);
+int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum, bool mandatory,
+                        const key_rules* rules = nullptr);
 
 // Input fields of several lines: word-wrapped text.
 int edit_text_field(di_field* field, std::span<char> buffer, int length);

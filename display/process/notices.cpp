@@ -1,13 +1,13 @@
 // What new mail, a diary warning and a request for a conversation show to the user.
-#include <sys/msg.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <cstring>
 
 #include "display/internal.h"
+#include "display/own_screens.h"
 #include "display/process/child_process.h"
+#include "display/process/conversation_queue.h"
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "display/widgets/dialogs.h"
@@ -53,6 +53,7 @@ void zor_signal() {
 }
 
 static void show_mail_notice() {
+    if (own_screens) return own_screens->new_mail();
     if (!di_send_mail_notify) return;
     notify_mail(1);
     if (!di_character_mode() || (_curr_win && _curr_win == _msg_win)) return;
@@ -70,71 +71,54 @@ static void show_diary_notice() {
     message_str("Diary appointment warning");
 }
 
-// The conversation program's messages on the queue that the calling session has made for this one.
-struct conv_msg {
-    long type = 0;
-    char text[85] = {};
-};
-constexpr int conv_request = 2, conv_answer = 1;
-
-static int conversation_queue() {
-    return msgget(static_cast<key_t>(getpid() | 0x4D000000), 0);
-}
-
+// The signal may be a moment ahead of its message.
 static std::string receive_request(int queue) {
-    conv_msg request;
     for (int tries = 0; queue >= 0 && tries < 2; tries++) {
-        sleep(1);
-        const ssize_t length = msgrcv(queue, &request, sizeof request.text, conv_request, IPC_NOWAIT);
-        if (length >= 0)
-            return std::string(request.text, strnlen(request.text, static_cast<std::size_t>(length)));
+        if (tries > 0) sleep(1);
+        if (const auto text = receive_conv_msg(queue, conv_request)) return *text;
     }
     return {};
 }
 
-static void refuse(int queue) {
-    conv_msg answer;
-    answer.type = conv_answer;
-    answer.text[0] = 'N';
-    if (queue >= 0) msgsnd(queue, &answer, 1, IPC_NOWAIT);
-}
-
-// True when the user wants to talk.
-static bool ask_for_conversation(const std::string& caller) {
+static conversation_answer ask_for_conversation(const std::string& caller) {
+    if (own_screens) return own_screens->ask_for_conversation(caller);
     disp_beep();
     const std::string question = text_format("Request for conversation from %s - accept? ", caller.c_str());
-    return yes_no_box("TALVEN Conversation Request", 0, question) == 0;
+    const bool wanted = yes_no_box("TALVEN Conversation Request", 0, question) == 0;
+    return wanted ? conversation_answer::accepted : conversation_answer::refused;
+}
+
+static conversation_answer show_one_way_notice(const std::string& text) {
+    message_str(text);
+    if (!own_screens) return conversation_answer::refused;
+    ackmsg();
+    return conversation_answer::none;
 }
 
 static void show_conversation_request() {
     if (std::time(nullptr) - talk_came_at > answer_seconds) return;
-    const int queue = conversation_queue();
+    const int queue = conversation_queue(getpid());
     if (_batched) {  // nobody is there to talk
-        refuse(queue);
+        send_conv_msg(queue, conv_answer, conv_refused);
         return;
     }
     clrmsg();
     std::string text = receive_request(queue);
-    const bool one_way = text.starts_with('~');
+    const bool one_way = text.starts_with(conv_notice_mark);
     if (one_way) text.erase(0, 1);
-    bool accepted = false;
+    conversation_answer answer;
     alarm_fired = 0;
     {
         alarm_guard time_to_answer(catch_alarm, answer_seconds);
-        if (one_way) {
-            message_str(text);
-        } else {
-            accepted = ask_for_conversation(text);
-        }
+        answer = one_way ? show_one_way_notice(text) : ask_for_conversation(text);
     }
     const bool too_late = alarm_fired;
     alarm_fired = 0;
-    if (accepted) {
+    if (answer == conversation_answer::accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
-        disp_refresh_all(1);
-    } else if (!too_late) {
-        refuse(queue);
+    } else if (answer == conversation_answer::refused && !too_late) {
+        send_conv_msg(queue, conv_answer, conv_refused);
     }
     clrmsg();
     if (too_late) info_str(one_way ? text : text + " requested conversation");
@@ -157,6 +141,7 @@ void di_show_notices() {
         temp_timeout = 1;
     }
     if (showing || !(mail_came || talk_came || diary_came)) return;
+    if (own_screens && own_screens->notices_wait()) return;
     scoped_value<bool> shown_now(showing, true);
     const int timeout = temp_timeout;
     di_reset_timeout();

@@ -1,4 +1,6 @@
 // Running a program with its output shown page by page in a window.
+#include "display/process/pager.h"
+
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -8,11 +10,7 @@
 #include <cstring>
 
 #include "display/internal.h"
-#include "display/process/child_process.h"
 #include "display/process/notifications.h"
-
-static constexpr std::uint32_t prompt_flags = di_fld_reverse, output_flags = 0x2000000;
-static constexpr std::size_t longest_line = 78;
 
 static void take_terminal_back() {
     reset_prog_mode();
@@ -26,75 +24,31 @@ static void fail(const char* format, int error) {
     ackmsg();
 }
 
-// The part of a window that the output fills, and where it has got to.
-struct pager {
-    di_window* window;
-    int frame;
-    int first_row = 0, first_col = 0, prompt_row = 0, last_col = 0;
-    int row = 0;
-    std::string line;
-    bool text_on_page = false, cancelled = false, any_output = false;
+pager::pager(int frame_kind, int height, int width, bool at_bottom) : frame(frame_kind) {
+    if (frame > 0 && at_bottom) height--;
+    const bool boxed = frame == frame_boxed || frame == frame_boxed_late, lined = frame == frame_lined;
+    row = first_row = boxed || lined ? 1 : 0;
+    first_col = boxed ? 1 : 0;
+    prompt_row = boxed || lined ? height - 2 : height - 1;
+    last_col = width - (boxed ? 2 : 1);
+}
 
-    pager(di_window* shown_in, int frame_mode) : window(shown_in), frame(frame_mode) {
-        int height = window->height;
-        if (frame > 0 && window->row + window->height >= DISP_LINES) height--;
-        const bool boxed = frame == 1 || frame == -2, lined = frame == 2;
-        first_row = boxed || lined ? 1 : 0;
-        first_col = boxed ? 1 : 0;
-        prompt_row = boxed || lined ? height - 2 : height - 1;
-        last_col = window->width - (boxed ? 2 : 1);
-        row = first_row;
-    }
+void pager::draw_frame() {
+    if (frame != frame_lined) return draw_box(0, prompt_row + 1);
+    draw_box(0, 0);
+    draw_box(prompt_row + 1, prompt_row + 1);
+}
 
-    void draw_frame() const {
-        if (frame == 2) {
-            disp_box(window, 0, 0, 0, 1, window->width);
-            disp_box(window, 0, prompt_row + 1, 0, 1, window->width);
-        } else {
-            disp_box(window, 0, 0, 0, prompt_row + 2, window->width);
-        }
-    }
-
-    void clear_page() {
-        disp_clear_area(window, first_row, first_col, prompt_row - first_row + 1, last_col - first_col + 1,
-                        di_clear_scroll);
-        disp_refresh(window);
+void pager::take(char character) {
+    if (row >= prompt_row) {
+        cancelled = ask(true) == di_key_cancel;
+        clear_page();
+        refresh();
         row = first_row;
         text_on_page = false;
     }
-
-    int ask(const char* prompt, int from_right) {
-        disp_text(window, prompt_flags, prompt_row, std::max(last_col - from_right, first_col), prompt);
-        disp_refresh(window);
-        int key;
-        do {
-            key = di_input_char(window);
-        } while (key > 0);
-        return key;
-    }
-
-    void show_line() {
-        disp_text(window, output_flags, row++, first_col, line);
-        line.clear();
-        text_on_page = true;
-    }
-
-    void take(char c) {
-        if (row >= prompt_row) {
-            cancelled = ask("PRESS <ENTER> - More to come", 29) == di_key_cancel;
-            clear_page();
-            if (cancelled) return;
-        }
-        if (c == '\n') {
-            show_line();
-        } else if (static_cast<unsigned char>(c) >= 32 && line.size() < longest_line) {
-            line += c;
-        }
-    }
-
-    void show_all(int descriptor);
-    void finish();
-};
+    if (!cancelled) put(character);
+}
 
 void pager::show_all(int descriptor) {
     std::array<char, 512> block;
@@ -105,20 +59,20 @@ void pager::show_all(int descriptor) {
             continue;
         }
         if (length <= 0) break;
-        if (!any_output && frame == -2) draw_frame();
+        if (!any_output && frame == frame_boxed_late) draw_frame();
         any_output = true;
         for (ssize_t i = 0; i < length && !cancelled; i++) take(block[i]);
-        disp_refresh(window);
+        refresh();
     }
-    if (!line.empty() && !cancelled) show_line();
+    if (!cancelled) end_output();
 }
 
 void pager::finish() {
     if (frame < 0 && !any_output) return;
-    disp_refresh(window);
-    if (!cancelled && text_on_page) ask("PRESS <ENTER>", 14);
-    disp_clear(window);
-    disp_refresh(window);
+    refresh();
+    if (!cancelled && text_on_page) ask(false);
+    clear_window();
+    refresh();
 }
 
 [[noreturn]] static void run_with_output_to(int descriptor, const arg_vector& arguments) {
@@ -137,15 +91,10 @@ void pager::finish() {
     _exit(255);
 }
 
-int wrun_child(const arg_vector& arguments, di_window* window, int frame) {
-    if (arguments.empty()) return -1;
-    if (_batched) return do_child(arguments);
-    if (!window && !(window = di_get_std_win())) return -1;
-    scoped_value<std::uint8_t> no_mouse(x_mouse_allowed, 0);
-    if (window == std_win) disp_clear_ok(1);
-    disp_clear(window);
-    pager output(window, frame);
-    if (frame == 1 || frame == 2) output.draw_frame();
+int pager::run(const arg_vector& arguments) {
+    const scoped_value<std::uint8_t> no_mouse(x_mouse_allowed, 0);
+    clear_window();
+    if (frame == frame_boxed || frame == frame_lined) draw_frame();
 
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) {
@@ -166,11 +115,76 @@ int wrun_child(const arg_vector& arguments, di_window* window, int frame) {
         fail("Could not fork child (errno=%d)", error);
         return -1;
     }
-    output.show_all(ends[0]);
+    show_all(ends[0]);
     close(ends[0]);
     take_terminal_back();
-    output.finish();
+    finish();
     return di_wait_for_child(child);
+}
+
+namespace {
+
+// In a window of the display interface every line is a text field.
+class window_pager final : public pager {
+  public:
+    window_pager(di_window* shown_in, int frame_kind)
+        : pager(frame_kind, shown_in->height, shown_in->width,
+                shown_in->row + shown_in->height >= DISP_LINES),
+          window(shown_in) {}
+
+  private:
+    static constexpr std::uint32_t prompt_flags = di_fld_reverse, output_flags = 0x2000000;
+    static constexpr std::size_t longest_line = 78;
+
+    void draw_box(int top, int bottom) override {
+        disp_box(window, 0, top, 0, bottom - top + 1, window->width);
+    }
+
+    void put(char character) override {
+        if (character == '\n') {
+            disp_text(window, output_flags, row++, first_col, line);
+            line.clear();
+            text_on_page = true;
+        } else if (static_cast<unsigned char>(character) >= ' ' && line.size() < longest_line) {
+            line += character;
+        }
+    }
+
+    void end_output() override {
+        if (!line.empty()) put('\n');
+    }
+
+    int ask(bool more_to_come) override {
+        const std::string_view prompt = more_to_come ? "PRESS <ENTER> - More to come" : "PRESS <ENTER>";
+        const int col = last_col - static_cast<int>(prompt.size()) - 1;
+        disp_text(window, prompt_flags, prompt_row, std::max(col, first_col), prompt);
+        refresh();
+        int key;
+        do {
+            key = di_input_char(window);
+        } while (key > 0);
+        return key;
+    }
+
+    void clear_page() override {
+        disp_clear_area(window, first_row, first_col, prompt_row - first_row + 1, last_col - first_col + 1,
+                        di_clear_scroll);
+    }
+    void clear_window() override { disp_clear(window); }
+    void refresh() override { disp_refresh(window); }
+
+    di_window* window;
+    std::string line;
+};
+
+}  // namespace
+
+int wrun_child(const arg_vector& arguments, di_window* window, int frame) {
+    if (arguments.empty()) return -1;
+    if (_batched) return do_child(arguments);
+    if (!window && !(window = di_get_std_win())) return -1;
+    if (window == std_win) disp_clear_ok(1);
+    return window_pager(window, frame).run(arguments);
 }
 
 int run_child(const arg_vector& arguments, int rows, int cols, int row, int col, int frame) {

@@ -26,9 +26,6 @@ static constexpr int prompt_text = 5013, hot_key_text = 5014, title_text = 5015,
 static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
 static constexpr int answer_column = 9;
 
-// What a choice can be besides the index of a command.
-static constexpr int show_all = -1, no_choice = -2;
-
 // Null after a message.
 static window_owner open_window(std::uint32_t style, int rows, int columns, int row, int column,
                                 std::string_view title) {
@@ -56,35 +53,42 @@ static arg_vector shell_arguments(const std::string& command, bool through_runne
 }
 
 // True when the terminal was wide.
-static bool hand_over_screen(di_window* output) {
+static bool hand_over(const command_screen& screen) {
     if (!di_character_mode() || hooks.x_windows()) return false;
-    disp_clear_ok(1);
-    if (output && !output->body) {
-        activate_window(output);
-    } else if (output) {
-        disp_clear(output);
-        disp_refresh(output);
-    }
+    screen.hide();
     return make_norm_scr() != 0;
 }
 
-void do_a_shell(const std::string& command, std::string directory, char mode, di_window* output) {
+void do_a_shell(const std::string& command, std::string directory, char mode, const command_screen& screen) {
     if (directory.empty()) directory = cmnd_def_home;
     const std::string before = current_directory();
     if (!directory.empty() && chdir(directory.c_str()) != 0)
         return dispmsg("Can't change directory to '%s'", directory.c_str());
-    const bool was_wide = hand_over_screen(output);
+    const bool was_wide = hand_over(screen);
     mode = static_cast<char>(std::toupper(static_cast<unsigned char>(mode)));
     const arg_vector arguments = shell_arguments(command, mode == 'Y');
     if (mode == 'X' || mode == 'Y')
         xwin_do_child(arguments);
     else if (mode == 'W' || mode == 'C')
-        wrun_child(arguments, output, 0);
+        screen.page_output(arguments);
     else
         do_child(arguments);
     if (was_wide) make_wide_scr();
     if (!directory.empty() && chdir(before.c_str()) != 0)
         dispmsg("Can't change directory back to '%s'", before.c_str());
+}
+
+static command_screen screen_of(di_window* output) {
+    const auto hide = [output] {
+        disp_clear_ok(1);
+        if (output && !output->body) {
+            activate_window(output);
+        } else if (output) {
+            disp_clear(output);
+            disp_refresh(output);
+        }
+    };
+    return {hide, [output](const arg_vector& arguments) { wrun_child(arguments, output, 0); }};
 }
 
 static bool run_typed_command(di_window* output) {
@@ -94,7 +98,7 @@ static bool run_typed_command(di_window* output) {
     if (const window_owner window = open_question(0, 60, lang_trans(command_text), prompt_text))
         length = di_input(window.get(), 0, 1, answer_column, line, longest);
     const std::string command(trimmed({line.data(), static_cast<std::size_t>(std::max(length, 0))}));
-    if (!command.empty()) do_a_shell(command, {}, 'y', output);
+    if (!command.empty()) do_a_shell(command, {}, 'y', screen_of(output));
     return !command.empty();
 }
 
@@ -104,10 +108,10 @@ static bool run_cmnd(const site_command& chosen) {
     if (chosen.command.empty() && chosen.label == lang_trans(command_text))
         return run_typed_command(output.get());
     if (chosen.command.empty() && chosen.label == "shell") {
-        do_a_shell({}, {}, 'x', output.get());
+        do_a_shell({}, {}, 'x', screen_of(output.get()));
     } else {
         tmp_end_disp_int();
-        do_a_shell(chosen.command, chosen.directory, chosen.mode, output.get());
+        do_a_shell(chosen.command, chosen.directory, chosen.mode, screen_of(output.get()));
     }
     return true;
 }
@@ -121,21 +125,17 @@ static bool starts_as_typed(std::string label, std::string_view typed) {
     return label.starts_with(typed);
 }
 
-static int fast_key(const std::vector<site_command>& commands) {
-    constexpr int longest = 19;
-    const window_owner window = open_question(di_win_dialog, 40, lang_trans(hot_key_text), hot_key_text);
-    if (!window) return no_choice;
+int fast_key(const std::vector<site_command>& commands,
+             const std::function<int(const std::string& typed)>& ask) {
     const scoped_value<std::int16_t> own_help_key(return_help_key, 1);
-    int last_match = show_all;
-    for (std::string typed; typed.size() < longest;) {
-        disp_text_sz(window.get(), 0, 1, answer_column, typed, longest);
-        di_cursor_pos(window.get(), 1, answer_column + static_cast<int>(typed.size()));
-        int key = di_input_char(window.get());
+    int last_match = show_all_commands;
+    for (std::string typed; typed.size() < longest_fast_key;) {
+        int key = ask(typed);
         if (key == di_key_left)
             key = di_key_backspace;  // a terminal gives that for it when no field is edited
         if (key < 0 || (key == di_key_enter && typed.empty())) {
             clrmsg();
-            return key == di_key_help ? show_all : no_choice;
+            return key == di_key_help ? show_all_commands : no_command;
         }
         int matches = 0;
         if (key >= ' ') {
@@ -150,6 +150,16 @@ static int fast_key(const std::vector<site_command>& commands) {
             disp_beep();
     }
     return last_match;
+}
+
+static int choose_by_fast_key(const std::vector<site_command>& commands) {
+    const window_owner window = open_question(di_win_dialog, 40, lang_trans(hot_key_text), hot_key_text);
+    if (!window) return no_command;
+    return fast_key(commands, [&](const std::string& typed) {
+        disp_text_sz(window.get(), 0, 1, answer_column, typed, longest_fast_key);
+        di_cursor_pos(window.get(), 1, answer_column + static_cast<int>(typed.size()));
+        return di_input_char(window.get());
+    });
 }
 
 static constexpr int rows_of_a_column = 20;
@@ -179,14 +189,18 @@ static int choose_in_window(const std::vector<site_command>& commands, int width
     const window_owner window = zorclient_mode
                                     ? open_window(0, rows, columns, 1, 0, lang_trans(title_text))
                                     : open_window(0, rows, std::min(columns, DISP_COLS - 1), 1, 1, {});
-    const int choice = window ? di_get_option(window.get(), buttons, 0, true, width - 1) : no_choice;
-    return choice < 0 ? no_choice : choice;
+    const int choice = window ? di_get_option(window.get(), buttons, 0, true, width - 1) : no_command;
+    return choice < 0 ? no_command : choice;
+}
+
+bool may_use_shell() {
+    return (zoruser_flags & right_command_window) && !(zoruser_flags & right_internet);
 }
 
 int cmnd() {
     const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
     std::vector<site_command> commands = load_cmnd();
-    if ((zoruser_flags & right_command_window) && !(zoruser_flags & right_internet)) {
+    if (may_use_shell()) {
         commands.push_back({.label = "shell", .mode = 'X', .help = lang_trans(shell_help_text)});
         commands.push_back(
             {.label = lang_trans(command_text), .mode = 'Y', .help = lang_trans(command_help_text)});
@@ -196,8 +210,8 @@ int cmnd() {
         return 0;
     }
     const int width = fit_columns(commands);
-    int choice = _opt_fast_key_cmnd ? fast_key(commands) : show_all;
-    if (choice == show_all) choice = choose_in_window(commands, width);
+    int choice = _opt_fast_key_cmnd ? choose_by_fast_key(commands) : show_all_commands;
+    if (choice == show_all_commands) choice = choose_in_window(commands, width);
     const bool ran = choice >= 0 && run_cmnd(commands[static_cast<std::size_t>(choice)]);
     if (zorclient_mode) di_serv_restore_codes();
     return ran;

@@ -1,9 +1,8 @@
 // Forms of input fields, described by a caller's table: entered in order, or with free movement
 // between the fields.
-#include <climits>
-
 #include "display/internal.h"
 #include "display/widgets/dialogs.h"
+#include "display/widgets/moves.h"
 #include "lib/site/message_texts.h"
 
 int sc_finished;
@@ -53,37 +52,12 @@ static void settle_entry(di_window* window, const screen_field& entry) {
 
 // --- movement: each gives the entry to go to, the current one when there is no other ---
 
-static int next_in_order(std::span<screen_field> table, int current, int direction) {
-    const auto before = [&](int a, int b) {
-        const auto place = [&](int index) { return std::pair(table[index].row, table[index].col); };
-        return direction > 0 ? place(a) < place(b) : place(b) < place(a);
-    };
-    int nearest = -1, first = current;
-    for (int index = 0; index < static_cast<int>(table.size()); index++) {
-        if (!is_editable(table[index])) continue;
-        if (before(index, first)) first = index;
-        if (before(current, index) && (nearest < 0 || before(index, nearest))) nearest = index;
-    }
-    return nearest >= 0 ? nearest : first;
-}
-
-// On the nearest row in the direction, else on the farthest row behind, the entry of the closest column.
-static int next_by_row(std::span<screen_field> table, int current, int direction) {
-    const screen_field& from = table[current];
-    int best = current;
-    std::pair<int, int> best_rank{INT_MAX, 0};
-    for (int index = 0; index < static_cast<int>(table.size()); index++) {
-        const int distance = (table[index].row - from.row) * direction;
-        if (!is_editable(table[index]) || distance == 0) continue;
-        // Rows behind come after all rows ahead, the farthest first.
-        const std::pair rank{distance > 0 ? distance : INT_MAX / 2 + distance,
-                             std::abs(table[index].col - from.col)};
-        if (rank < best_rank) {
-            best_rank = rank;
-            best = index;
-        }
-    }
-    return best;
+static int moved_by(int key, std::span<screen_field> table, int current) {
+    std::vector<entry_place> places;
+    for (const screen_field& entry : table) places.push_back({entry.row, entry.col, is_editable(entry)});
+    if (key == di_key_up || key == di_key_down)
+        return next_by_row(places, current, key == di_key_down ? 1 : -1);
+    return next_in_reading_order(places, current, key == di_key_right ? 1 : -1);
 }
 
 static int entry_under_mouse(const di_window& window, std::span<screen_field> table, int current) {
@@ -204,9 +178,7 @@ bool form_input::handle_key(int key) {
         default: break;
     }
     if (free && (back || key == di_key_down || key == di_key_right)) {
-        move_to(key == di_key_up     ? next_by_row(table, current, -1)
-                : key == di_key_down ? next_by_row(table, current, 1)
-                                     : next_in_order(table, current, key == di_key_right ? 1 : -1));
+        move_to(moved_by(key, table, current));
         return true;
     }
     disp_beep();

@@ -4,6 +4,7 @@
 
 #include "display/internal.h"
 #include "display/widgets/menu_buttons.h"
+#include "display/widgets/moves.h"
 
 std::int16_t current_menu_opt;
 
@@ -44,44 +45,17 @@ struct selection {
         return -1;
     }
 
-    // The next usable entry in the table, wrapping; the current one when it is alone.
-    int step(int by) const {
-        int index = current < 0 && by < 0 ? 0 : current;
-        for (int tries = 0; tries < count(); tries++) {
-            index = (index + by + count()) % count();
-            if (usable(index)) return index;
-        }
-        return current;
+    std::vector<entry_place> places() const {
+        std::vector<entry_place> all;
+        for (const menu_button& entry : table)
+            all.push_back({entry.row, entry.col, di_may_use(entry), entry.label});
+        return all;
     }
 };
 
-static int upper(int key) {
-    return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
-}
-
-static bool has_hot_key(const menu_button& entry, int key) {
-    if (key <= ' ' || key > 255) return false;
-    const std::size_t first = entry.label.find_first_not_of(' ');
-    const int own = entry.hot_key                ? entry.hot_key
-                    : first == std::string::npos ? 0
-                                                 : static_cast<unsigned char>(entry.label[first]);
-    return upper(own) == upper(key);
-}
-
-// The first entry after `from` with the hot key, wrapping, and how many there are.
-static std::pair<int, int> find_hot_key(const selection& menu, int from, int key) {
-    int found = -1, matches = 0;
-    for (int distance = 1; distance <= menu.count(); distance++) {
-        const int index = (from + distance) % menu.count();
-        if (!menu.usable(index) || !has_hot_key(menu.table[index], key)) continue;
-        if (matches++ == 0) found = index;
-    }
-    return {found, matches};
-}
-
 // The hot key of one entry chooses it: its index. Of several the next one becomes current: -1.
 static int follow_hot_key(selection& menu, int& next, int key) {
-    const auto [found, matches] = find_hot_key(menu, std::max(menu.current, -1), key);
+    const auto [found, matches] = find_hot_letter(menu.places(), std::max(menu.current, -1), key);
     if (matches == 0) disp_beep();
     if (matches > 1) next = found;
     return matches == 1 ? menu.choose(found) : -1;
@@ -128,9 +102,9 @@ int di_get_mode(di_window* window, std::span<menu_button> table, int current, bo
             case di_key_finish: return di_key_finish;
             case di_key_left:
             case di_key_back_tab:
-            case di_key_backspace: next = menu.step(-1); break;
+            case di_key_backspace: next = next_in_table(menu.places(), menu.current, -1); break;
             case di_key_right:
-            case ' ': next = menu.step(1); break;
+            case ' ': next = next_in_table(menu.places(), menu.current, 1); break;
             case di_key_mouse_moved:
                 if (menu.under_mouse() >= 0) next = menu.under_mouse();
                 break;
@@ -141,37 +115,6 @@ int di_get_mode(di_window* window, std::span<menu_button> table, int current, bo
         }
         highlight(menu, next);
     }
-}
-
-// Entries in reading order, from the current one on in the direction, wrapping.
-static int next_in_reading_order(const selection& menu, int direction) {
-    const auto before = [&](int a, int b) {  // a comes before b in the direction
-        const auto place = [&](int index) { return std::pair(menu.table[index].row, menu.table[index].col); };
-        return direction > 0 ? place(a) < place(b) : place(b) < place(a);
-    };
-    int nearest = -1, first = -1;
-    for (int index = 0; index < menu.count(); index++) {
-        if (!menu.usable(index)) continue;
-        if (first < 0 || before(index, first)) first = index;
-        const bool beyond = menu.usable(menu.current) && before(menu.current, index);
-        if (beyond && (nearest < 0 || before(index, nearest))) nearest = index;
-    }
-    return nearest >= 0 ? nearest : first;
-}
-
-// The nearest entry above or below in the same column, wrapping.
-static int next_in_column(const selection& menu, int direction) {
-    if (!menu.usable(menu.current)) return next_in_reading_order(menu, direction);
-    const menu_button& from = menu.table[menu.current];
-    int nearest = -1, farthest_back = menu.current;
-    for (int index = 0; index < menu.count(); index++) {
-        const menu_button& entry = menu.table[index];
-        if (!menu.usable(index) || entry.col != from.col) continue;
-        const auto distance = [&](int other) { return (menu.table[other].row - from.row) * direction; };
-        if (distance(index) > 0 && (nearest < 0 || distance(index) < distance(nearest))) nearest = index;
-        if (distance(index) < distance(farthest_back)) farthest_back = index;
-    }
-    return nearest >= 0 ? nearest : farthest_back;
 }
 
 int di_get_option(di_window* window, std::span<menu_button> table, int current, bool draw, int button_width) {
@@ -194,13 +137,13 @@ int di_get_option(di_window* window, std::span<menu_button> table, int current, 
             case di_key_previous:
             case di_key_timeout: return key;
             case di_key_lookup: break;
-            case di_key_up: next = next_in_column(menu, -1); break;
-            case di_key_down: next = next_in_column(menu, 1); break;
+            case di_key_up: next = next_in_column(menu.places(), menu.current, -1); break;
+            case di_key_down: next = next_in_column(menu.places(), menu.current, 1); break;
             case di_key_left:
             case di_key_back_tab:
-            case di_key_backspace: next = next_in_reading_order(menu, -1); break;
+            case di_key_backspace: next = next_in_reading_order(menu.places(), menu.current, -1); break;
             case di_key_right:
-            case ' ': next = next_in_reading_order(menu, 1); break;
+            case ' ': next = next_in_reading_order(menu.places(), menu.current, 1); break;
             case di_key_mouse_moved:
                 if (menu.under_mouse() >= 0) next = menu.under_mouse();
                 break;
@@ -252,7 +195,7 @@ int di_get_mode_arrow(di_window* window, std::span<menu_button> table, int curre
             case di_key_field_clicked:
                 return menu.under_mouse() >= 0 ? menu.choose(menu.under_mouse()) : di_key_mouse_select;
             default:
-                if (const int found = find_hot_key(menu, -1, key).first; found >= 0)
+                if (const int found = find_hot_letter(menu.places(), -1, key).first; found >= 0)
                     return menu.choose(found);
                 disp_beep();
         }

@@ -1,0 +1,35 @@
+#include "display/process/conversation_queue.h"
+
+#include <sys/msg.h>
+
+#include <cstring>
+
+namespace {
+
+struct conv_msg {
+    long type = 0;
+    char text[longest_conv_text] = {};
+};
+
+}  // namespace
+
+key_t conversation_key(pid_t called) {
+    constexpr key_t conversation_mark = 0x4D000000;
+    return called | conversation_mark;
+}
+
+int conversation_queue(pid_t called) {
+    return msgget(conversation_key(called), 0);
+}
+
+bool send_conv_msg(int queue, conv_type type, std::string_view text) {
+    conv_msg message{.type = type};
+    return msgsnd(queue, &message, text.copy(message.text, sizeof message.text), IPC_NOWAIT) == 0;
+}
+
+std::optional<std::string> receive_conv_msg(int queue, conv_type type) {
+    conv_msg message;
+    const ssize_t length = msgrcv(queue, &message, sizeof message.text, type, IPC_NOWAIT | MSG_NOERROR);
+    if (length < 0) return std::nullopt;
+    return std::string(message.text, strnlen(message.text, static_cast<std::size_t>(length)));
+}
