@@ -6,15 +6,12 @@
 #include <string_view>
 #include <vector>
 
+#include "mail/store/message/attachments.h"
+
 struct found_attachment;
 
-struct file_to_attach {
-    std::string name;
-    std::string description;
-};
-
-// Edits the files to send and their encoding (0 MIME, 1 uuencode, 2 none).
-void attach_mime_maint(std::vector<file_to_attach>& files, int& encoding);
+// Edits the files to send and their `attach_encoding`.
+void attach_mime_maint(std::vector<outgoing_file>& files, int& encoding);
 // Edits what is to be done with each attachment, and the directory; true when the user chose Extract.
 bool detach_mime_maint(std::vector<found_attachment>& attachments, std::string& directory);
 // The file to make of a message's text, `name` being the proposal; false when cancelled.

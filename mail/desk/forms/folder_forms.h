@@ -9,6 +9,8 @@
 
 // --- the folder picker; none when the user cancelled ---
 std::optional<std::string> show_all_folders(bool with_inbox, std::string_view leave_out, bool with_new_entry);
+// F2 in a folder field. Always true, so that the field is validated next.
+bool pick_folder_into(std::string& text, bool with_inbox);
 // A destination, which the user may make on the spot: any folder, or any but the current one.
 std::optional<std::string> show_copy_folders();
 std::optional<std::string> show_current_folders();

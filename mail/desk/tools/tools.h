@@ -9,4 +9,4 @@ void show_status();
 void do_news();
 void do_internet_addr();  // the private address book
 // Offers the sender of a message for the private address book.
-void do_add_email_addr(std::string name, std::string address);
+void do_add_email_addr(const std::string& name, const std::string& address);

@@ -1,0 +1,67 @@
+// Reads a list, book or directory again and writes it back changed.
+#include "mail/desk/picking/shared_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "lib/descriptor.h"
+#include "lib/new_file.h"
+#include "mail/store/boxes/mail_lock.h"
+
+static constexpr mode_t public_mode = 0666;
+
+bool create_shared_file(const std::string& path, list_scope scope) {
+    const file_descriptor file(path, O_WRONLY | O_CREAT | O_EXCL, public_mode);
+    return file && (scope == list_scope::own || fchmod(file.get(), public_mode) == 0);
+}
+
+static bool read_regular_file(int file, std::string& text) {
+    struct stat status = {};
+    if (fstat(file, &status) != 0) return false;
+    if (!S_ISREG(status.st_mode)) {
+        errno = EINVAL;
+        return false;
+    }
+    return read_blocks(file, [&](std::string_view block) {
+        text += block;
+        return true;
+    });
+}
+
+static bool write_at(int file, std::size_t offset, std::string_view text) {
+    return lseek(file, static_cast<off_t>(offset), SEEK_SET) >= 0 && write_all(file, text);
+}
+
+static bool overwrite_file(int file, std::size_t old_size, std::string_view text) {
+    if (text.size() > old_size && !write_at(file, old_size, text.substr(old_size))) {
+        const int reason = errno;
+        if (ftruncate(file, static_cast<off_t>(old_size)) == 0) errno = reason;
+        return false;
+    }
+    return write_at(file, 0, text.substr(0, old_size)) &&
+           ftruncate(file, static_cast<off_t>(text.size())) == 0 && fsync(file) == 0;
+}
+
+bool change_locked_file(const std::string& path, list_scope scope, const text_change& change) {
+    if (!create_shared_file(path, scope) && errno != EEXIST) return false;
+    file_descriptor file(path, O_RDWR | O_NONBLOCK | (scope == list_scope::own ? 0 : O_NOFOLLOW));
+    std::string before;
+    if (!file || !read_regular_file(file.get(), before)) return false;
+    const std::string after = change(before);
+    if (after == before) return true;
+    if (scope == list_scope::own) return replace_file(path, after);
+    return overwrite_file(file.get(), before.size(), after) && file.close();
+}
+
+bool change_shared_file(const std::string& path, list_scope scope, const text_change& change) {
+    mail_lock lock = create_pub_lock(path);
+    const bool changed = lock && change_locked_file(path, scope, change);
+    const int reason = errno;
+    lock.release();
+    errno = reason;
+    return changed;
+}
