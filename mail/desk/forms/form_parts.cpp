@@ -60,7 +60,8 @@ bool run_form(int rows, int cols, text_table texts, std::span<const form_field> 
 
     // Escape leaves a field for the menu whatever stands in it, so Accept looks at what has not passed yet.
     const auto handler = [&](WINDOW* window, field_table shown, int choice) -> int {
-        if (choice != accept && choice != key_finish) return default_form_proc(window, shown, choice);
+        if (choice == correct) wget_screen(window, shown, false);
+        if (choice != accept && choice != key_finish) return choice == key_escape ? choice : stay;
         for (std::size_t i = 0; i < shown.size(); i++) {
             if (passed[i] == *shown[i].text || shown[i].validate(*shown[i].text) != field_refused) continue;
             wshow_screen(window, shown);
