@@ -33,6 +33,10 @@ me="$(id -un 2>/dev/null || id -u)"
 
 # Every user's programs write to these. Made only when first needed, they would shut out all but their maker.
 for name in zorutab error.log menu.log formtype; do file 666 "$name" < /dev/null; done
+head -c 32 /dev/zero | file 666 forms.lok
+
+# Who may write to it may change the forms of all users.
+file 644 forms < /dev/null
 
 # Beside the blocks of a report that its reader can open and close.
 for name in open.gif close.gif; do [ -e "$to/images/$name" ] || install -m 644 "$from/../images/$name" "$to/images"; done

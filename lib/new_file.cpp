@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
@@ -58,6 +59,22 @@ static bool take_over_rights(int file, const std::string& path, mode_t new_mode)
     return fchmod(file, old.st_mode & 0777) == 0;
 }
 
+// The part that needs new room on the disk is written first, and taken back when there is none.
+static bool overwrite_file(const std::string& path, std::string_view content) {
+    const file_descriptor opened(path, O_WRONLY);
+    const int file = opened.get();
+    const off_t old_size = opened ? lseek(file, 0, SEEK_END) : -1;
+    if (old_size < 0) return false;
+    const std::size_t common = std::min(content.size(), static_cast<std::size_t>(old_size));
+    if (!write_all(file, content.substr(common)) || fsync(file) != 0) {
+        const int reason = errno;
+        if (ftruncate(file, old_size) == 0) errno = reason;
+        return false;
+    }
+    return lseek(file, 0, SEEK_SET) == 0 && write_all(file, content.substr(0, common)) &&
+           ftruncate(file, std::ssize(content)) == 0 && fsync(file) == 0;
+}
+
 bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {
     std::error_code missing;
     const std::string resolved = std::filesystem::canonical(path, missing);
@@ -71,5 +88,5 @@ bool replace_file(const std::string& path, std::string_view content, mode_t new_
         reason = errno;
     }
     errno = reason;
-    return false;
+    return (reason == EACCES || reason == EPERM) && !missing && overwrite_file(target, content);
 }

@@ -1,7 +1,7 @@
 // The window in which the user tags recipients, and opens mailing lists to tag some of their members.
 #include <algorithm>
 
-#include "display/widgets/multi_column_list.h"
+#include "display/widgets/list_keys.h"
 #include "display/widgets/owned_window.h"
 #include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
@@ -54,8 +54,8 @@ void picker::draw_cell(bool is_current, int subscript, int row, int column) cons
     const mail_help_entry& entry = list[subscript];
     std::string text = (entry.tagged ? '*' : ' ') + entry.name;
     if (entry.kind != recipient_kind::person)
-        text += text_format(
-            " %s", lang_trans(entry.kind == recipient_kind::public_list ? public_mark_text : private_mark_text));
+        text += text_format(" %s", lang_trans(entry.kind == recipient_kind::public_list ? public_mark_text
+                                                                                        : private_mark_text));
     show(is_current ? di_fld_reverse : 0, row, column, cell_width - 1, text);
     if (!is_current) return;
     show(0, rows - 3, detail_column, comment_width, entry.comment);
@@ -65,7 +65,10 @@ void picker::draw_cell(bool is_current, int subscript, int row, int column) cons
 void picker::draw_more() const {
     const bool before = mc_rev_page() > 0;
     const bool after = (mc_rev_page() + 1) * mc_rev_page_elements() < mc_rev_elements();
-    const int text = before && after ? more_around_text : before ? more_before_text : after ? more_after_text : 0;
+    const int text = before && after ? more_around_text
+                     : before        ? more_before_text
+                     : after         ? more_after_text
+                                     : 0;
     disp_textf(window, 0, 0, columns - more_width - 1, "%*s", more_width, lang_trans(text));
 }
 
@@ -100,20 +103,9 @@ void picker::follow(int key) {
         return;
     }
     typed.clear();
-    switch (key) {
-        case di_key_enter:
-        case di_key_lookup: return toggle();
-        case di_key_down: mc_rev_next_line(); break;
-        case di_key_up: mc_rev_prev_line(); break;
-        case di_key_right: mc_rev_right_line(); break;
-        case di_key_left:
-        case di_key_back_tab: mc_rev_left_line(); break;
-        case di_key_mouse_moved:
-        case di_key_mouse_select: mc_rev_mouse(); break;
-        case di_key_previous: mc_rev_prev_scr(false); break;
-        case di_key_help:
-            if (on_a_list()) open_list();
-    }
+    if (key == di_key_enter || key == di_key_lookup) return toggle();
+    if (key == di_key_help && on_a_list()) return open_list();
+    mc_rev_follow_key(key);
 }
 
 void picker::run() {
@@ -139,7 +131,8 @@ void picker::run() {
 
 }  // namespace
 
-int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int column, std::string_view title) {
+int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int column,
+                      std::string_view title) {
     const window_owner window = open_owned_window(0, rows, columns, row, column, title);
     if (!window) {
         dispmsg("Can't allocate a window");
@@ -153,5 +146,6 @@ int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int 
 
 int show_mail_help(mail_help_list& list) {
     constexpr int rows = 16, columns = 51;
-    return show_mail_help_ex(list, rows, columns, -1, std::max(DISP_COLS - columns - 2, 0), lang_trans(title_text));
+    return show_mail_help_ex(list, rows, columns, -1, std::max(DISP_COLS - columns - 2, 0),
+                             lang_trans(title_text));
 }

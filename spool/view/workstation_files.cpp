@@ -44,9 +44,10 @@ bool send_chunks(int transfer, int file, file_range range, pace speed = {}) {
 
 }  // namespace
 
-const char* open_workstation_files(workstation_files& files) {
+const char* open_workstation_files(workstation_files& files, bool start_viewer) {
     files.xml_transfer = std::max(di_serv_file_trans(0, di_ft_open, ".xml"), 0);
     if (files.xml_transfer == 0) return "Could not create XML file on workstation";
+    if (start_viewer) di_serv_start_xml_view(files.xml_transfer, 0);
     std::string path;
     if (di_serv_file_trans(files.xml_transfer, di_ft_ask_path, {}, &path) < 0 || path.empty())
         return "Error communicating with workstation";

@@ -11,8 +11,8 @@ struct workstation_files {
     std::string stylesheet_name;  // that the workstation has given it
 };
 
-// Null, or the text of what went wrong.
-const char* open_workstation_files(workstation_files& files);
+// Null, or the text of what went wrong. The viewer may be started at once, to wait for its pages.
+const char* open_workstation_files(workstation_files& files, bool start_viewer = false);
 
 // These end the transfer's data; false when the file can't be read or the client has gone.
 bool send_range(int transfer, int file, file_range range);

@@ -90,12 +90,6 @@ bool start_xml_view(spool_ctx& report) {
     return started;
 }
 
-bool serve(spool_ctx& report, int reply, std::string_view text) {
-    if (send_xml_pages(*report.view, reply, text)) return true;
-    report.flags |= sf_view_only;
-    return false;
-}
-
 void update_xml_view(spool_ctx& report, bool force) {
     constexpr int seconds_between_updates = 10;
     xml_view& view = *report.view;
@@ -105,16 +99,7 @@ void update_xml_view(spool_ctx& report, bool force) {
     const bool resend = renew_stylesheet(report) || (force && !(report.flags & sf_custom_stylesheet));
     if (resend) send_stylesheet(view.files, stylesheet_path(report), true);
     const int reply = di_serv_set_xml_view_pages(view.files.xml_transfer, view.page_count, resend);
-    if (reply > 0) serve(report, reply, {});
-}
-
-void serve_until_closed(spool_ctx& report) {
-    for (;;) {
-        std::array<char, 2049> text{};
-        const int reply =
-            di_serv_end_xml_view(report.view->files.xml_transfer, std::span(text).first(text.size() - 1));
-        if (reply == 0 || reply == -1 || !serve(report, reply, text.data())) return;
-    }
+    if (reply > 0 && !send_xml_pages(view, reply, {})) report.flags |= sf_view_only;
 }
 
 }  // namespace
@@ -140,6 +125,21 @@ bool send_xml_pages(xml_view& view, int reply, std::string_view text) {
     return true;
 }
 
+bool serve_xml_viewer(xml_view& view) {
+    for (;;) {
+        std::array<char, 2049> text{};
+        const int reply =
+            di_serv_end_xml_view(view.files.xml_transfer, std::span(text).first(text.size() - 1));
+        if (reply == 0 || reply == -1) return true;
+        if (!send_xml_pages(view, reply, text.data())) return false;
+    }
+}
+
+void close_xml_transfers(const xml_view& view) {
+    for (const int transfer : {view.files.xml_transfer, view.files.xsl_transfer, view.pages_transfer})
+        if (transfer != 0 && zorclient_mode) di_serv_file_trans(transfer, di_ft_abandon);
+}
+
 void begin_xml_page(spool_ctx& report) {
     if (!has_viewer(report)) return;
     set_xml_page_location(report);
@@ -157,9 +157,8 @@ void end_xml_view(spool_ctx& report) {
         report.flags &= ~sf_viewed;
     } else if (view.view_time != 0 || start_xml_view(report)) {
         update_xml_view(report, true);
-        serve_until_closed(report);
+        if (!serve_xml_viewer(view)) report.flags |= sf_view_only;
     }
-    for (const int transfer : {view.files.xml_transfer, view.files.xsl_transfer, view.pages_transfer})
-        if (transfer != 0 && zorclient_mode) di_serv_file_trans(transfer, di_ft_abandon);
+    close_xml_transfers(view);
     report.view.reset();
 }

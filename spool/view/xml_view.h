@@ -23,6 +23,8 @@ struct xml_view {
 // Serves the viewer's request for pages, or its search. False: the user wants the report
 // discarded.
 bool send_xml_pages(xml_view& view, int reply, std::string_view text);
+bool serve_xml_viewer(xml_view& view);  // all its requests, until the user closes it; false as above
+void close_xml_transfers(const xml_view& view);
 
 // For the report writer; they do nothing for a report that isn't viewed.
 void begin_xml_page(spool_ctx& report);  // before the tag that parts it from the one before

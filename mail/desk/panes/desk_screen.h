@@ -8,8 +8,8 @@
 
 void display_heading(WINDOW* window);  // with the lines of rows 2 and 21
 
-// A line of a list of folders; row and column count from 1 inside the window. `special`: the Inbox or a folder
-// of the user's defaults. An empty name clears the line.
+// A line of a list of folders; row and column count from 1 inside the window. `special`: the Inbox or a
+// folder of the user's defaults. An empty name clears the line.
 void show_folder_name(WINDOW* window, int row, int column, bool current, std::string_view name, bool special);
 
 std::string current_folder_name();  // the one under the cursor of the folder pane

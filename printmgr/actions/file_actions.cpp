@@ -1,0 +1,145 @@
+// Files made of reports, here and on the user's PC, and form files made of PCL.
+#include <cerrno>
+
+#include "curses/curses.h"
+#include "display/client/services.h"
+#include "lib/file_contents.h"
+#include "printmgr/actions/actions.h"
+#include "printmgr/output/pcl_form.h"
+#include "printmgr/output/printing.h"
+#include "printmgr/screens/validators.h"
+
+// The file is touched only when a report has been converted.
+text_result write_text_file(report_list& list, const std::string& path, output_format format,
+                            page_breaks breaks) {
+    std::string content;
+    const outcome converted = for_chosen_reports(list, [&](report_file& report) {
+        announce(txt::now_converting, report.facts);
+        return convert_report(report, format, breaks, content);
+    });
+    clrmsg();
+    if (converted.done == 0) return text_result::incomplete;
+    if (!write_output_file(path, content)) return text_result::not_written;
+    if (converted.failed > 0) return text_result::incomplete;
+    mess(format == output_format::html ? txt::html_file : txt::text_file, in_quotes(path), txt::created);
+    return text_result::created;
+}
+
+void text_file(report_list& list) {
+    constexpr int column = 13;
+    field_text path, remove_form_feeds("Y"), html("N");
+    const option_form form{
+        phrase(txt::text_title),
+        5,
+        70,
+        {{txt::text_prompt, 1, column, path, line_width, textval, txt::text_help, {}, nullptr, longest_path},
+         {txt::form_feeds_prompt, 2, column, remove_form_feeds, number_width, yesnoval, txt::form_feeds_help},
+         {txt::html_prompt, 3, column, html, number_width, yesnoval, txt::html_help}}};
+    while (form_accepted(form) && !path.empty()) {
+        const output_format format = html.letter() == 'Y' ? output_format::html : output_format::text;
+        const page_breaks breaks =
+            remove_form_feeds.letter() == 'Y' ? page_breaks::empty_lines : page_breaks::form_feeds;
+        if (write_text_file(list, path.str(), format, breaks) != text_result::not_written) return;
+    }
+}
+
+void send2zorterm(report_list& list) {
+    constexpr double last_version_without_transfers = 2.0;
+    const double version = zorclient_mode ? di_serv_version() : zorclient_version();
+    if (version <= last_version_without_transfers && !user_confirms(txt::no_transfers_question)) return;
+    field_text name, letter("T");
+    const int has_format = list.chosen()[0]->facts.is_xml;
+    if (!form_accepted(
+            {phrase(txt::pc_title),
+             5,
+             62,
+             {{txt::pc_prompt, 1, 10, name, line_width, pcfileval, txt::pc_help, {}, nullptr, longest_path},
+              {txt::format_prompt, 2, 10, letter, 2, xmltxtval, txt::format_help, {}, &has_format}}}) ||
+        name.empty())
+        return;
+    const output_format of_xml = letter.letter() == 'H'   ? output_format::html
+                                 : letter.letter() == 'T' ? output_format::text
+                                                          : output_format::as_stored;
+    show_progress(phrase(txt::transferring));
+    // All is converted first: whatever reached the screen during the transfer would land in the file.
+    std::string content;
+    const outcome converted = for_chosen_reports(list, [&](report_file& report) {
+        return convert_report(report, report.facts.is_xml ? of_xml : output_format::text,
+                              page_breaks::form_feeds, content);
+    });
+    const bool sent = converted.done > 0 && send_to_pc(name.str(), content);
+    clrmsg();
+    if (sent && converted.failed == 0) mess(txt::pc_file, in_quotes(name), txt::created);
+}
+
+namespace {
+
+struct pcl_answers {
+    field_text source = {}, target = {}, size{"N"};
+    std::string approved_target = {};
+
+    verdict talvenformval();
+    bool hp_form_name_maint();
+};
+
+verdict pcl_answers::talvenformval() {
+    if (!target.empty() && target == source) {
+        target = "";
+        return refuse(txt::names_identical);
+    }
+    const verdict found = !target.empty() && target == approved_target ? verdict::accepted : textval(target);
+    if (found == verdict::accepted) approved_target = target.str();
+    return found;
+}
+
+bool pcl_answers::hp_form_name_maint() {
+    constexpr int column = 16;
+    const auto valid_source = [this](field_text& value) {
+        const verdict found = hpformval(value);
+        if (found == verdict::accepted) target = sibling_name(value.str(), ".frm");
+        return found;
+    };
+    const auto valid_target = [this](field_text&) { return talvenformval(); };
+    return form_accepted(
+        {phrase(txt::pcl_title),
+         9,
+         74,
+         {{txt::pcl_prompt,
+           1,
+           column,
+           source,
+           line_width,
+           valid_source,
+           txt::pcl_help,
+           {},
+           nullptr,
+           longest_path},
+          {txt::form_file_prompt,
+           2,
+           column,
+           target,
+           line_width,
+           valid_target,
+           txt::form_file_help,
+           {},
+           nullptr,
+           longest_path},
+          {txt::form_size_prompt, 3, column, size, number_width, formsizeval, txt::form_size_help}},
+         false,
+         {{txt::pcl_warning_prompt, 5, 0},
+          {txt::pcl_warning, 5, column},
+          {txt::pcl_warning_end, 6, column}}});
+}
+
+}  // namespace
+
+void hp_form_file() {
+    pcl_answers answers;
+    if (!answers.hp_form_name_maint() || answers.talvenformval() != verdict::accepted) return;
+    show_progress(phrase(txt::now_converting, answers.source));
+    const std::optional<std::string> pcl = file_contents(answers.source.str());
+    clrmsg();
+    if (!pcl) return mess(txt::cannot_open_file, in_quotes(answers.source));
+    if (write_output_file(answers.target.str(), pcl_to_form(*pcl, answers.size.letter() == 'W')))
+        mess(txt::form_file, in_quotes(answers.target), txt::created);
+}

@@ -1,0 +1,190 @@
+#include "printmgr/output/conversion.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "display/process/child_process.h"
+#include "lib/descriptor.h"
+#include "lib/file_contents.h"
+#include "lib/new_file.h"
+#include "lib/site/paths.h"
+#include "printmgr/reports/work_files.h"
+#include "printmgr/texts.h"
+#include "spool/line_code.h"
+
+bool has_a_body(const report_facts& text_report) {
+    if (!text_report.has_head) mess(txt::header_ends_early, in_quotes(text_report.name));
+    return text_report.has_head;
+}
+
+bool was_read_whole(const report_file& report) {
+    if (report.read_error != 0)
+        mess(txt::cannot_read_report, in_quotes(report.facts.name), errno_note(report.read_error));
+    return report.read_error == 0;
+}
+
+// --- Text reports ---
+
+// Hands on the characters of a line, and its changes of attributes.
+template <class Characters, class Attributes>
+static void decode(std::string_view coded, Characters characters, Attributes attributes) {
+    line_decoder decoder;
+    for (const char byte : coded) {
+        const std::optional<line_item> item = decoder.take(static_cast<std::uint8_t>(byte));
+        if (!item) continue;
+        const auto value = static_cast<std::uint8_t>(item->value);
+        switch (item->kind) {
+            case line_item::character:
+            case line_item::literal:
+            case line_item::control:
+            case line_item::tab:
+                characters(value >= ' '           ? static_cast<char>(value)
+                           : value == box_diamond ? '+'
+                                                  : plain_character(value),
+                           item->count);
+                break;
+            case line_item::attributes:
+            case line_item::reset: attributes(item->value); break;
+            default: break;
+        }
+    }
+}
+
+std::string re_format(std::string_view coded) {
+    std::string text;
+    decode(
+        coded, [&](char character, int count) { text.append(count, character); }, [](report_attr) {});
+    return text;
+}
+
+static std::string_view page_break(page_breaks breaks) {
+    return breaks == page_breaks::form_feeds ? "\f" : breaks == page_breaks::empty_lines ? "\n" : "";
+}
+
+static void send2stream(report_file& report, page_breaks breaks, std::string& output) {
+    for (report_line line; report.get_next_line(line);) {
+        if (line.coded[0] == '\f' && !output.empty()) output += page_break(breaks);
+        (output += re_format(line.coded)) += '\n';
+    }
+}
+
+namespace {
+
+struct html_text {
+    std::string& output;
+    char open_tag = 0;  // one at a time
+
+    void add(char character, int count = 1) {
+        const char* entity = character == '&' ? "&amp;" : character == '<' ? "&lt;" : "&gt;";
+        if (character != '&' && character != '<' && character != '>')
+            output.append(count, character);
+        else
+            while (count-- > 0) output += entity;
+    }
+    void change(report_attr attributes) {
+        if (open_tag) output += {'<', '/', open_tag, '>'};
+        open_tag = attributes & attr_underline ? 'U'
+                   : attributes & attr_bold    ? 'B'
+                   : attributes & attr_italic  ? 'I'
+                                               : '\0';
+        if (open_tag) output += {'<', open_tag, '>'};
+    }
+};
+
+}  // namespace
+
+static void send2stream_html(report_file& report, std::string& output) {
+    html_text html{output};
+    output += "<HTML>\n<HEAD><TITLE>";
+    for (const char character : report.facts.title()) html.add(character);
+    output += "</TITLE></HEAD>\n<BODY><PRE>\n";
+    report_line line;
+    for (bool is_first = true; report.get_next_line(line); is_first = false) {
+        if (line.coded[0] == '\f' && !is_first) output += "<BR>\n<BR>\n<BR>\n";
+        decode(
+            line.coded, [&](char character, int count) { html.add(character, count); },
+            [&](report_attr attributes) { html.change(attributes); });
+        output += '\n';
+    }
+    html.change(0);
+    output += "</PRE></BODY>\n</HTML>\n";
+}
+
+// --- XML reports ---
+
+static std::optional<std::string> run_converters(const std::string& name, output_format format) {
+    if (format == output_format::as_stored) return stored_contents(name);
+    work_files files;
+    const std::string report = files.local_report(name);
+    const std::string html = report.empty() ? "" : files.path_for(sibling_name(name, ".tmphtm"));
+    if (html.empty() || do_childw({talvenbin + "xsltpage", "-Q", "-IN", report, "-OUT", html}) != 0)
+        return std::nullopt;
+    if (format == output_format::html) return file_contents(html);
+    const std::string text = files.path_for(sibling_name(name, ".tmptxt"));
+    if (do_childw({talvenbin + "pagetext", "-t", html, text}) != 0) return std::nullopt;
+    return file_contents(text);
+}
+
+static bool send2stream_xml(const std::string& name, output_format format, page_breaks breaks,
+                            std::string& output) {
+    const std::optional<std::string> converted = run_converters(name, format);
+    if (!converted) {
+        const int error = errno;
+        mess(txt::cannot_send, in_quotes(name), errno_note(error));
+        return false;
+    }
+    for (const char byte : *converted) {
+        if (byte == '\f')
+            output += page_break(breaks);
+        else
+            output += byte;
+    }
+    return true;
+}
+
+bool convert_report(report_file& report, output_format format, page_breaks breaks, std::string& output) {
+    if (report.facts.is_xml) return send2stream_xml(report.facts.name, format, breaks, output);
+    if (!has_a_body(report.facts)) return false;
+    const std::size_t size_before = output.size();
+    report.goto_page(1);
+    if (format == output_format::html)
+        send2stream_html(report, output);
+    else
+        send2stream(report, breaks, output);
+    if (report.read_error != 0) output.resize(size_before);
+    return was_read_whole(report);
+}
+
+// --- Destinations ---
+
+// What is written to a device or a pipe can't be put in its place.
+static bool write_or_replace(const std::string& path, std::string_view content) {
+    struct stat status {};
+    if (stat(path.c_str(), &status) != 0 || S_ISREG(status.st_mode)) return replace_file(path, content);
+    file_descriptor device(path, O_WRONLY | O_NOCTTY);
+    return device && write_all(device.get(), content) && device.close();
+}
+
+bool write_output_file(const std::string& path, std::string_view content) {
+    if (write_or_replace(path, content)) return true;
+    const int error = errno;
+    const bool was_created = error == ENOSPC || error == EDQUOT || error == EFBIG || error == EIO;
+    mess(was_created ? txt::error_writing : txt::cannot_create, in_quotes(path), errno_note(error));
+    return false;
+}
+
+bool send_to_pc(const std::string& name, std::string_view content) {
+    constexpr std::string_view transfer_start = "\33dP", transfer_end = "\24";
+    tmp_end_disp_int();
+    std::fflush(stdout);
+    const bool sent = write_all(STDOUT_FILENO, std::string(transfer_start) + name + '\r') &&
+                      write_all(STDOUT_FILENO, content) && write_all(STDOUT_FILENO, transfer_end);
+    const int error = errno;
+    disp_refresh_all(1);
+    if (!sent) mess(txt::error_writing, in_quotes(name), errno_note(error));
+    return sent;
+}

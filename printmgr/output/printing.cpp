@@ -1,0 +1,117 @@
+#include "printmgr/output/printing.h"
+
+#include <algorithm>
+
+#include "display/display.h"
+#include "lib/site/user_registration.h"
+#include "printmgr/output/conversion.h"
+#include "printmgr/reports/work_files.h"
+#include "printmgr/texts.h"
+#include "spool/printing/printing.h"
+
+namespace {
+
+struct page_range {
+    int from, to;  // from 0: with a banner page; to 0: to the end
+};
+
+// A plain text in the code of report lines.
+std::string coded(std::string_view text) {
+    std::string line;
+    for (const unsigned char byte : text) {
+        if (byte >= code_repeat) line += static_cast<char>(code_repeat + 1);
+        line += byte < ' ' ? ' ' : static_cast<char>(byte);
+    }
+    return line;
+}
+
+std::string banner_page(const report_facts& report) {
+    constexpr int bars = 3, bar_width = 80, gap = 7, indent = 20;
+    std::string page;
+    for (int bar = 0; bar < bars; ++bar) page += std::string(bar_width, 'X') + '\n';
+    page.append(gap, '\n');
+    for (const auto& [label, value] : {std::pair(txt::banner_title, report.full_title),
+                                       {txt::banner_file, report.name},
+                                       {txt::banner_user, user_name},
+                                       {txt::banner_time, time_text(std::time(nullptr))}})
+        page += std::string(indent, ' ') + coded(phrase(label) + value) + '\n';
+    return page + "\n\f";
+}
+
+bool start_job(const report_facts& report, const print_setup& setup, page_range range) {
+    const print_options options{.depth = report.has_form_feeds ? report.length : -setup.page_length.number(),
+                                .width = report.width,
+                                .pages_to_skip = std::max(range.from - 1, 0),
+                                .pages_to_print = range.to > 0 ? std::max(range.to - range.from + 1, 1) : 0,
+                                .form_type = setup.form,
+                                .printcap = setup.printcap,
+                                .forms_file = setup.preform};
+    if (print_set_ex(setup.printer, options) == 0) return true;
+    mess(txt::print_setup_error, report.name, txt::report_word);
+    return false;
+}
+
+// The paper stands at the top of a page, so the form feed before page 1 is left out.
+bool send_pages(report_file& report, page_range range) {
+    int result = range.from == 0 ? print_fmt(banner_page(report.facts)) : 0;
+    report.goto_page(1);
+    report_line line;
+    for (bool is_first = true; result == 0 && report.get_next_line(line); is_first = false)
+        result = print_fmt(std::string_view(line.coded).substr(is_first && line.coded[0] == '\f'));
+    if (report.read_error != 0) print_abort(false);
+    return was_read_whole(report) && (result == 0 || result == print_range_done);
+}
+
+// Only a spooler makes copies. A device and the terminal's printer get a job for each.
+bool qprint(report_file& report, const print_setup& setup, page_range range, int copies) {
+    for (int copy = 0; copy < copies; ++copy) {
+        if (!start_job(report.facts, setup, range)) return false;
+        const print_pc& job = *print_get_pc();
+        const bool spooler_copies = job.printer.sysname && prt_is_slave == prt_ordinary;
+        const bool passes_through = job.path.empty();
+        const bool printed = send_pages(report, range) && print_end(spooler_copies ? copies : 1) == 0;
+        if (passes_through) disp_refresh_all(1);
+        if (!printed || spooler_copies) return printed;
+    }
+    return true;
+}
+
+}  // namespace
+
+void announce(int text_number, const report_facts& report) {
+    show_progress(phrase(lang_trans(text_number), report.name, "-", report.title()));
+}
+
+bool print_report(report_file& report, const print_setup& setup) {
+    if (setup.printer.empty()) {
+        mess(txt::no_printer_given);
+        return false;
+    }
+    const int to = setup.to.number(), copies = std::max(setup.copies.number(), 1);
+    const page_range range{std::max(setup.from.number(), 0), to == to_the_end ? 0 : to};
+    if (!report.facts.is_xml) return has_a_body(report.facts) && qprint(report, setup, range, copies);
+    work_files files;
+    const std::string path = files.local_report(report.facts.name);
+    return !path.empty() && print_xml(path, setup.printer, range.from, range.to, copies) == 0;
+}
+
+bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {
+    int printed = 0, not_owned = 0;
+    bool all_went_well = true;
+    for (report_list_entry* entry : list.all()) {
+        std::optional<report_file> report = open_entry(*entry, with_security);
+        if (!report) ++not_owned;
+        if (!report || !is_taken_by_run(report->facts, batched_only)) continue;
+        announce(txt::now_printing, report->facts);
+        print_setup own = setup;
+        own.to = "0";
+        own.use_form_on_this_printer(report->facts.form);
+        const bool done = print_report(*report, own);
+        printed += done;
+        all_went_well &= done && report->change_mode(true);
+        entry->facts = report->facts;
+    }
+    clrmsg();
+    tell_count(printed, txt::printed_word, not_owned, txt::not_owned_not_printed);
+    return all_went_well && not_owned == 0;
+}

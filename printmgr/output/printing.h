@@ -1,0 +1,13 @@
+// Reports on their way to a printer. What fails has been told to the user, and leaves the report unprinted.
+#pragma once
+
+#include "printmgr/reports/report_list.h"
+#include "printmgr/settings/print_setup.h"
+
+bool print_report(report_file& report, const print_setup& setup);  // doesn't mark it
+
+// Prints, each on its own form and to its end, the reports that wait for it, marks them and tells how many.
+// False when one was left out or failed.
+bool do_print_all(report_list& list, const print_setup& setup, bool batched_only);
+
+void announce(int text_number, const report_facts& report);  // "Now printing NAME - TITLE"

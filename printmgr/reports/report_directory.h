@@ -1,0 +1,61 @@
+// The directory whose reports are managed, on this machine or behind a file server, and the files in it. It
+// is the working directory, here or there, so its files go by their names.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <ctime>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+extern std::string dir_path;  // of the directory in use, without its host
+
+// Those that the environment names; the first is the usual one.
+std::vector<std::string> get_report_directories();
+// A path, or HOST:PATH. False after a message; a server that can't be reached ends the program.
+bool enter_report_directory(const std::string& place);
+bool directory_is_remote();
+
+// The names that fit a pattern as a whole: '?' stands for one character, '*' for any number.
+std::vector<std::string> names_matching(std::string_view pattern);
+
+struct file_status {
+    uid_t uid = 0;
+    std::string owner;       // empty when the uid has no name
+    bool owner_cut = false;  // a file server tells only the beginning of a long name
+    std::time_t modified = 0;
+    std::int64_t size = 0;
+
+    std::string owner_text() const { return owner.empty() ? std::to_string(uid) : owner; }
+    bool belongs_to(std::string_view user) const {
+        return (owner_cut ? user.substr(0, owner.size()) : user) == owner_text();
+    }
+    std::int64_t kilobytes() const { return (size + 1023) / 1024; }
+};
+
+// Calls that fail leave the reason in `errno`.
+class stored_file {
+  public:
+    enum access { for_reading, for_changing, emptied };
+    stored_file(const std::string& name, access wanted);
+    stored_file(stored_file&& other) noexcept : handle(std::exchange(other.handle, -1)) {}
+    ~stored_file();
+
+    explicit operator bool() const { return handle >= 0; }
+    bool read(std::string& block);  // empty at the end
+    bool seek(std::int64_t offset);
+    bool write_at(std::int64_t offset, std::string bytes);
+    std::optional<file_status> status() const;
+
+  private:
+    int handle = -1;
+};
+
+bool stored_file_exists(const std::string& name);
+bool erase_stored_file(const std::string& name);
+std::optional<std::string> stored_contents(const std::string& name);
+std::optional<file_status> status_without_opening(const std::string& name);  // none on a server

@@ -1,0 +1,70 @@
+#include "printmgr/screens/field_set.h"
+
+#include <algorithm>
+
+field_set::field_set(di_window* in, std::vector<form_field> described)
+    : window(in), fields(std::move(described)) {
+    for (const form_field& field : fields) {
+        if (field.prompt) show_labels(window, {{field.prompt, field.row, 0}});
+        screen_field entry{.row = field.row,
+                           .col = field.column,
+                           .value = field.value.room(),
+                           .input_length = field.longest,
+                           .width = field.width,
+                           .validate = [this, index = table.size()](char*) { return judge(index); },
+                           .help_number = field.help,
+                           .enabled = field.enabled};
+        if (field.lookup) entry.lookup = [&field](int) { return field.lookup() ? 1 : 0; };
+        table.push_back(std::move(entry));
+    }
+}
+
+// In the terms of `screen_field`. A validator may change other fields, so all are shown again.
+int field_set::judge(std::size_t index) {
+    constexpr int go_on = 0, finish = 2, show_all = 3, stay = -1;
+    if (completed) return go_on;
+    const form_field& field = fields[index];
+    const verdict found = field.validate ? field.validate(field.value) : verdict::accepted;
+    if (found == verdict::undone) field.value = last_good[index];
+    refused[index] = found == verdict::refused;
+    if (found == verdict::refused || found == verdict::undone) return stay;
+    for (std::size_t each = 0; each < fields.size(); ++each)
+        if (!refused[each]) last_good[each] = fields[each].value.str();
+    completed = found == verdict::complete;
+    return completed ? finish : show_all;
+}
+
+int field_set::enter(bool in_order) {
+    last_good.clear();
+    for (const form_field& field : fields) last_good.push_back(field.value.str());
+    refused.assign(fields.size(), false);
+    completed = false;
+    int result = di_get_screen(window, table, in_order);
+    // With free movement the user can walk past a field that was refused.
+    if (result != di_key_cancel && !in_order && std::ranges::count(refused, true) > 0) {
+        completed = false;
+        result = di_get_screen(window, table, true);
+    }
+    for (std::size_t index = 0; index < fields.size(); ++index)
+        if (refused[index]) fields[index].value = last_good[index];
+    show();
+    return result;
+}
+
+int run_form(option_form form) {
+    constexpr int correct_button = 1;
+    const window_owner window = open_window(form.rows, form.columns, form.title);
+    if (!window) return di_key_cancel;
+    show_labels(window.get(), form.labels);
+    field_set fields(window.get(), std::move(form.fields));
+    fields.show();
+    if (!form.buttons_first && fields.enter() == di_key_finish) return di_key_finish;
+
+    menu_button choices[] = {menu_entry({txt::accept, txt::accept_help}),
+                             menu_entry({txt::correct, txt::correct_help})};
+    for (menu_button& choice : choices) choice.row = static_cast<std::int16_t>(window->height - 1);
+    const auto follow = [&](di_window*, std::span<screen_field>, int choice) {
+        return choice == correct_button ? fields.enter(false) : choice;
+    };
+    return di_get_form(window.get(), {}, choices, 0, follow, 0);
+}

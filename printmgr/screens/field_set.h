@@ -1,0 +1,73 @@
+// Input fields that are entered together, and the small windows that ask for options with them.
+//
+// What a validator has refused never reaches the caller: however the user leaves, such a field has its last
+// good text again.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "printmgr/field_text.h"
+#include "printmgr/screens/parts.h"
+
+enum class verdict {
+    accepted,
+    complete,  // accepted, and no further field is asked for
+    refused,   // the validator has said why
+    undone,    // refused, and the text from before comes back
+};
+using validator = std::function<verdict(field_text& value)>;
+
+template <class... Pieces>
+verdict refuse(const Pieces&... why) {
+    mess(why...);
+    return verdict::refused;
+}
+
+struct form_field {
+    int prompt;  // at the start of its row; 0 for none
+    int row, column;
+    field_text& value;
+    int width;  // one more than is shown
+    validator validate = {};
+    int help = 0;
+    std::function<bool()> lookup = {};  // true when the user has picked something
+    const int* enabled = nullptr;       // 0: only shown
+    int longest = 0;                    // of a text that may be longer than the field
+};
+inline constexpr int number_width = 10, printer_width = 16, form_width = 30, line_width = 50,
+                     longest_path = 259;
+
+class field_set {
+  public:
+    field_set(di_window* in, std::vector<form_field> described);  // shows the prompts
+    field_set(const field_set&) = delete;
+    field_set& operator=(const field_set&) = delete;
+
+    void show() { di_show_screen(window, table); }
+    // In order, or with free movement. 0, `di_key_finish` when ended early, or `di_key_cancel`.
+    int enter(bool in_order = true);
+
+  private:
+    int judge(std::size_t index);
+
+    di_window* window;
+    std::vector<form_field> fields;
+    std::vector<screen_field> table;
+    std::vector<std::string> last_good;
+    std::vector<bool> refused;
+    bool completed = false;
+};
+
+struct option_form {
+    std::string title;
+    int rows, columns;
+    std::vector<form_field> fields;
+    bool buttons_first = false;
+    std::vector<label> labels = {};
+};
+// With the buttons Accept and Correct; results as by `field_set::enter`.
+int run_form(option_form form);
+inline bool form_accepted(option_form form) {
+    return run_form(std::move(form)) != di_key_cancel;
+}

@@ -1,0 +1,162 @@
+// The first screen: which reports, whose, and how they are to be printed.
+#include "lib/site/user_registration.h"
+#include "printmgr/reports/access.h"
+#include "printmgr/screens/screens.h"
+#include "printmgr/screens/validators.h"
+#include "printmgr/settings/user_defaults.h"
+
+namespace {
+
+constexpr int window_rows = 16, window_columns = 70;
+
+struct main_screen {
+    di_window* window;
+    field_text file_pattern = {}, user_selected = {};
+    print_setup setup = {};
+    setup_fields print_fields{setup};
+    report_list list = {};
+    int pattern_enabled = !restricted_access, owner_enabled = 0;
+    bool single_file = false;  // the pattern names a report
+    bool correcting = false;   // the user has come back from the report screen, to change the setup
+
+    std::vector<form_field> fields();
+    void build_list();
+    bool load_the_report(int options);
+    verdict filepatternval(field_text& value);
+    verdict userselectedval(field_text& value);
+    bool take_named_report();
+    bool show_what_fits();
+    void run(bool is_named);
+};
+
+std::vector<form_field> main_screen::fields() {
+    constexpr int column = 18, pattern_width = 10, owner_width = 15, longest_login = 32;
+    std::vector<form_field> all = {{0,
+                                    2,
+                                    column,
+                                    file_pattern,
+                                    pattern_width,
+                                    [this](field_text& value) { return filepatternval(value); },
+                                    txt::pattern_help,
+                                    {},
+                                    &pattern_enabled},
+                                   {0,
+                                    3,
+                                    column,
+                                    user_selected,
+                                    owner_width,
+                                    [this](field_text& value) { return userselectedval(value); },
+                                    txt::owner_help,
+                                    {},
+                                    &owner_enabled,
+                                    longest_login}};
+    for (const form_field& field : print_fields.on_screen()) all.push_back(field);
+    return all;
+}
+
+void main_screen::build_list() {
+    const std::string pattern = search_pattern(file_pattern.str());
+    correcting = correcting && pattern == list.pattern && user_selected == list.owner;
+    list = create_report_list(pattern, user_selected.str());
+    print_fields.range_enabled = print_fields.pages = 0;
+    setup.from = "1";
+    setup.to = std::to_string(to_the_end);
+}
+
+bool main_screen::load_the_report(int options) {
+    if (!read_rl(list, setup, options, correcting)) return false;
+    print_fields.take(list.current_entry()->facts);
+    print_fields.range_enabled = 1;
+    return true;
+}
+
+verdict main_screen::filepatternval(field_text& value) {
+    if (value.str().starts_with("#p")) value = "#P" + value.str().substr(2);
+    if (value == "*.xml" || value == "*.XML") value = "?*.xml";
+    if (value == "*") value = "?*";
+    single_file = !value.empty() && value.str().find_first_of("? ") == std::string::npos;
+    owner_enabled = !single_file;
+    user_selected = single_file ? "" : user_name;
+    print_fields.range_enabled = 0;
+    if (!single_file) return verdict::accepted;
+
+    build_list();
+    if (list.size() == 0) return refuse(in_quotes(value), txt::missing_or_private);
+    if (list.size() > 1) return verdict::accepted;
+    if (!load_the_report(with_messages)) return verdict::refused;
+    user_selected = list.current_entry()->facts.status.owner_text();
+    return correcting || setup.printer.empty() ? verdict::accepted : verdict::complete;
+}
+
+verdict main_screen::userselectedval(field_text& value) {
+    if (value.letter() == ' ' || value.letter() == '?') value = "";
+    if (!value.empty() && value != user_name && level_of_user(value.str()) > security)
+        return refuse(phrase(txt::sorry) + ',', value, txt::greater_level);
+    show_progress(phrase(txt::searching));
+    build_list();
+    clrmsg();
+    if (list.size() != 1) return verdict::complete;
+    return load_the_report(with_messages) && !correcting ? verdict::complete : verdict::accepted;
+}
+
+// The report that the program was started with. Another user's may be an accident: it can have the number of
+// one that is gone.
+bool main_screen::take_named_report() {
+    constexpr int do_not_ignore = 1;
+    build_list();
+    if (!load_the_report(open_quietly)) return false;
+    const file_status& status = list.current_entry()->facts.status;
+    if (!status.belongs_to(user_name) &&
+        ask(phrase(txt::warning),
+            {phrase(txt::owned_by, in_quotes(status.owner_text())), phrase(txt::ignore_report)},
+            {{txt::yes}, {txt::no}}, 0, 0) != do_not_ignore)
+        return false;
+    user_selected = status.owner_text();
+    return true;
+}
+
+// False when the user wants to leave the program.
+bool main_screen::show_what_fits() {
+    correcting = false;
+    const workplace place{list, setup, origin::report_screen};
+    if (list.size() == 0) {
+        mess(txt::no_reports);
+        return admin_row(window, place, {txt::correct, txt::correct_screen_help});
+    }
+    if (list.size() > 1) {
+        list_screen(list, setup, uo.list_filter.letter() == 'Y');
+        return true;
+    }
+    const screen_end end = report_screen(window, place);
+    correcting = end == screen_end::to_correct;
+    return end != screen_end::left;
+}
+
+void main_screen::run(bool is_named) {
+    do {
+        // The workstation's main window shrinks around this one. A terminal keeps its size.
+        if (zorclient_mode && window->parent == main_win &&
+            (main_win->width > window_columns || main_win->height > window_rows + 1))
+            di_set_size(window_rows + 1, window_columns);
+        clrmsg();
+        if (!correcting) {
+            disp_clear(window);
+            show_report_frame(window);
+        }
+        if (std::exchange(is_named, false) && (single_file = take_named_report())) continue;
+        if (!correcting) {
+            single_file = false;
+            file_pattern = "";
+        }
+        if (field_set(window, fields()).enter() == di_key_cancel && !single_file) return;
+    } while (show_what_fits());
+}
+
+}  // namespace
+
+void print_utility(const std::string& named_report) {
+    const window_owner window = open_window(window_rows, window_columns, phrase(txt::prog_title));
+    if (!window) return;
+    main_screen screen{window.get(), field_text(named_report)};
+    screen.run(!named_report.empty());
+}

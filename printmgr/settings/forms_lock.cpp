@@ -1,0 +1,127 @@
+#include "printmgr/settings/forms_lock.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+
+#include "dbaccess/drivers/drivers.h"
+#include "display/process/notifications.h"
+#include "display/widgets/dialogs.h"
+#include "lib/descriptor.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "printmgr/texts.h"
+
+namespace {
+
+// The record, big-endian.
+constexpr int readers_at = 0, writer_at = 2, name_at = 4, name_bytes = 20, process_at = 24, since_at = 28;
+constexpr int record_bytes = 32;
+
+int held_kinds = 0;
+
+// The record, which nobody else can change while this exists.
+struct locked_record {
+    const file_descriptor file{nettalvenlib + "forms.lok", O_RDWR};
+    const int open_error = errno;
+    std::array<std::uint8_t, record_bytes> bytes{};
+
+    locked_record() {
+        if (!file) return;
+        io_lock(file.get(), 0, record_bytes, SEEK_SET, io_locking::wait);
+        if (pread(file.get(), bytes.data(), record_bytes, 0) != record_bytes) bytes = {};
+    }
+    bool write() const { return pwrite(file.get(), bytes.data(), record_bytes, 0) == record_bytes; }
+
+    int readers() const { return Get_S(&bytes[readers_at]); }
+    bool has_writer() const { return Get_S(&bytes[writer_at]) != 0; }
+    std::string administrator() const {
+        return std::string(get_text(std::span(bytes).subspan(name_at, name_bytes)));
+    }
+    pid_t process() const { return Get_L(&bytes[process_at]); }
+
+    bool is_free_for(forms_lock::kind wanted) const {
+        if (wanted == forms_lock::administration)
+            return administrator().empty() || process() <= 0 || !process_exists(process());
+        return !has_writer() && (wanted == forms_lock::reading || readers() <= 0);
+    }
+
+    void note(forms_lock::kind which, bool held) {
+        if (which == forms_lock::reading) {
+            put_be16(&bytes[readers_at],
+                     static_cast<std::uint16_t>(std::max(readers() + (held ? 1 : -1), 0)));
+        } else if (which == forms_lock::writing) {
+            put_be16(&bytes[writer_at], held);
+        } else {
+            put_text(std::span(bytes).subspan(name_at, name_bytes), held ? user_name : "");
+            put_be32(&bytes[process_at], held ? getpid() : 0);
+            put_be32(&bytes[since_at], held ? static_cast<std::uint32_t>(std::time(nullptr)) : 0);
+        }
+    }
+
+    std::string obstacle(forms_lock::kind wanted) const {
+        if (wanted != forms_lock::administration)
+            return phrase(wanted == forms_lock::writing ? txt::waiting_to_write : txt::waiting_to_read);
+        return phrase(in_quotes(administrator()), txt::administers_since,
+                      time_text(get_be32(&bytes[since_at])));
+    }
+};
+
+// What is in the way; nothing when the lock is granted.
+std::string try_lock(forms_lock::kind wanted) {
+    locked_record record;
+    if (!record.file) {
+        if (wanted == forms_lock::administration)
+            mess(txt::cannot_open_lock, std::to_string(record.open_error) + ',', txt::call_administrator);
+        return {};
+    }
+    if (!record.is_free_for(wanted)) return record.obstacle(wanted);
+    record.note(wanted, true);
+    if (record.write()) held_kinds |= wanted;
+    return {};
+}
+
+bool create_forms_lock(forms_lock::kind wanted) {
+    constexpr int attempts = 10, retry_button = 0;
+    for (int attempt = 1;; ++attempt) {
+        const std::string obstacle = try_lock(wanted);
+        if (obstacle.empty()) {
+            if (attempt > 1) clrmsg();
+            return true;
+        }
+        if (!_batched && attempt % attempts == 0) {
+            clrmsg();
+            if (retry_cancel_box(lang_trans(txt::prog_title), retry_button, obstacle) != retry_button)
+                return false;
+            continue;
+        }
+        if (!_batched) show_progress(phrase(txt::waiting_for_lock));
+        sleep(1);
+        serve_signals();
+    }
+}
+
+void remove_forms_lock(forms_lock::kind which) {
+    if (!(held_kinds & which)) return;
+    held_kinds &= ~which;
+    locked_record record;
+    record.note(which, false);
+    record.write();
+}
+
+}  // namespace
+
+forms_lock::forms_lock(kind wanted) : taken(wanted), granted(create_forms_lock(wanted)) {}
+
+forms_lock::~forms_lock() {
+    remove_forms_lock(taken);
+}
+
+void forms_lock::release_all() {
+    for (const kind which : {reading, writing, administration}) remove_forms_lock(which);
+}

@@ -1,0 +1,25 @@
+// How print managers take turns at lib/forms, through the one record of lib/forms.lok.
+//
+// 1. Any number of readers, or one writer.
+// 2. One administrator at a time, for as long as he edits. He reads the file after he has become that, and
+//    writes it before he lets go, so nobody's change is lost. One whose process is gone is replaced.
+// 3. The record changes only under the system's lock on its file.
+// 4. Where the file can't be opened, everything is granted.
+#pragma once
+
+class forms_lock {
+  public:
+    enum kind { reading = 1, administration = 2, writing = 4 };
+
+    explicit forms_lock(kind wanted);  // waits, at a screen until the user gives up
+    forms_lock(const forms_lock&) = delete;
+    forms_lock& operator=(const forms_lock&) = delete;
+    ~forms_lock();
+    explicit operator bool() const { return granted; }
+
+    static void release_all();  // when a signal ends the program
+
+  private:
+    kind taken;
+    bool granted = false;
+};

@@ -1,0 +1,78 @@
+#include "printmgr/texts.h"
+
+#include <cstdio>
+
+#include "curses/curses.h"
+#include "display/widgets/dialogs.h"
+#include "lib/program_hooks.h"
+#include "lib/text.h"
+
+std::span<const message_text> print_manager_texts() {
+    static constexpr message_text texts[] = {
+#define TEXT(name, number, text) {number, text},
+#include "printmgr/texts.inc"
+#undef TEXT
+    };
+    return texts;
+}
+
+void mess_str(const std::string& text) {
+    if (_no_output) return;
+    if (_batched)
+        std::fprintf(stderr, "%s\n", text.c_str());
+    else
+        message_box(lang_trans(txt::prog_title), text);
+}
+
+void show_progress(const std::string& text) {
+    if (_batched) return mess_str(text);
+    info_str(text);
+    disp_flush();
+}
+
+bool user_confirms(txt::number question) {
+    constexpr int yes_button = 0, no_button = 1;
+    return yes_no_box(lang_trans(txt::prog_title), no_button, lang_trans(question)) == yes_button;
+}
+
+std::string in_quotes(std::string_view name) {
+    return '\'' + std::string(name) + '\'';
+}
+
+std::string errno_note(int error) {
+    return text_format("(%s=%d)", lang_trans(txt::errno_word), error);
+}
+
+std::string time_text(std::time_t when) {
+    std::tm parts{};
+    char text[64] = "";
+    if (localtime_r(&when, &parts)) std::strftime(text, sizeof text, "%a %b %e %H:%M:%S %Y", &parts);
+    return text;
+}
+
+std::string no_form_name() {
+    return '<' + phrase(txt::none) + '>';
+}
+
+void tell_count(int done, txt::number what_was_done, int not_owned, txt::number what_was_not) {
+    mess(done, done == 1 ? txt::report_word : txt::reports_word, what_was_done);
+    if (not_owned > 0) mess(not_owned, what_was_not);
+}
+
+std::vector<std::string> words_of(std::string_view text, std::string_view separators) {
+    std::vector<std::string> words(1);
+    for (const char byte : text) {
+        if (static_cast<unsigned char>(byte) > ' ' && separators.find(byte) == std::string_view::npos)
+            words.back() += byte;
+        else if (!words.back().empty())
+            words.emplace_back();
+    }
+    if (words.back().empty()) words.pop_back();
+    return words;
+}
+
+std::string lowered(std::string_view text) {
+    std::string lower(text);
+    map2lower(lower);
+    return lower;
+}
