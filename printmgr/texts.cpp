@@ -70,9 +70,3 @@ std::vector<std::string> words_of(std::string_view text, std::string_view separa
     if (words.back().empty()) words.pop_back();
     return words;
 }
-
-std::string lowered(std::string_view text) {
-    std::string lower(text);
-    map2lower(lower);
-    return lower;
-}

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/letter_case.h"
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
 
@@ -71,4 +72,3 @@ void tell_count(int done, txt::number what_was_done, int not_owned, txt::number 
 
 // The words of a text, between blanks, control characters and these separators.
 std::vector<std::string> words_of(std::string_view text, std::string_view separators = {});
-std::string lowered(std::string_view text);

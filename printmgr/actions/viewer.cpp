@@ -88,9 +88,9 @@ void viewer::display_lines() const {
 
 // The first of these lines that holds the text, or -1.
 int viewer::find_string(int from, int to) const {
-    const std::string wanted = lowered(search_string);
+    const std::string wanted = lower_case(search_string);
     for (int index = from; index < std::min(to, count()); ++index)
-        if (lowered(lines[index]).find(wanted) != std::string::npos) return index;
+        if (lower_case(lines[index]).find(wanted) != std::string::npos) return index;
     return -1;
 }
 

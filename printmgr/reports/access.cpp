@@ -29,7 +29,7 @@ bool check_security(const report_facts& report) {
 }
 
 bool check_user_security(std::string_view user, std::string_view list) {
-    return user.empty() || std::ranges::count(words_of(lowered(list), ","), lowered(user)) > 0;
+    return user.empty() || std::ranges::count(words_of(lower_case(list), ","), lower_case(user)) > 0;
 }
 
 std::string user_access_of(const report_facts& report) {

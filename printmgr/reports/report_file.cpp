@@ -13,7 +13,7 @@
 static constexpr int longest_page = 9999;
 
 bool is_xml_name(std::string_view name) {
-    return name.size() >= 4 && lowered(name.substr(name.size() - 4)) == ".xml";
+    return name.size() >= 4 && lower_case(name.substr(name.size() - 4)) == ".xml";
 }
 
 bool is_report_name(std::string_view name) {

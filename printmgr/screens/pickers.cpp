@@ -18,7 +18,7 @@ void show_printer_more(di_window* window) {
 }
 
 int find_first_in_printer_list(const std::vector<std::string>& sorted, const std::string& start) {
-    const auto found = std::ranges::lower_bound(sorted, lowered(start));
+    const auto found = std::ranges::lower_bound(sorted, lower_case(start));
     return static_cast<int>(found - sorted.begin()) - (found == sorted.end());
 }
 

@@ -122,7 +122,7 @@ verdict gprinterval(field_text& value) {
 // --- Names and files ---
 
 verdict formtypeval(field_text& value) {
-    if (lowered(value) == lowered(no_form_name())) value = "";
+    if (lower_case(value) == lower_case(no_form_name())) value = "";
     return value.empty() ? refuse(txt::form_mandatory) : verdict::accepted;
 }
 

@@ -18,7 +18,7 @@
 form_definitions all_fl_list;
 
 static bool same_name(std::string_view a, std::string_view b) {
-    return lowered(a) == lowered(b);
+    return lower_case(a) == lower_case(b);
 }
 
 bool form_definition::is_of_type(std::string_view type) const {
@@ -32,8 +32,8 @@ bool form_definition::is_personal_default() const {
 
 static void sort_forms() {
     std::ranges::stable_sort(all_fl_list, {}, [](const form_definition& form) {
-        return std::tuple(lowered(form.name), !form.system_default, lowered(form.printer),
-                          lowered(form.printcap));
+        return std::tuple(lower_case(form.name), !form.system_default, lower_case(form.printer),
+                          lower_case(form.printcap));
     });
 }
 

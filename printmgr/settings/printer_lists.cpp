@@ -30,8 +30,8 @@ static std::vector<std::string> entry_names(const char* name, txt::number when_m
 static void add_printer(const std::string& name) {
     if (name.size() > longest_printer_name && !_batched)
         mess(txt::printer_name, in_quotes(name), txt::exceeds, longest_printer_name, txt::characters_ignored);
-    else if (!is_listed_printer(lowered(name)))
-        pr_list.push_back(lowered(name));
+    else if (!is_listed_printer(lower_case(name)))
+        pr_list.push_back(lower_case(name));
 }
 
 void get_printers() {
