@@ -38,12 +38,6 @@ constexpr type_row types[] = {
     {kw_color, 'N', binary_desc(5), binary_desc(5)},
 };
 
-field_desc default_desc(char type) {
-    for (const type_row& row : types)
-        if (row.type == type) return row.without_picture;
-    return any_amount(fd_binary);
-}
-
 void picture_clause(code_link field) {
     if (get_code(field, field_rec::f_desc) != 0) {
         clause_fault(ce_clause_duplicate);
@@ -218,6 +212,12 @@ code_link new_field(const std::string& name) {
 }
 
 }  // namespace
+
+field_desc default_desc(char type) {
+    for (const type_row& row : types)
+        if (row.type == type) return row.without_picture;
+    return any_amount(fd_binary);
+}
 
 code_link fld_definition(std::string_view given_name, bool local) {
     std::string name(given_name);

@@ -22,6 +22,8 @@ void get_fld_drill(code_link field);      // fetches its drill-back text from th
 // whose list the caller keeps.
 code_link fld_definition(std::string_view name, bool local);
 
+field_desc default_desc(char type);  // of a field that has a type and no picture
+
 // PICTURE; the current word is the keyword. A picture that is computed at run time goes into `operand` as a
 // chain. Without an operand only a picture that a field can be stored by is accepted.
 enum picture_kind { picture_error = -1, picture_plain = 0, picture_edited = 1, picture_expression = 2 };

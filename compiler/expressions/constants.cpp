@@ -1,6 +1,7 @@
 // Literals as the table holds them, words that stand for constants, and dates and times written as
 // {d '2024-01-31'}.
 #include <algorithm>
+#include <utility>
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expression_parts.h"
@@ -142,12 +143,15 @@ static void skip_to_digits(std::string_view& text) {
 }
 
 // Takes "year month day" with anything between them. The day number, 0 when there are no numbers, or -1.
+// Enquiries may also put a year of four digits last.
 static int take_date(std::string_view& text) {
-    const int year = take_digits(text);
+    int year = take_digits(text);
     skip_to_digits(text);
     const int month = take_digits(text);
     skip_to_digits(text);
-    const int day = take_digits(text);
+    const std::size_t length = text.size();
+    int day = take_digits(text);
+    if (supplied_operands && length - text.size() == 4) std::swap(day, year);
     if (year == 0 && month == 0 && day == 0) return 0;
     if (year == 0 || month == 0 || day == 0 || day > days_in_mth(month, year)) return -1;
     const int number = julian(day, month, year);

@@ -12,11 +12,13 @@
 #include "compiler/select/selects.h"
 #include "compiler/statements/statements.h"
 #include "language/compile_messages.h"
+#include "language/function_table.h"
 #include "language/scanner.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
 value_shape shape;
+const operand_supplier* supplied_operands;
 bool use_sel_fields, aggregate_ok, in_aggregate, in_if_value;
 
 // What follows an operand.
@@ -163,6 +165,8 @@ static int get_set(std::uint32_t mode) {
 }
 
 static int put_name_or_function(std::uint32_t mode) {
+    if (supplied_operands)
+        if (const std::optional<int> failed = supplied_operands->put_operand(mode)) return *failed;
     switch (wordid) {
         case w_end: return statement_fault(ce_field_name_expected);
         case kw_left_paren: return get_brackets(mode);
@@ -179,7 +183,7 @@ static int put_name_or_function(std::uint32_t mode) {
         }
     }
     if (wordid == w_name) return putfield(word);
-    if (wordid & special) return getfunction(wordid);
+    if (wordid & special || (supplied_operands && find_function(wordid))) return getfunction(wordid);
     return statement_fault(ce_field_name_expected);
 }
 

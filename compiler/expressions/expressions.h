@@ -3,6 +3,7 @@
 // words are then skipped up to the next clause or statement.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "compiler/output/emission.h"
@@ -32,6 +33,9 @@ int condition_chain(code_link& chain);
 
 // The link of the only operation in a chain when that pushes a literal, else 0.
 code_link single_literal(code_link chain);
+double literal_value(code_link literal);  // of a number
+// Warns when the chain is one literal that a field of this kind can't hold.
+void check_literal(code_link chain, field_desc target);
 
 // Compiles a number into a 3-byte operand: the value itself, or a chain for run time. Limits: 1 or more is
 // the highest value a literal may have; any_literal takes what the operand can hold; chain_large also keeps
@@ -50,6 +54,20 @@ code_link subscript(int occurs);
 
 // Makes a literal of a word that names a constant, such as RED or SPACE, in the scanner's state.
 void getspecial(word_id id);
+
+// A program that compiles expressions over names of its own, as those of enquiries do, supplies them here.
+// The numbers that it gives, never 0, come back as operands of the chain.
+struct operand_supplier {
+    // Sees every operand that is no literal first, as the current word. It must take the names, and may take
+    // more: 0, not 0 after an error, or none for a word that it leaves to the compiler.
+    std::optional<int> (*put_operand)(std::uint32_t mode);
+    // For a function whose argument is a field, which `shape` must take in. 0 after an error.
+    std::uint32_t (*field_reference)(std::string_view name);
+    // `shape` is the argument's; there is none when rows are counted. Null: the program has no aggregates.
+    std::uint32_t (*put_aggr)(word_id function, bool distinct, code_link argument) = nullptr;
+    bool counts_expressions = false;  // count(x) is taken, and counts rows
+};
+extern const operand_supplier* supplied_operands;  // null in the 4GL and in SQL
 
 // What the caller allows, or is told.
 extern bool allow_all_sub;   // the next subscript may be [*] or missing, for the whole array

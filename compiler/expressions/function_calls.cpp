@@ -53,6 +53,7 @@ std::uint32_t add_func_field(std::string_view name) {
 }
 
 std::uint32_t field_reference(std::string name) {
+    if (supplied_operands) return supplied_operands->field_reference(name);
     if (use_sel_fields && (name[0] != ':' || !select_rules->host_fields)) return add_func_field(name);
     if (name[0] == ':') name.erase(0, 1);
     code_link object = 0;
@@ -123,6 +124,11 @@ void take_result_shape(function_call& call) {
     if (from.type != 'D' && from.type != 'T') call.function.result |= fd_signed;
 }
 
+code_link new_aggregate(word_id function, bool distinct, code_link argument) {
+    if (!supplied_operands) return put_aggr(function, distinct, argument);
+    return supplied_operands->put_aggr ? supplied_operands->put_aggr(function, distinct, argument) : 0;
+}
+
 int aggregate_argument(function_call& call, code_link chain) {
     if (call.distinct) {
         if (get_code(chain, op_record::code) != op_push_field &&
@@ -132,7 +138,7 @@ int aggregate_argument(function_call& call, code_link chain) {
         if (get_code(chain, op_push_field_operands::subscript) != 0)
             return call_fault("DISTINCT field cannot be subscripted");
     }
-    call.aggregate = put_aggr(call.function.id, call.distinct, chain);
+    call.aggregate = new_aggregate(call.function.id, call.distinct, chain);
     return 0;
 }
 
@@ -180,7 +186,7 @@ int argument_list(function_call& call) {
 }
 
 int count_rows(function_call& call) {
-    call.aggregate = put_aggr(kw_count, false, 0);
+    call.aggregate = new_aggregate(kw_count, false, 0);
     return 0;
 }
 
@@ -205,7 +211,8 @@ int get_func_args(function_call& call) {
             err_msg("DISTINCT invalid for this function", word);
     } else {
         gwflag |= gw_again;
-        if (counts) return statement_fault(ce_parameter_list_invalid);
+        if (counts && !(supplied_operands && supplied_operands->counts_expressions))
+            return statement_fault(ce_parameter_list_invalid);
     }
     return argument_list(call);
 }

@@ -13,11 +13,26 @@ code_link single_literal(code_link chain) {
     return get_code(chain, op_record::next) == 0 ? chain : 0;
 }
 
-static double literal_value(code_link literal) {
+double literal_value(code_link literal) {
     double value = 0;
     i_get_val(code_at(get_code(literal, op_literal_operands::literal)),
               get_code(literal, op_literal_operands::desc), value);
     return value;
+}
+
+void check_literal(code_link chain, field_desc target) {
+    if (chain == 0 || get_code(chain, op_record::next) != 0) return;
+    const int code = get_code(chain, op_record::code);
+    if (code != op_push_literal && code != op_push_typed) return;
+    const field_desc desc = get_code(chain, op_literal_operands::desc);
+    if (!is_numeric(desc)) {
+        if (desc > target) warning(ce_literal_larger_than_field);
+        return;
+    }
+    if ((desc & fd_signed) && !(target & fd_signed)) warning(ce_literal_not_compatible);
+    if (literal_value(chain) != 0 &&
+        (integer_digits(desc) > integer_digits(target) || decimals(desc) > decimals(target)))
+        warning(ce_literal_larger_than_field);
 }
 
 // --- numeric operands ---

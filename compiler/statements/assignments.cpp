@@ -10,7 +10,6 @@
 #include "compiler/statements/statements.h"
 #include "language/compile_messages.h"
 #include "language/function_table.h"
-#include "lib/values/stored_values.h"
 
 namespace {
 
@@ -155,23 +154,6 @@ int compile_value(const set_target& target, word_id applied) {
     if (applied == kw_equal) return getexpr() || flushop();
     push_current_value(target);
     return putop(applied) || putop(kw_left_paren) || getexpr() || putop(kw_right_paren) || flushop();
-}
-
-// A literal that is the whole value can be compared with the field now.
-void check_literal(code_link chain, field_desc target) {
-    if (chain == 0 || get_code(chain, op_record::next) != 0) return;
-    const int code = get_code(chain, op_record::code);
-    if (code != op_push_literal && code != op_push_typed) return;
-    const field_desc desc = get_code(chain, op_literal_operands::desc);
-    if (!is_numeric(desc)) {
-        if (desc > target) warning(ce_literal_larger_than_field);
-        return;
-    }
-    if ((desc & fd_signed) && !(target & fd_signed)) warning(ce_literal_not_compatible);
-    double value = 0;
-    i_get_val(code_at(get_code(chain, op_literal_operands::literal)), desc, value);
-    if (value != 0 && (integer_digits(desc) > integer_digits(target) || decimals(desc) > decimals(target)))
-        warning(ce_literal_larger_than_field);
 }
 
 void on_report(code_link operation) {

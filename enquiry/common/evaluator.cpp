@@ -1,0 +1,113 @@
+#include "enquiry/common/evaluator.h"
+
+#include "compiler/parser.h"
+#include "compiler/select/select_policy.h"
+#include "lib/program_hooks.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_stack.h"
+
+static program_values program;
+
+// Nothing that changes something, waits, or looks at files or screens.
+// clang-format off
+static function_set enquiry_functions = functions_of({
+    fn_a_and, fn_abs, fn_add_month, fn_a_not, fn_a_or, fn_asc, fn_ascii_char, fn_batch, fn_concat,
+    fn_currency_sign, fn_date2julian, fn_date_time, fn_date_from_date_time, fn_day, fn_day_name,
+    fn_days_in_month, fn_diary, fn_dow, fn_format_pic, fn_fraction, fn_fstr, fn_get_env, fn_gid, fn_gmt,
+    fn_max_value, fn_hour, fn_idx, fn_integer, fn_julian2date, fn_julian, fn_leap_year, fn_left_justify,
+    fn_login_id, fn_lower_case, fn_min_value, fn_l_shift, fn_mail, fn_minute, fn_month, fn_month_name, fn_num,
+    fn_occurance, fn_pattern, fn_pid, fn_power_of, fn_justify, fn_r_shift, fn_security_level, fn_second,
+    fn_sign_of, fn_size_of, fn_square_root, fn_str, fn_str_concat, fn_string_length, fn_sub_string,
+    fn_sum_array, fn_system_time, fn_time_zone, fn_time_from_date_time, fn_tod, fn_today, fn_tty, fn_uid,
+    fn_upper_case, fn_user_group, fn_valid_num, fn_year, fn_zstr, fn_smallest_increment, fn_operating_system,
+    fn_talven_release, fn_node_name, fn_local_no, fn_local_yes, fn_talven_user_flags, fn_sin, fn_cos, fn_tan});
+// clang-format on
+
+static void unknown_function(int code) {
+    format_message2("Internal error - Function unknown (code = %d)", code);
+    tidy_up(-1);
+}
+
+void start_evaluator(const operand_supplier& operands, const program_values& values) {
+    static select_policy rules = program_selects;
+    rules.program_values = false;
+    select_rules = &rules;
+    supplied_operands = &operands;
+    begin_table();
+
+    program = values;
+    enquiry_functions[fn_line_no] = enquiry_functions[fn_page_no] = values.report != nullptr;
+    fn_hooks.allowed = &enquiry_functions;
+    fn_hooks.unknown_function = unknown_function;
+    if (values.field) fn_hooks.get_fld_info = values.field;
+    if (values.report) fn_hooks.report = values.report;
+}
+
+// A true result decides every OR that takes it, a false one every AND.
+code_link skip_op(code_link condition, bool truth) {
+    for (;;) {
+        const bool taken_by_or = get_code(condition, op_condition::flags) & op_condition::taken_by_or;
+        const code_link consumer = get_code(condition, op_condition::consumer);
+        if (taken_by_or != truth || consumer == 0) return condition;
+        condition = consumer;
+    }
+}
+
+static void push_literal(code_link op) {
+    const field_desc desc = get_code(op, op_literal_operands::desc);
+    pushfld(code_at(get_code(op, op_literal_operands::literal)), desc, is_numeric(desc) ? 'N' : 'A');
+}
+
+void run_chain(code_link chain) {
+    for (code_link op = chain; op != 0; op = get_code(op, op_record::next)) {
+        switch (get_code(op, op_record::code)) {
+            case op_compare: op = skip_op(op, compare(get_code(op, op_condition::flags))); break;
+            case op_and: op = skip_op(op, true); break;  // reached only when nothing before it has decided
+            case op_or: op = skip_op(op, false); break;
+            case op_multiply: mul(); break;
+            case op_divide: divide(); break;
+            case op_add: add(); break;
+            case op_subtract: sub(); break;
+            case op_remainder: rem(); break;
+            case op_negate: neg(); break;
+            case op_push_literal:
+            case op_push_field_ref: push_literal(op); break;
+            case op_push_field:
+                program.push_field(get_code(op, op_push_field_operands::field),
+                                   get_code(op, op_push_field_operands::subscript));
+                break;
+            case op_push_aggregate: program.push_aggregate(get_code(op, op_aggregate_operands::aggregate)); break;
+            case op_argument: run_chain(get_code(op, op_argument_operands::chain)); break;
+            case op_function:
+                pushfunction(get_code(op, op_function_operands::function), get_code(op, op_function_operands::arguments));
+                break;
+            default:
+                if (!program.own_operation) operror();
+                op = program.own_operation(op);
+        }
+    }
+}
+
+void evaluate(code_link chain) {
+    sp = -1;
+    run_chain(chain);
+    if (sp != 0) operror();
+}
+
+double number_of(code_link chain) {
+    evaluate(chain);
+    return stack[sp--].number;
+}
+
+bool condition_holds(code_link condition) {
+    return number_of(condition) != 0;
+}
+
+long subscript_value(code_link chain) {
+    run_chain(chain);
+    return double2long(stack[sp--].number);
+}
+
+bool is_only(code_link chain, op_code code) {
+    return chain != 0 && get_code(chain, op_record::code) == code && get_code(chain, op_record::next) == 0;
+}

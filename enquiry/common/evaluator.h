@@ -1,0 +1,31 @@
+// Runs the chains of the expression compiler on the value stack, for the enquiry runner and both generators.
+// Fields and aggregates are known by the numbers that the program gave when they were compiled.
+#pragma once
+
+#include <cstdint>
+
+#include "compiler/expressions/expressions.h"
+#include "runtime/functions/functions.h"
+
+struct program_values {
+    void (*push_field)(std::uint32_t number, code_link subscript) = nullptr;
+    void (*push_aggregate)(std::uint32_t number) = nullptr;
+    field_argument (*field)(std::uint32_t number, bool) = nullptr;  // for a function that takes one
+    report_argument (*report)(std::uint32_t) = nullptr;             // null: no line and page number
+    // Runs an operation that only this program emits, and gives the one after which to go on.
+    code_link (*own_operation)(code_link operation) = nullptr;
+};
+
+// Before anything is compiled. It empties the compiler's areas and sets the word classes of the 4GL.
+void start_evaluator(const operand_supplier& operands, const program_values& values);
+
+void run_chain(code_link chain);  // adds its value to the stack; a condition empties the stack first
+void evaluate(code_link chain);   // leaves its value as the only entry
+double number_of(code_link chain);
+bool condition_holds(code_link condition);
+long subscript_value(code_link chain);  // leaves the stack as it is
+
+// The operation after which to go on when a comparison, AND or OR has this result.
+code_link skip_op(code_link condition, bool truth);
+
+bool is_only(code_link chain, op_code code);  // the chain is one operation, of this kind
