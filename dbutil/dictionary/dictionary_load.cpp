@@ -93,6 +93,17 @@ bool find_field(std::string_view name) {
     return is_found(get_field(0, 1), dictionary_files[field_file]);
 }
 
+// The buffer holds the key of the field's drill-back text also when there is none.
+bool find_drill_text(int field) {
+    dict.doc.fill(0);
+    put(dict.doc.data(), dict_documentation::doc_type, dict_documentation::drill_back);
+    put(dict.doc.data(), dict_documentation::doc_id, static_cast<unsigned>(field));
+    const auto key = dict.doc;
+    if (get_doc(0, 1) >= 0) return true;
+    dict.doc = key;
+    return false;
+}
+
 // Reads on to the next record of the object or field that the records are looked at for.
 bool next_of(dictionary_file& file, be16_at owner, int number) {
     return is_found(nxt_dict(file, 0), file) && get(file.buffer, owner) == number;
@@ -195,6 +206,11 @@ void fill_field(std::uint8_t* to, const table_view& program, const object_field&
     put(to, dict_field::fld_col_name, fitting(column, dict_field::fld_col_name, what));
 }
 
+// Empty for none; the dictionary then keeps the one that it has.
+std::string_view drill_text(const table_view& program, const object_field& field) {
+    return program.text(program.get(field.field, field_rec::f_drill));
+}
+
 void fill_object(std::uint8_t* to, const table_view& program, const object_layout& object) {
     put(to, dict_object::obj_recsize, static_cast<unsigned>(object.record_size));
     put(to, dict_object::obj_file, fitting(object.file, dict_object::obj_file, name_of(object)));
@@ -248,6 +264,11 @@ int store_field(const table_view& program, const object_layout& object, const ob
     put_change(record.data(), dict_field::fld_date, dict_field::fld_time, dict_field::fld_user);
     dict.fld = record;
     store(dictionary_files[field_file], exists, what);
+    if (const std::string_view text = drill_text(program, field); !text.empty()) {
+        const bool has_text = find_drill_text(number);
+        put(dict.doc.data(), dict_documentation::doc_line, fitting(text, dict_documentation::doc_line, what));
+        store(dictionary_files[documentation_file], has_text, what);
+    }
     return number;
 }
 
@@ -287,6 +308,9 @@ bool has_field(const table_view& program, const object_field& field, int number)
     dict.fld.fill(0);
     put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(number));
     if (!is_found(get_field(0, 2), dictionary_files[field_file])) return false;
+    if (const std::string_view text = drill_text(program, field); !text.empty())
+        if (!find_drill_text(number) || get(dict.doc.data(), dict_documentation::doc_line) != text)
+            return false;
     auto wanted = dict.fld;
     fill_field(wanted.data(), program, field, "");
     return wanted == dict.fld && get(dict.fld.data(), dict_field::fld_name) == field.name;
@@ -370,6 +394,8 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
         put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(field));
         if (is_found(get_field(0, 2), dictionary_files[field_file]) &&
             del_dict(dictionary_files[field_file], 0) != 0)
+            fail("field " + std::to_string(field));
+        if (find_drill_text(field) && del_dict(dictionary_files[documentation_file], 0) != 0)
             fail("field " + std::to_string(field));
     }
 }

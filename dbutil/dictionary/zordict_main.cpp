@@ -28,7 +28,8 @@ static int load(const std::string& name, const std::string& path) {
     table_view program;
     if (view_table(bytes, program) != table_status::good)
         throw dictionary_fault("'" + path + "' is not a compiled program of this version");
-    to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys;
+    to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys |
+              dict_opens_documentation;
     dict_open(name, false);
     const int objects = load_dictionary(program);
     close_dict();
