@@ -34,6 +34,7 @@ enum spool_flag : std::uint32_t {
     sf_view_only = 0x400,     // only to be looked at
     sf_to_file = 0x800,       // plain text without a head, to `path`
     sf_to_printer = 0x1000,
+    sf_by_pages = 0x10000,  // a file with a name of the caller's is written as a numbered one is
 
     // The caller's, while the report runs.
     sf_keep_sections = 0x20,  // declaring a section closes no elements; until the line ends

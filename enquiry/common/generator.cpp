@@ -98,6 +98,7 @@ static void take_operands(const std::vector<std::string>& operands) {
     } else {
         generator.form = output_form::spool_file;
         sf.path = operands[2];
+        sf.flags |= sf_by_pages;
     }
 }
 
@@ -135,7 +136,8 @@ bool wants_output() {
 }
 
 std::string report_title() {
-    std::string title = text_format("TALVEN SQL/%s - ", program->kind).append(base_name(generator.enquiry_name));
+    std::string title =
+        text_format("TALVEN SQL/%s - ", program->kind).append(base_name(generator.enquiry_name));
     while (title.ends_with('"')) title.pop_back();
     return title;
 }
@@ -148,7 +150,8 @@ static const std::string& output_path() {
 
 static di_window* listing_window(const std::string& title) {
     if (sf.width <= DISP_COLS) return di_get_std_win(title);
-    own_window = define_window(_curr_win, di_win_hidden, DISP_WLINES - 1, std::min(sf.width, DISP_WCOLS), 0, 0);
+    own_window =
+        define_window(_curr_win, di_win_hidden, DISP_WLINES - 1, std::min(sf.width, DISP_WCOLS), 0, 0);
     if (!own_window || activate_window(own_window, title) < 0) {
         dispmsg("%s", lang_trans(program->no_window));
         tidy_up(-1);
@@ -162,7 +165,8 @@ void open_output(bool titled) {
         titled = sf_allow_backout = true;
         sf.margin = 0;
         sf.flags |= sf_view_only;
-        if (sf_xml_reports() == 0 || !zorclient_mode) sf_window = listing_window(title);  // a terminal shows no XML
+        if (sf_xml_reports() == 0 || !zorclient_mode)
+            sf_window = listing_window(title);  // a terminal shows no XML
     }
     const di_text shown = titled ? di_text(title) : di_text();
     if ((generator.is_html() ? html(htm, shown) : spool(sf, shown)) == 0) return;

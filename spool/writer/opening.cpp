@@ -189,7 +189,8 @@ static int give_up(spool_ctx& report) {
 
 int spool(spool_ctx& report, di_text title) {
     constexpr std::uint32_t lasting = sf_plain_text | sf_spool_only | sf_viewed | sf_full_xml | sf_full_page |
-                                      sf_view_only | sf_to_file | sf_to_printer | sf_short_number;
+                                      sf_view_only | sf_to_file | sf_to_printer | sf_short_number |
+                                      sf_by_pages;
     if (report.print_ctx) return print_set_pc(report.print_ctx);
     if (report.set_aside) return reopen_report_file(report);
     if (report.fd >= 0) return 0;

@@ -42,7 +42,8 @@ int flush_sf(spool_ctx& report) {
 
 int sf_line_done(spool_ctx& report) {
     constexpr std::size_t most_held = 32 << 10;  // for reports without pages
-    return report.numbered && report.out_buf.size() < most_held ? sf_status(report) : flush_sf(report);
+    const bool holds = report.numbered || (report.flags & sf_by_pages);
+    return holds && report.out_buf.size() < most_held ? sf_status(report) : flush_sf(report);
 }
 
 // --- what is held back ---

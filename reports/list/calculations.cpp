@@ -1,0 +1,203 @@
+// SET and IF: reading them, and running them.
+#include "reports/list/calculations.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "compiler/definitions/name_checks.h"
+#include "compiler/expressions/expressions.h"
+#include "enquiry/common/extract.h"
+#include "language/compile_messages.h"
+#include "lib/values/value_stack.h"
+#include "reports/list/list_section.h"
+#include "reports/list/section_words.h"
+
+namespace {
+
+struct assignment {
+    list_column* target = nullptr;
+    void (*combine)() = nullptr;  // of += and its kind, on the value stack
+    list_expression value{};
+};
+
+struct calculation;
+using calculations = std::vector<calculation>;
+
+struct branch {
+    std::optional<list_expression> condition;  // ELSE has none
+    calculations body;
+};
+
+// A SET, or with branches an IF.
+struct calculation {
+    assignment set{};
+    std::vector<branch> branches{};
+};
+
+calculations for_each_record;
+std::map<const list_column*, assignment> total_calculations, subtotal_calculations;
+
+// --- SET ---
+
+enum class set_kind { record, total, subtotal };
+
+// Until its first expression is read, it is a number without digits.
+list_column* new_column() {
+    std::string name = word;
+    if (wordid != kw_count && checkname(name) != name_good) outerr(ce_name_invalid);
+    name = name.substr(0, xtr_descriptor::name_size);
+    list_column& column = list_columns.emplace_back();
+    column.name = name;
+    column.origin = column_origin::summary;
+    column.desc = column.shown.desc = fd_binary;
+    column.titles = {name};
+    column.title_width = static_cast<int>(name.size());
+    return &column;
+}
+
+void newfield(list_column& column, field_desc storage_kind) {
+    column.shown = form_of_value(storage_kind);
+    const int places = decimals(column.shown.desc);
+    column.desc = shape.alpha() ? column.shown.desc
+                                : make_desc(storage_kind | fd_signed, most_stored_digits - places, places);
+}
+
+bool read_operator(assignment& set) {
+    static constexpr struct {
+        word_id word;
+        void (*combine)();
+    } operators[] = {{kw_equal, nullptr},     {kw_to, nullptr},      {kw_plus_assign, add},
+                     {kw_minus_assign, sub},  {kw_star_assign, mul}, {kw_slash_assign, divide},
+                     {kw_percent_assign, rem}};
+    getword();
+    for (const auto& known : operators) {
+        if (known.word != wordid) continue;
+        set.combine = known.combine;
+        return !set.combine || set.target->numeric() || reject(ce_operator_invalid);
+    }
+    return reject(ce_syntax);
+}
+
+bool read_assignment(assignment& set, set_kind kind) {
+    if (getword() & endstat) return reject(ce_field_name_expected);
+    const bool is_new = !find_column(word);
+    set.target = is_new ? new_column() : getfield();
+    if (!set.target) return false;
+    list_column& target = *set.target;
+    if (kind == set_kind::record) {
+        if (target.origin == column_origin::extract) return reject(lt_extracted_field);
+        target.origin = column_origin::calculated;
+    } else {
+        target.suppressed = true;
+    }
+    if (!read_operator(set) || !read_value(set.value)) return false;
+    if (is_new && !(set.combine && shape.alpha()))
+        newfield(target, kind == set_kind::record ? fd_binary : fd_float);
+    if (target.numeric() == shape.alpha()) return reject(ce_mixed_operands);
+    return kind == set_kind::record || target.numeric() || reject(ce_field_must_be_numeric);
+}
+
+void read_set(calculations& into, bool in_if) {
+    const set_kind kind = take_word(kw_total)       ? set_kind::total
+                          : take_word(kw_sub_total) ? set_kind::subtotal
+                                                    : set_kind::record;
+    if (in_if && kind != set_kind::record) return void(reject(ce_statement_not_conditional));
+    assignment set;
+    if (!read_assignment(set, kind)) return;
+    if (kind == set_kind::record) into.push_back({.set = set});
+    if (kind == set_kind::total) total_calculations[set.target] = set;
+    if (kind == set_kind::subtotal && read_breaks(*set.target)) subtotal_calculations[set.target] = set;
+}
+
+// --- IF ---
+
+void read_if(calculations& into, int depth);
+
+// Gives the word that ends the branch.
+word_id read_body(calculations& body, int depth) {
+    for (;;) {
+        if (getword() == w_end) return w_end;
+        gwflag = 0;
+        switch (wordid) {
+            case kw_set: read_set(body, true); break;
+            case kw_if: read_if(body, depth + 1); break;
+            case kw_else_if:
+            case kw_else:
+            case kw_end:
+            case kw_end_if: return wordid;
+            default: reject(lt_invalid_in_if);
+        }
+    }
+}
+
+void read_if(calculations& into, int depth) {
+    constexpr int deepest = 199;
+    if (depth > deepest) aborterr(ce_too_many_nested_procedures);
+    calculation choice;
+    word_id next = kw_else_if;
+    while (next == kw_else_if) {
+        branch& conditional = choice.branches.emplace_back();
+        read_condition(conditional.condition.emplace());
+        next = read_body(conditional.body, depth);
+    }
+    if (next == kw_else) next = read_body(choice.branches.emplace_back().body, depth);
+    if (next != kw_end && next != kw_end_if) outerr(ce_end_missing);
+    into.push_back(std::move(choice));
+}
+
+// --- running ---
+
+// Leaves the target's new value on the stack.
+void push_result(const assignment& set, double old_value, const std::uint8_t* record) {
+    push_value(set.value, record);
+    if (!set.combine) return;
+    push_number(std::exchange(stack[sp].number, old_value));
+    set.combine();
+}
+
+void run(const calculations& statements, std::uint8_t* record) {
+    for (const auto& [set, branches] : statements) {
+        if (const list_column* const target = set.target) {
+            push_result(set, set.combine ? target->number_in(record) : 0, record);
+            store(record + target->offset, target->desc, target->shown.type);
+        }
+        const auto taken = std::ranges::find_if(branches, [record](const branch& one) {
+            return !one.condition || holds(*one.condition, record);
+        });
+        if (taken != branches.end()) run(taken->body, record);
+    }
+}
+
+void calculate_sum(const assignment& set, double& sum, const std::uint8_t* record) {
+    push_result(set, sum, record);
+    sum = stack[sp--].number;
+}
+
+}  // namespace
+
+void set_statement() {
+    read_set(for_each_record, false);
+}
+
+void if_statement() {
+    read_if(for_each_record, 1);
+}
+
+void calcfld(std::uint8_t* record) {
+    run(for_each_record, record);
+}
+
+bool calculate_total(list_column& column, const std::uint8_t* record) {
+    const auto set = total_calculations.find(&column);
+    if (set != total_calculations.end()) calculate_sum(set->second, column.total, record);
+    return set != total_calculations.end();
+}
+
+bool calculate_subtotal(list_column& column, const std::uint8_t* record) {
+    const auto set = subtotal_calculations.find(&column);
+    if (set != subtotal_calculations.end()) calculate_sum(set->second, column.subtotal->sum, record);
+    return set != subtotal_calculations.end();
+}

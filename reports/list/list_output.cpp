@@ -1,0 +1,195 @@
+// Lines, page headings and drill-down links of a list.
+#include "reports/list/list_output.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "enquiry/common/generator.h"
+#include "enquiry/common/html_cells.h"
+#include "lib/text.h"
+#include "reports/list/list_section.h"
+#include "reports/list/list_texts.h"
+
+const std::uint8_t* shown_record;
+
+static constexpr int html_line_length = 256;
+
+// The line being built: text, with its links when the report is XML; or the cells of a table.
+static std::string line;
+static std::vector<report_link*> line_links;
+static html_columns cells;
+
+static int page_count;
+static bool is_page_due, is_page_bare;  // bare: nothing stands below the heading
+
+static bool in_table() {
+    return generator.form == output_form::html_table;
+}
+
+void overwrite(std::string& text_line, int position, std::string_view text) {
+    if (position < std::ssize(text_line)) text.copy(&text_line[position], text_line.size() - position);
+}
+
+void start_output() {
+    open_output(!section.no_headings);
+    line.assign(generator.is_html() ? html_line_length : sf.width, ' ');
+    for (const list_column* column : section.order) {
+        if (in_table()) cells[column->position];
+        if (!generator.is_html() && sf.is_xml() && !column->drill.empty()) line_links.resize(line.size());
+    }
+    is_page_due = true;
+}
+
+// --- values ---
+
+static void link_value(const list_column& column, std::string_view text) {
+    report_link& link = drill_link(column.name, column.drill);
+    if (const list_column* other = link.other_name.empty() ? nullptr : find_column(link.other_name))
+        link.value = drill_value(shown_record + other->offset, other->desc, other->shown.type);
+    if (column.position < std::ssize(line_links))
+        mark_link(std::span(line_links).subspan(column.position), text, &link);
+}
+
+void putval(const list_column& column) {
+    const std::string text = column.numeric() ? column.shown.text(column.number_in(shown_record))
+                                              : column.shown.text(column.text_in(shown_record));
+    if (in_table()) {
+        cells[column.position] = html_list_cell(htm, column.numeric() ? "RIGHT" : " LEFT", text);
+        return;
+    }
+    overwrite(line, column.position, text);
+    if (!line_links.empty() && !column.drill.empty()) link_value(column, text);
+}
+
+static void put_bold(const list_column& column, std::string_view text, const char* align) {
+    if (in_table())
+        cells[column.position] = html_bold_cell(htm, align, text);
+    else
+        overwrite(line, column.position, text);
+}
+
+void put_group_sum(const list_column& column, double sum) {
+    put_bold(column, column.shown.text(sum), " LEFT");
+}
+
+void put_sum(const list_column& column, std::string_view text) {
+    put_bold(column, text, "RIGHT");
+}
+
+void put_bar_behind(const list_column& column) {
+    overwrite(line, column.position + column.width, "|");
+}
+
+// --- pages ---
+
+void fill_in_heading() {
+    for (heading_line& heading : section.heading)
+        for (const title_value& item : heading.values)
+            overwrite(heading.text, item.position, shown_text(item.value, item.shown, shown_record));
+}
+
+static void spool_line(std::string_view text) {
+    text.copy(sf.line.data(), sf.width);
+    put_sf(sf);
+    skip_sf(sf, 1);
+}
+
+static void number_page() {
+    std::string text = lang_trans(lt_page);
+    const std::string number = std::to_string(page_count) + ' ';
+    text.replace(text.size() - std::min(number.size(), text.size()), text.npos, number);
+    if (std::ssize(text) > sf.width) text.erase(0, text.size() - sf.width);
+    overwrite(section.heading[0].text, sf.width - static_cast<int>(text.size()), text);
+}
+
+static void spool_heading() {
+    if (!(sf.flags & sf_page_fresh)) page_sf(sf);
+    sf.flags |= sf_in_header;
+    number_page();
+    fill_in_heading();
+    for (int i = 0; i < section.heading_line_count; ++i) spool_line(section.heading[i].text);
+    skip_sf(sf, 1);
+    sf.flags &= ~sf_in_header;
+}
+
+static void html_line(std::string_view text) {
+    if (!htm.preformatted_open) html_set_fixwidth(htm);
+    if (!htm.font_open) html_setfont(htm, htm.heading);
+    html_text(htm, text.substr(0, html_line_length));
+}
+
+static void html_text_heading() {
+    for (int i = 0; i < section.heading_line_count; ++i) {
+        html_line(section.heading[i].text);
+        html_newline(htm);
+    }
+}
+
+static void html_table_heading() {
+    for (int i = 0; i < section.title_line_count; ++i) html_title_line(htm, section.heading[i].text);
+    for (int i = 0; i < section.heading_line_count - section.title_line_count; ++i) {
+        std::string row;
+        for (const list_column* column : section.order)
+            row += html_heading_cell(htm, i < std::ssize(column->titles) ? column->titles[i] : "");
+        html_table_row(htm, row);
+    }
+}
+
+// A web page is one page, however long.
+static void newpage() {
+    is_page_due = false;
+    is_page_bare = true;
+    ++page_count;
+    if (!generator.is_html()) return spool_heading();
+    if (page_count > 1) return;
+    fill_in_heading();
+    in_table() ? html_table_heading() : html_text_heading();
+}
+
+void ask_new_page() {
+    if (!is_page_bare) is_page_due = true;
+}
+
+void turn_full_page() {
+    if (!section.no_headings && (is_page_due || sf.line_no >= sf.depth)) newpage();
+}
+
+// --- lines ---
+
+static void start_line(line_place place) {
+    if (place == line_place::anywhere || page_count == 0 || generator.on_screen()) turn_full_page();
+    is_page_bare = false;
+}
+
+void outline(line_place place) {
+    start_line(place);
+    if (in_table()) return html_write_row(htm, cells, html_bold_cell(htm, "RIGHT", " "));
+    if (generator.is_html()) {
+        html_line(line);
+    } else {
+        std::ranges::copy(line_links, sf.line_link.begin());
+        std::ranges::fill(line_links, nullptr);
+        spool_line(line);
+    }
+    std::ranges::fill(line, ' ');
+}
+
+static void out_text_line(std::string_view text) {
+    overwrite(line, 0, text);
+    outline();
+}
+
+static void out_one_cell(std::string_view cell) {
+    start_line(line_place::anywhere);
+    html_table_row(htm, cell);
+}
+
+void out_label_line(std::string_view text) {
+    in_table() ? out_one_cell(html_list_cell(htm, " LEFT", text)) : out_text_line(text);
+}
+
+void out_summary_line(std::string_view text, const char* align) {
+    const int columns = static_cast<int>(list_columns.size());
+    in_table() ? out_one_cell(html_spanning_cell(htm, columns, align, text)) : out_text_line(text);
+}

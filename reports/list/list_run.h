@@ -1,0 +1,4 @@
+// Prints the list that the section describes.
+#pragma once
+
+void genreport();

@@ -1,0 +1,127 @@
+// Totals, subtotals and breaks.
+#include "reports/list/list_totals.h"
+
+#include <algorithm>
+#include <ranges>
+#include <vector>
+
+#include "lib/values/value_stack.h"
+#include "reports/list/list_output.h"
+#include "reports/list/list_section.h"
+#include "reports/list/list_texts.h"
+
+static field_set summed;
+
+// A level and all inside it.
+static auto levels_from(std::size_t first) {
+    return section.subtotals | std::views::drop(first);
+}
+
+// --- breaks ---
+
+// Moves on over the limits that the record's value has reached; true when there were any.
+static bool pass_limits(subtotal_node& node, const std::uint8_t* record) {
+    const list_column& column = *node.breaks[0];
+    const std::size_t before = node.limits_reached;
+    for (; node.limits_reached < node.limits.size(); ++node.limits_reached) {
+        const subtotal_node::limit& limit = node.limits[node.limits_reached];
+        if ((column.numeric() ? cmp(column.number_in(record), limit.number)
+                              : cmp(column.text_in(record), limit.text)) < 0)
+            break;
+    }
+    return node.limits_reached != before;
+}
+
+static bool testbreak(subtotal_node& node, const std::uint8_t* previous, const std::uint8_t* current) {
+    return node.limits.empty() ? testset(node.breaks, previous, current) : pass_limits(node, current);
+}
+
+// The inner levels begin with the range that the record lies in.
+static void start_groups(std::size_t level, const std::uint8_t* record) {
+    for (subtotal_node& node : levels_from(level)) node.sum = 0;
+    for (subtotal_node& node : levels_from(level + 1)) {
+        node.limits_reached = 0;
+        pass_limits(node, record);
+    }
+}
+
+// --- lines ---
+
+static std::string dashes(const list_column& column) {
+    return std::string(column.width, '-');
+}
+
+static void out_summary(const list_column& column, double value, const char* align = " RIGHT",
+                        std::string text = {}) {
+    for (const std::string& title : column.titles) {
+        if (title.empty()) break;
+        text += title + ' ';
+    }
+    out_summary_line(text + "=  " + column.shown.text(value), align);
+}
+
+static void out_subtotals(std::size_t level) {
+    field_set block;
+    for (const subtotal_node& node : levels_from(level))
+        if (!node.column->suppressed && !node.column->shows_subtotal) block.push_back(node.column);
+    if (!block.empty()) {
+        for (const list_column* column : block) put_sum(*column, dashes(*column));
+        outline(line_place::on_this_page);
+        for (const list_column* column : block) put_sum(*column, column->shown.text(column->subtotal->sum));
+        outline(line_place::on_this_page);
+    }
+    for (const subtotal_node& node : levels_from(level))
+        if (node.column->suppressed && node.column->subtotalled) out_summary(*node.column, node.sum);
+    for (subtotal_node& node : levels_from(level))
+        if (calculate_subtotal(*node.column, shown_record)) out_summary(*node.column, node.sum);
+}
+
+static void out_totals_block() {
+    if (std::ranges::none_of(section.order, &list_column::totalled)) return;
+    for (const bool underline : {true, false}) {
+        for (const list_column* column : section.order)
+            put_sum(*column, !column->totalled ? std::string(column->width, ' ')
+                             : underline       ? dashes(*column)
+                                               : column->shown.text(column->total));
+        outline(line_place::on_this_page);
+    }
+}
+
+// --- the run ---
+
+void start_totals(const std::uint8_t* first_record) {
+    for (list_column& column : list_columns)
+        if (column.totalled || column.subtotalled) summed.push_back(&column);
+    start_groups(0, first_record);
+}
+
+void addtots(const std::uint8_t* record) {
+    for (list_column* column : summed) {
+        const double value = column->number_in(record);
+        if (column->totalled) column->total += value;
+        if (column->subtotalled) column->subtotal->sum += value;
+    }
+}
+
+void procsubs(const std::uint8_t* previous, const std::uint8_t* current) {
+    std::size_t level = 0;
+    for (subtotal_node& node : section.subtotals) {
+        if (testbreak(node, previous, current)) {
+            out_subtotals(level);
+            start_groups(level, current);
+            return turn_full_page();
+        }
+        ++level;
+    }
+}
+
+void finish_totals() {
+    out_subtotals(0);
+    out_totals_block();
+    if (!summed.empty() && section.subtotals.empty()) turn_full_page();
+    for (const list_column& column : list_columns)
+        if (column.totalled && column.suppressed)
+            out_summary(column, column.total, "LEFT ", lang_trans(lt_total));
+    for (list_column& column : list_columns)
+        if (calculate_total(column, shown_record)) out_summary(column, column.total);
+}

@@ -1,0 +1,30 @@
+// zorlst, the list generator: prints the rows of an extract as the enquiry's list section says. zorsql starts
+// it.
+#include "enquiry/common/generator.h"
+#include "reports/list/list_records.h"
+#include "reports/list/list_run.h"
+#include "reports/list/list_section.h"
+#include "reports/list/list_texts.h"
+
+static constexpr generator_program zorlst{
+    .kind = "LST",
+    .texts = list_texts,
+    .usage = {"[-b] file.enq file.xtr [spool-file]", "[-h|H] file.enq file.xtr [output-file-name]",
+              "[-h|H] file.enq file.xtr [output-file-name][html_format_file]"},
+    .usage_word = lt_usage,
+    .screen_in_batch = lt_screen_in_batch,
+    .terminated = lt_terminated,
+    .no_window = lt_no_window,
+    .no_spool_file = lt_no_spool_file,
+    .no_html_file = lt_no_spool_file,
+};
+
+int main(int argc, char** argv) {
+    start_generator(zorlst, argc, argv);
+    recfields();
+    choose_output();
+    read_section();
+    lay_out_list();
+    if (wants_output()) genreport();
+    end_generator();
+}
