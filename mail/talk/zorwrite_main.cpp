@@ -1,0 +1,184 @@
+// zorwrite [-a]: a conversation with a user at another terminal, or with -a one line to all of them. A session
+// whose user accepts a call starts this program too, which then answers.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <deque>
+#include <utility>
+
+#include "display/display.h"
+#include "display/process/notifications.h"
+#include "lib/program_hooks.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/text.h"
+#include "mail/talk/call.h"
+
+namespace {
+
+constexpr int title_row = 0, question_row = 2, first_line_row = 2;
+constexpr std::chrono::seconds time_to_answer{20};
+
+// Not local, so that the end of the program hangs up, wherever it comes.
+std::vector<std::unique_ptr<call>> calls;
+
+void end_program(int status) {
+    calls.clear();
+    end_utab();
+    std::exit(status);
+}
+
+[[noreturn]] void fail(const std::string& text) {
+    calls.clear();
+    message_str(text);
+    tidy_up(EXIT_FAILURE);
+}
+
+void show_title(const std::string& title) {
+    disp_clear(std_win);
+    disp_text(std_win, di_fld_reverse, title_row, 0, title);
+}
+
+// Without an answer the program ends.
+std::string ask(std::string_view question, int longest) {
+    const int col = static_cast<int>(question.size()) + 1;
+    longest = std::min(longest, std_win->width - col - 1);
+    disp_text(std_win, di_fld_dim, question_row, 0, question);
+    std::string text(static_cast<std::size_t>(longest) + 1, '\0');
+    const int length = di_input(std_win, 0, question_row, col, text, longest);
+    text = trimmed(std::string_view(text).substr(0, static_cast<std::size_t>(std::max(length, 0))));
+    if (text.empty()) tidy_up(EXIT_SUCCESS);
+    return text;
+}
+
+// A queue can't be waited for together with the keyboard, so no wait for a key lasts longer than a second.
+int key_or_tick() {
+    temp_timeout = 1;
+    return di_input_char(std_win);
+}
+
+// False when the time is over first, or the user cancels.
+template <class Condition>
+bool wait_until(Condition done) {
+    const auto deadline = std::chrono::steady_clock::now() + time_to_answer;
+    while (!done())
+        if (std::chrono::steady_clock::now() >= deadline || key_or_tick() == di_key_cancel) return false;
+    return true;
+}
+
+// --- the conversation ---
+
+int typing_row() {
+    return std_win->height - 1;
+}
+
+// What has been said, as far as the screen has room.
+class transcript {
+  public:
+    void add(const std::string& speaker, const std::string& line) {
+        const std::size_t width = std_win->width - 1;
+        std::string text = speaker + ": " + line;
+        std::ranges::replace_if(text, [](unsigned char c) { return c < ' '; }, ' ');
+        for (std::size_t at = 0; at < text.size(); at += width) rows.push_back(text.substr(at, width));
+        while (std::ssize(rows) > std::max(typing_row() - 1 - first_line_row, 1)) rows.pop_front();
+        int row = first_line_row;
+        for (const std::string& shown : rows) disp_text_sz(std_win, 0, row++, 0, shown, static_cast<int>(width));
+    }
+
+  private:
+    std::deque<std::string> rows;
+};
+
+// False when the user ends the conversation.
+bool take_key(const call& line, std::string& typed, transcript& said) {
+    const int longest = std::min<int>(std_win->width - 3, longest_conv_text);
+    disp_text_sz(std_win, 0, typing_row(), 0, "> " + typed, longest + 2);
+    di_cursor_pos(std_win, typing_row(), static_cast<int>(typed.size()) + 2);
+    const int key = key_or_tick();
+    if (key == di_key_enter && line.say(typed)) {
+        said.add(user_name, std::exchange(typed, {}));
+    } else if ((key == di_key_left || key == di_key_backspace) && !typed.empty()) {
+        typed.pop_back();
+    } else if (key >= ' ' && std::ssize(typed) < longest) {
+        typed += static_cast<char>(key);
+    } else if (key != di_key_timeout && key != di_key_cancel) {
+        disp_beep();
+    }
+    return key != di_key_cancel;
+}
+
+void converse(call& line) {
+    const std::string partner = line.partner();
+    show_title("Conversation with " + partner + " - Cancel ends it");
+    transcript said;
+    bool ended = false;
+    for (std::string typed;;) {
+        ended = line.has_ended();
+        while (const auto heard = line.next_line()) said.add(partner, *heard);
+        if (ended || !take_key(line, typed, said)) break;
+    }
+    calls.clear();
+    if (!ended) return;
+    // On the message line, since a box would hide the last words.
+    info_str(partner + " has ended the conversation");
+    disp_refresh(std_win);
+    press_return(nullptr);
+}
+
+void call_a_user() {
+    show_title("Conversation");
+    const std::string user = get_full_name(ask("User to talk to:", utab_user_bytes));
+    bool is_there = false;
+    for (const utab_entry& session : other_terminal_sessions()) {
+        if (session.user != user || !calls.empty()) continue;
+        is_there = true;
+        if (auto made = call::ring(session, user_name)) calls.push_back(std::move(made));
+    }
+    if (calls.empty()) fail(user + (is_there ? " can't be called now" : " is not working at another terminal"));
+    disp_text(std_win, 0, question_row + 2, 0, "Waiting for " + user + " to answer");
+    std::optional<bool> accepted;
+    if (!wait_until([&] { return (accepted = calls.front()->accepted()).has_value(); })) fail(user + " has not answered");
+    if (!*accepted) fail(user + " has refused the conversation");
+    converse(*calls.front());
+}
+
+void tell_everybody() {
+    show_title("Notice to all users");
+    const std::string notice = conv_notice_mark + ask("Notice:", longest_conv_text - 1);
+    for (const utab_entry& session : other_terminal_sessions())
+        if (auto made = call::ring(session, notice)) calls.push_back(std::move(made));
+    if (calls.empty()) fail("Nobody is working at another terminal");
+    const std::size_t rung = calls.size();
+    const bool all_have_it = wait_until([] {
+        std::erase_if(calls, [](const auto& one) { return one->request_was_read(); });
+        return calls.empty();
+    });
+    if (!all_have_it) fail(text_format("The notice has reached %zu of %zu sessions", rung - calls.size(), rung));
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const bool to_all = argc == 2 && std::string_view(argv[1]) == "-a";
+    if (argc > 1 && !to_all) {
+        std::fputs("Usage: zorwrite [-a]\n", stderr);
+        return EXIT_FAILURE;
+    }
+    hooks.tidy_up = end_program;
+    di_install_hooks();
+    zor_ctrl();
+    zor_user();
+    init_disp_int();
+    if (!di_get_std_win()) return EXIT_FAILURE;
+    zor_utab("zorwrite", "");
+    if (to_all) {
+        tell_everybody();
+    } else if (auto answered = call::answer()) {
+        calls.push_back(std::move(answered));
+        converse(*calls.front());
+    } else {
+        call_a_user();
+    }
+    tidy_up(EXIT_SUCCESS);
+}

@@ -1,0 +1,97 @@
+// Users who talk through zorwrite: ann at her mail desk, bob in a 4GL screen.
+#include <gtest/gtest.h>
+#include <sys/msg.h>
+
+#include <csignal>
+
+#include "display/process/conversation_queue.h"
+#include "tests/mail/mail_site.h"
+
+namespace {
+
+struct conversations : testing::Test {
+    mail_site site;
+
+    conversations() {
+        site.compile("order", "PROCEDURE main\n  LOCAL FIELD item TYPE ALPHA(10)\n  DISPLAY \"Item\" @ 3,1\n  ACCEPT item @ 3,10\nEND-PROCEDURE\n");
+    }
+    struct clerk : user_terminal {
+        clerk(const mail_site& site, const std::string& user) : user_terminal(site, user, {"zorspl", "order"}) { wait_for("Item"); }
+    };
+    struct caller : user_terminal {
+        caller(const mail_site& site, const std::string& user, const std::string& called) : user_terminal(site, user, {"zorwrite"}) {
+            wait_for("User to talk to:");
+            type(called + "\r");
+        }
+    };
+    static bool has_queue(const terminal& called) { return conversation_queue(called.process()) >= 0; }
+};
+
+TEST_F(conversations, lines_go_both_ways_until_one_side_cancels) {
+    clerk bob(site, "bob");
+    bob.type("nut");
+    bob.wait_for("nut");
+    caller ann(site, "ann", "bob");
+    bob.wait_for("Request for conversation from ann");
+    msqid_ds queue{};
+    ASSERT_EQ(msgctl(conversation_queue(bob.process()), IPC_STAT, &queue), 0);
+    EXPECT_EQ(queue.msg_perm.mode & 0777, 0600);
+    bob.type("y");
+    bob.wait_for("Conversation with ann");
+    ann.wait_for("Conversation with bob");
+    bob.type("Half a li");
+    ann.type("Lunchx\b?\r");
+    bob.wait_for("ann: Lunch?");
+    bob.type("ne\r");
+    ann.wait_for("bob: Half a line");
+    ann.type("Bye\r" + keys::cancel);
+    EXPECT_EQ(ann.wait_for_end(), 0);
+    EXPECT_FALSE(has_queue(bob));
+    bob.wait_for("ann has ended the conversation");
+    EXPECT_GE(bob.find("ann: Bye").row, 0);
+    bob.type("\r");
+    bob.wait_for("nut");
+}
+
+TEST_F(conversations, the_desk_refuses_or_accepts_and_outlives_a_killed_caller) {
+    mail_desk ann(site, "ann");
+    caller refused(site, "bob", "ann");
+    ann.wait_for("Request for conversation from bob - accept (Y/N)?");
+    ann.type("x\rN\r");
+    refused.wait_for("ann has refused the conversation");
+    EXPECT_FALSE(has_queue(ann));
+
+    caller carl(site, "carl", "ann");
+    ann.wait_for("Request for conversation from carl");
+    ann.type("Y\r");
+    ann.wait_for("Conversation with carl");
+    ann.type("Hello\r");
+    carl.wait_for("ann: Hello");
+    kill(carl.process(), SIGKILL);
+    carl.wait_for_end();
+    ann.wait_for("carl has ended the conversation");
+    EXPECT_FALSE(has_queue(ann));
+    ann.type("\r");
+    ann.wait_for("Appointments");
+}
+
+TEST_F(conversations, a_notice_reaches_every_other_terminal) {
+    mail_desk ann(site, "ann");
+    clerk bob(site, "bob");
+    user_terminal carl(site, "carl", {"zorwrite", "-a"});
+    carl.wait_for("Notice:");
+    carl.type("Backup at six\r");
+    ann.wait_for("Backup at six");
+    bob.wait_for("Backup at six");
+    EXPECT_EQ(carl.wait_for_end(), 0);
+    EXPECT_FALSE(has_queue(ann) || has_queue(bob));
+}
+
+TEST_F(conversations, nobody_calls_himself_or_an_absent_user) {
+    caller ann(site, "ann", "ann");
+    ann.wait_for("ann is not working at another terminal");
+    ann.type("\r");
+    EXPECT_EQ(ann.wait_for_end(), 1);
+}
+
+}  // namespace
