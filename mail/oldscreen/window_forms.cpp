@@ -85,7 +85,8 @@ int in_window(window_border border, const window_place& place, text_table texts,
 
 // --- boxes and pop-up menus ---
 
-int get_messagebox(const window_place& place, text_table texts, menu_table buttons, const menu_handler& handler, int current) {
+int get_messagebox(const window_place& place, text_table texts, menu_table buttons,
+                   const menu_handler& handler, int current) {
     return in_window(single_border, place, texts, [&](WINDOW* window) {
         return run_menu(window, buttons, true, wget_mode, handler, current, is_answer);
     });
@@ -95,7 +96,8 @@ static int standard_box(std::string_view text, std::initializer_list<const char*
     constexpr int rows = 6, button_row = 5, margins = 4, longest = 80;
     need_screen();
     std::string shown(text.substr(0, static_cast<std::size_t>(std::min(longest, COLS - margins))));
-    std::ranges::replace_if(shown, [](unsigned char c) { return c < ' '; }, ' ');
+    std::ranges::replace_if(
+        shown, [](unsigned char c) { return c < ' '; }, ' ');
     std::vector<menu_option> buttons;
     int narrowest = 1;  // that has the buttons between its borders
     for (const char* label : labels) {
@@ -103,7 +105,8 @@ static int standard_box(std::string_view text, std::initializer_list<const char*
         narrowest += prompt_len(label) + 1;
     }
     const form_text texts[] = {{2, 2, A_DIM, shown}};
-    const int cols = std::max(static_cast<int>(shown.size()) + margins, narrowest - (labels.size() > 1 ? 2 : 0));
+    const int cols =
+        std::max(static_cast<int>(shown.size()) + margins, narrowest - (labels.size() > 1 ? 2 : 0));
     return get_messagebox({rows, cols}, texts, buttons, {}, current);
 }
 
@@ -124,8 +127,10 @@ int wget_popup(WINDOW* window, menu_table options, const menu_handler& handler, 
     return run_menu(window, options, false, wget_option, handler, current, is_answer);
 }
 
-int get_popup(const window_place& place, text_table texts, menu_table options, const menu_handler& handler, int current) {
-    return in_window(double_border, place, texts, [&](WINDOW* window) { return wget_popup(window, options, handler, current); });
+int get_popup(const window_place& place, text_table texts, menu_table options, const menu_handler& handler,
+              int current) {
+    return in_window(double_border, place, texts,
+                     [&](WINDOW* window) { return wget_popup(window, options, handler, current); });
 }
 
 // --- forms ---
@@ -134,7 +139,8 @@ int default_form_proc(WINDOW* window, field_table fields, int choice) {
     return choice == 1 ? wget_screen(window, fields, false) : choice;
 }
 
-int wget_form(WINDOW* window, field_table fields, menu_table options, const form_handler& handler, form_mode mode) {
+int wget_form(WINDOW* window, field_table fields, menu_table options, const form_handler& handler,
+              form_mode mode) {
     const kept_places kept(fields);
     centre_fields(window, fields);
     if (mode == form_menu_first) {
@@ -143,20 +149,25 @@ int wget_form(WINDOW* window, field_table fields, menu_table options, const form
         wget_screen(window, fields, mode == form_input_first);
     }
     if (mode == form_input_only) return key_escape;
-    const menu_loop from_the_first = [](WINDOW* in, menu_table table, int, bool first) { return wget_mode(in, table, 0, first); };
+    const menu_loop from_the_first = [](WINDOW* in, menu_table table, int, bool first) {
+        return wget_mode(in, table, 0, first);
+    };
     const auto handle = [&](int choice) { return handler ? handler(window, fields, choice) : choice; };
     return run_menu(window, options, true, from_the_first, handle, 0, [](int result) {
         return result == 0 || result == key_escape || result == key_select || result == key_finish;
     });
 }
 
-int get_form(const window_place& place, text_table texts, field_table fields, menu_table options, const form_handler& handler, form_mode mode) {
-    return in_window(double_border, place, texts, [&](WINDOW* window) { return wget_form(window, fields, options, handler, mode); });
+int get_form(const window_place& place, text_table texts, field_table fields, menu_table options,
+             const form_handler& handler, form_mode mode) {
+    return in_window(double_border, place, texts,
+                     [&](WINDOW* window) { return wget_form(window, fields, options, handler, mode); });
 }
 
 // --- lists ---
 
-static int run_review(WINDOW* window, menu_table options, menu_loop choose, const menu_handler& handler, bool stop_on_select) {
+static int run_review(WINDOW* window, menu_table options, menu_loop choose, const menu_handler& handler,
+                      bool stop_on_select) {
     return run_menu(window, options, false, choose, handler, 0, [=](int result) {
         return result == key_escape || (stop_on_select && (result == 0 || result == key_select));
     });
@@ -170,7 +181,8 @@ int wget_review_arrow(WINDOW* window, menu_table options, const menu_handler& ha
     return run_review(window, options, wget_mode_arrow, handler, stop_on_select);
 }
 
-int get_review(const window_place& place, text_table texts, menu_table options, const review_layout& layout, const review_line& line, const menu_handler& handler, bool stop_on_select) {
+int get_review(const window_place& place, text_table texts, menu_table options, const review_layout& layout,
+               const review_line& line, const menu_handler& handler, bool stop_on_select) {
     return in_window(double_border, place, texts, [&](WINDOW* window) {
         auto outer = rev_save();
         start_rev_array(window, layout.first_row, layout.last_row, layout.elements, line);
@@ -181,12 +193,15 @@ int get_review(const window_place& place, text_table texts, menu_table options, 
     });
 }
 
-int get_mc_review(const window_place& place, text_table texts, menu_table options, const mc_rev_layout& layout, int page, bool last, const mc_review_line& line, const menu_handler& handler, bool stop_on_select) {
+int get_mc_review(const window_place& place, text_table texts, menu_table options,
+                  const mc_rev_layout& layout, int page, bool last, const mc_review_line& line,
+                  const menu_handler& handler, bool stop_on_select) {
     return in_window(double_border, place, texts, [&](WINDOW* window) {
         auto outer = mc_rev_save();
-        start_mc_rev_array(window_list_host(window), layout, [&](bool current, int subscript, int row, int col, di_window*) {
-            line(current, subscript, row, col, window);
-        });
+        start_mc_rev_array(window_list_host(window), layout,
+                           [&](bool current, int subscript, int row, int col, di_window*) {
+                               line(current, subscript, row, col, window);
+                           });
         mc_rev_disp_scr(page, last);
         const int result = wget_review_arrow(window, options, handler, stop_on_select);
         mc_rev_restore(std::move(outer));
@@ -194,7 +209,8 @@ int get_mc_review(const window_place& place, text_table texts, menu_table option
     });
 }
 
-int get_o2m_review(const window_place& place, text_table texts, menu_table options, o2m_rev_ctl& review, int element, const menu_handler& handler, bool stop_on_select) {
+int get_o2m_review(const window_place& place, text_table texts, menu_table options, o2m_rev_ctl& review,
+                   int element, const menu_handler& handler, bool stop_on_select) {
     return in_window(double_border, place, texts, [&](WINDOW* window) {
         o2m_rev_ctl* outer = save_o2m_array();
         review.host = window_list_host(window);
@@ -209,8 +225,8 @@ bool move_review(int key) {
     switch (key) {
         case key_down: rev_next_line(); break;
         case key_up: rev_prev_line(); break;
-        case key_finish: rev_next_scr(true); break;
-        case key_back: rev_prev_scr(true); break;
+        case key_finish: rev_next_scr(false); break;
+        case key_back: rev_prev_scr(false); break;
         case key_mouse_pressed:
         case key_mouse_released: rev_mouse(); break;
         default: return false;

@@ -63,14 +63,16 @@ std::unique_ptr<call> call::answer() {
     const pid_t caller = live_caller(queue, getppid());
     if (!caller) return nullptr;
     // The parent has not read this one, since it was starting this program. A notice goes back for it.
-    if (const auto request = receive_conv_msg(queue, conv_request); request && request->starts_with(conv_notice_mark)) {
+    if (const auto request = receive_conv_msg(queue, conv_request);
+        request && request->starts_with(conv_notice_mark)) {
         send_conv_msg(queue, conv_request, *request);
         return nullptr;
     }
     if (!send_conv_msg(queue, conv_answer, conv_accepted)) return nullptr;
     const std::vector<utab_entry> sessions = all_sessions();
     const auto session = std::ranges::find(sessions, caller, &utab_entry::pid);
-    auto made = std::make_unique<call>(queue, false, caller, session == sessions.end() ? "caller" : session->user);
+    auto made =
+        std::make_unique<call>(queue, false, caller, session == sessions.end() ? "caller" : session->user);
     made->talking = true;
     return made;
 }
@@ -114,6 +116,7 @@ std::optional<std::string> call::next_line() const {
 }
 
 bool call::has_ended() {
-    if (receive_conv_msg(queue, conv_end) || !state_of(queue) || !process_exists(partner_process)) talking = false;
+    if (receive_conv_msg(queue, conv_end) || !state_of(queue) || !process_exists(partner_process))
+        talking = false;
     return !talking;
 }

@@ -14,14 +14,14 @@ std::vector<utab_entry> other_terminal_sessions();
 
 class call {
   public:
-    // Makes the session's queue, puts the request there and signals it. Null when the session takes no notices
-    // or somebody else is calling it.
+    // Makes the session's queue, puts the request there and signals it. Null when the session takes no
+    // notices or somebody else is calling it.
     static std::unique_ptr<call> ring(const utab_entry& session, std::string_view request);
     // Accepts the call that waits for this program's parent; null when there is none.
     static std::unique_ptr<call> answer();
 
     call(int queue_id, bool calling, pid_t process, std::string name);  // for these two
-    ~call();  // hangs up
+    ~call();                                                            // hangs up
     call(const call&) = delete;
     call& operator=(const call&) = delete;
 

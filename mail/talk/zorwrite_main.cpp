@@ -1,5 +1,5 @@
-// zorwrite [-a]: a conversation with a user at another terminal, or with -a one line to all of them. A session
-// whose user accepts a call starts this program too, which then answers.
+// zorwrite [-a]: a conversation with a user at another terminal, or with -a one line to all of them. A
+// session whose user accepts a call starts this program too, which then answers.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -79,11 +79,13 @@ class transcript {
     void add(const std::string& speaker, const std::string& line) {
         const std::size_t width = std_win->width - 1;
         std::string text = speaker + ": " + line;
-        std::ranges::replace_if(text, [](unsigned char c) { return c < ' '; }, ' ');
+        std::ranges::replace_if(
+            text, [](unsigned char c) { return c < ' '; }, ' ');
         for (std::size_t at = 0; at < text.size(); at += width) rows.push_back(text.substr(at, width));
         while (std::ssize(rows) > std::max(typing_row() - 1 - first_line_row, 1)) rows.pop_front();
         int row = first_line_row;
-        for (const std::string& shown : rows) disp_text_sz(std_win, 0, row++, 0, shown, static_cast<int>(width));
+        for (const std::string& shown : rows)
+            disp_text_sz(std_win, 0, row++, 0, shown, static_cast<int>(width));
     }
 
   private:
@@ -135,10 +137,12 @@ void call_a_user() {
         is_there = true;
         if (auto made = call::ring(session, user_name)) calls.push_back(std::move(made));
     }
-    if (calls.empty()) fail(user + (is_there ? " can't be called now" : " is not working at another terminal"));
+    if (calls.empty())
+        fail(user + (is_there ? " can't be called now" : " is not working at another terminal"));
     disp_text(std_win, 0, question_row + 2, 0, "Waiting for " + user + " to answer");
     std::optional<bool> accepted;
-    if (!wait_until([&] { return (accepted = calls.front()->accepted()).has_value(); })) fail(user + " has not answered");
+    if (!wait_until([&] { return (accepted = calls.front()->accepted()).has_value(); }))
+        fail(user + " has not answered");
     if (!*accepted) fail(user + " has refused the conversation");
     converse(*calls.front());
 }
@@ -154,7 +158,8 @@ void tell_everybody() {
         std::erase_if(calls, [](const auto& one) { return one->request_was_read(); });
         return calls.empty();
     });
-    if (!all_have_it) fail(text_format("The notice has reached %zu of %zu sessions", rung - calls.size(), rung));
+    if (!all_have_it)
+        fail(text_format("The notice has reached %zu of %zu sessions", rung - calls.size(), rung));
 }
 
 }  // namespace

@@ -13,13 +13,19 @@ struct conversations : testing::Test {
     mail_site site;
 
     conversations() {
-        site.compile("order", "PROCEDURE main\n  LOCAL FIELD item TYPE ALPHA(10)\n  DISPLAY \"Item\" @ 3,1\n  ACCEPT item @ 3,10\nEND-PROCEDURE\n");
+        site.compile("order",
+                     "PROCEDURE main\n  LOCAL FIELD item TYPE ALPHA(10)\n  DISPLAY \"Item\" @ 3,1\n  ACCEPT "
+                     "item @ 3,10\nEND-PROCEDURE\n");
     }
     struct clerk : user_terminal {
-        clerk(const mail_site& site, const std::string& user) : user_terminal(site, user, {"zorspl", "order"}) { wait_for("Item"); }
+        clerk(const mail_site& site, const std::string& user)
+            : user_terminal(site, user, {"zorspl", "order"}) {
+            wait_for("Item");
+        }
     };
     struct caller : user_terminal {
-        caller(const mail_site& site, const std::string& user, const std::string& called) : user_terminal(site, user, {"zorwrite"}) {
+        caller(const mail_site& site, const std::string& user, const std::string& called)
+            : user_terminal(site, user, {"zorwrite"}) {
             wait_for("User to talk to:");
             type(called + "\r");
         }

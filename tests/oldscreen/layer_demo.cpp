@@ -37,8 +37,12 @@ static std::string messages() {
 
 static std::string menu(int (*choose)(WINDOW*, menu_table, int, bool)) {
     security = 3;
-    menu_option options[] = {{0, 0, "Secret", "", 5}, {0, 0, "file", "Files it"}, {0, 0, "Find"}, {0, 0, "Co&py && go"}, {23, 9, "Quit"}};
-    return to_string(choose(stdscr, options, 0, true));
+    menu_option options[] = {{0, 0, "Secret", "", 5},
+                             {0, 0, "file", "Files it"},
+                             {0, 0, "Find"},
+                             {0, 0, "Co&py && go"},
+                             {23, 9, "Quit"}};
+    return to_string(choose(stdscr, menu_table(options), 0, true));
 }
 
 static std::string form() {
@@ -60,7 +64,8 @@ static std::string list() {
     std::vector<int> items = {0, 1, 2, 3, 4, 5, 6};
     menu_option options[] = {{6, 3, "Take"}, {6, 10, "Remove"}};
     const auto line = [&](int subscript, int row, WINDOW* window) {
-        wdisplay(window, 0, window->beg_row + row, window->beg_col + 3, "item " + to_string(items.at(subscript)));
+        wdisplay(window, 0, window->beg_row + row, window->beg_col + 3,
+                 "item " + to_string(items.at(subscript)));
     };
     int taken = -1;
     const auto handle = [&](int choice) {
@@ -77,17 +82,20 @@ static std::string browser() {
     static const file_type types[] = {{"^[~.]?*", "All Files (*)"}, {"#P*", "Spool Files (#P*)"}};
     static browse_request request{.types = types};
     const int result = file_browser(request);
-    return to_string(result) + " " + request.directory.substr(request.directory.rfind('/')) + " " + request.file;
+    message_box("Chosen: " + request.directory.substr(request.directory.rfind('/')) + "/" + request.file);
+    return to_string(result);
 }
 
 static std::string stacked() {
-    const int lower = WL_create_win(single_border, 5, 20, 2, 2), middle = WL_create_win(single_border, 5, 20, 3, 4);
+    const int lower = WL_create_win(single_border, 5, 20, 2, 2),
+              middle = WL_create_win(single_border, 5, 20, 3, 4);
     const int upper = WL_create_win(double_border, 5, 20, 4, 6);
     WL_destroy_win(middle);
     clr_ft(WL_get_win(upper), 6, 7);
     get_char(WL_get_win(upper));
     WL_destroy_win(upper);
-    return to_string(WL_create_win(no_border, 1, 1, 9, 0) - lower) + " " + to_string(WL_create_win(no_border, 1, 81, 0, 0));
+    return to_string(WL_create_win(no_border, 1, 1, 9, 0) - lower) + " " +
+           to_string(WL_create_win(no_border, 1, 81, 0, 0));
 }
 
 int main(int, char** arguments) {

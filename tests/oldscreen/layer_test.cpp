@@ -12,11 +12,14 @@ const std::string f1 = "\33OP", f2 = "\33OQ", f3 = "\33OR", f4 = "\33OS", f6 = "
 using keys::cancel, keys::down, keys::left, keys::right, keys::up;
 
 struct scene : terminal {
-    scene(const screen_program& site, const std::string& name, std::map<std::string, std::string> environment = {})
-        : terminal({"env", "-C", site.directory, layer_demo_path, name}, {.environment = at_site(site, environment)}) {
-        wait_for("#0 ready.");
+    scene(const screen_program& site, const std::string& name,
+          std::map<std::string, std::string> environment = {})
+        : terminal({"env", "-C", site.directory, layer_demo_path, name},
+                   {.environment = at_site(site, environment)}) {
+        wait_for("#0");
     }
-    static std::map<std::string, std::string> at_site(const screen_program& site, std::map<std::string, std::string> own) {
+    static std::map<std::string, std::string> at_site(const screen_program& site,
+                                                      std::map<std::string, std::string> own) {
         own.insert({{"TALVEN", site.installation}, {"DISPLAY", ""}, {"SHELL", "/bin/sh"}});
         return own;
     }
@@ -36,18 +39,34 @@ TEST_F(old_screens, keys_give_these_results) {
         const char* scene;
         std::vector<std::pair<std::string, std::string>> rounds;
     } cases[] = {
-        {"field", {{"ab\bc\r", "2 ac"}, {"\r", "0 -"}, {"x\t", "1 x"}, {f1, "-2 -"}, {"N" + f11, "8 Nld text"}, {"12345678901\r", "10 1234567890"}, {f2 + "\rz\r", "1 z"}, {f2 + cancel, "-5 -"}}},
+        {"field",
+         {{"ab\bc\r", "2 ac"},
+          {"\r", "0 -"},
+          {"x\t", "1 x"},
+          {f1, "-2 -"},
+          {"N" + f11, "8 Nld text"},
+          {"12345678901\r", "10 1234567890"},
+          {f2 + "\rz\r", "1 z"},
+          {f2 + cancel, "-5 -"}}},
         {"timed", {{"", "-21"}}},
-        {"bar", {{"\r", "1"}, {left + "\r", "4"}, {"p", "3"}, {"f\r", "2"}, {"s\r", "1"}, {"    \r", "1"}, {down, "-8"}, {f4, "-4"}}},
+        {"bar",
+         {{"\r", "1"},
+          {left + "\r", "4"},
+          {"p", "3"},
+          {"f\r", "2"},
+          {"s\r", "1"},
+          {"    \r", "1"},
+          {down, "-8"},
+          {f4, "-4"}}},
         {"block", {{down + "\r", "4"}, {right + down + "\r", "2"}, {left + "\r", "4"}, {f1, "-2"}}},
         {"arrow", {{"\r", "-3"}, {"f", "1"}, {"z" + right, "-9"}}},
         {"box", {{"\r", "1"}, {"y", "0"}, {cancel, "-1"}}},
         {"form",
          {{"Ann  \rRome\r\ra", "0 Ann,Rome,7 2"},
           {"Bob\r" + f2 + "8\ra", "0 Bob,Paris,8 2"},
-          {"Al\r" + up + "Cy\rOslo" + f4 + "a", "0 Cy,Oslo,7 2"},         // back over the hidden field
-          {"Di" + f4 + "Bern\r\ra", "0 Di,Bern,7 2"},                     // the finish stops at a missing entry
-          {"Ed\rUlm\r\rc" + up + "9\r", "0 Ed,Ulm,9 2"}}},                // up wraps when correcting
+          {"Al\r" + up + "Cy\rOslo" + f4 + "a", "0 Cy,Oslo,7 2"},  // back over the hidden field
+          {"Di" + f4 + "Bern\r\ra", "0 Di,Bern,7 2"},              // the finish stops at a missing entry
+          {"Ed\rUlm\r\rc" + up + "9\r", "0 Ed,Ulm,9 2"}}},         // up wraps when correcting
         {"list", {{down + down + down + "t", "3"}, {f4 + f4 + "t", "6"}, {down + "rt", "2"}}},
     };
     for (const auto& one : cases) {
@@ -67,6 +86,7 @@ TEST_F(old_screens, a_finish_after_typing_comes_with_the_next_field) {
 TEST_F(old_screens, without_single_keystrokes_a_hot_letter_only_moves) {
     scene user(site, "bar", {{"ZORSINGLEKEY", "n"}});
     user.wait_for("Files it");
+    user.wait_for("Quit");
     EXPECT_EQ(user.line(21), "        File Find Copy & go");
     EXPECT_TRUE(user.at(21, 8).reverse);
     user.expect("p" + right + "\r", "4");
@@ -105,7 +125,8 @@ TEST_F(old_screens, a_lost_terminal_ends_the_program) {
 
 TEST_F(old_screens, windows_beneath_a_removed_one_come_back_and_handles_stay) {
     scene user(site, "stacked");
-    user.wait_until([&] { return user.at(3, 4).character == " " && user.at(8, 6).character != " "; }, "two windows");
+    user.wait_until([&] { return user.at(3, 4).character == " " && user.at(8, 6).character != " "; },
+                    "two windows");
     EXPECT_NE(user.at(5, 6).character, " ");  // the border of the cleared rows
     user.expect("\r", "1 -1");
 }
@@ -115,7 +136,8 @@ TEST_F(old_screens, a_list_keeps_its_borders_and_marker_when_a_row_is_removed) {
     user.wait_for("item 2");
     const std::string border = user.at(5, 0).character, marker = user.at(3, 1).character;
     user.type(down + "r");
-    user.wait_until([&] { return user.text(5, 2, 6) == "item 3" && user.at(4, 1).character == marker; }, "the rows");
+    user.wait_until([&] { return user.text(5, 2, 6) == "item 3" && user.at(4, 1).character == marker; },
+                    "the rows");
     EXPECT_NE(marker, " ");
     EXPECT_EQ(user.at(3, 1).character, " ");
     EXPECT_EQ(user.text(4, 2, 6), "item 2");
@@ -132,7 +154,8 @@ TEST_F(old_screens, the_browser_walks_filters_and_refuses) {
     EXPECT_LT(user.find("inner/").row, user.find("#P0001").row);
     EXPECT_LT(user.find("A.enq").row, user.find("b.txt").row);
     EXPECT_EQ(user.find(".hidden").row, -1);
-    EXPECT_TRUE(std::regex_search(user.line(user.find("b.txt").row), std::regex(R"(b\.txt +\w+ +\d+ \d\d:\d\d +5)")));
+    EXPECT_TRUE(
+        std::regex_search(user.line(user.find("b.txt").row), std::regex(R"(b\.txt +\w+ +\d+ \d\d:\d\d +5)")));
     user.type("da b\r");
     user.wait_for("Spaces are not allowed in the directory name");
     user.type("\r" + cancel + "t" + down + "\r");
@@ -142,7 +165,7 @@ TEST_F(old_screens, the_browser_walks_filters_and_refuses) {
     user.type("\rtxt\ra");
     user.wait_for("User Defined Extension (*.txt)");
     user.type(down + down + "\r");
-    user.wait_until([&] { return user.bytes().find("b.txt.") != std::string::npos; }, "the result");
+    user.wait_for("Chosen: /sub dir/b.txt");
 }
 
 TEST_F(old_screens, commands_are_paged_and_the_screen_comes_back) {
@@ -150,13 +173,15 @@ TEST_F(old_screens, commands_are_paged_and_the_screen_comes_back) {
     scene user(site, "field", {{"ZORCMND", "commands"}});
     user.type("ab" + f3);
     user.wait_for("Counts");
+    user.wait_for("Command");
     EXPECT_EQ(user.find("secret").row, -1);
     EXPECT_EQ(user.find("Shell"), (terminal::position{4, 2}));
     user.type("\r");
     user.wait_for("PRESS <RETURN> - MORE TO COME");
     EXPECT_EQ(user.line(22), "23");
     user.type("\r");
-    user.wait_until([&] { return user.line(6) == "30" && user.line(23).ends_with("PRESS <RETURN>"); }, "the last page");
+    user.wait_until([&] { return user.line(6) == "30" && user.line(23).ends_with("PRESS <RETURN>"); },
+                    "the last page");
     user.type("\r");
     user.wait_for("abd text");
     user.wait_for("Type a name");
