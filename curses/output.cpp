@@ -170,6 +170,7 @@ void beep() {
     if (_batched || _no_output) return;
     if (x_windows) return x_beep();
     const char* bell = cur_term ? cur_term->str("bel") : nullptr;
+    if (!bell && cur_term) bell = cur_term->str("flash");
     put_string(bell ? bell : "\a");
     flush_terminal();
 }

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "curses/curses.h"
+#include "curses/extras.h"
 
 namespace {
 
@@ -90,6 +90,22 @@ TEST(windows, subwindows_share_cells_and_change_ranges) {
     EXPECT_EQ(text(w.get(), 1), "  yx      ");
     delwin(sub);
     EXPECT_EQ(text(w.get(), 1), "  yx      ");
+}
+
+TEST(windows, a_line_is_inserted_and_the_rest_cleared_in_windows_and_subwindows) {
+    auto w = window(3, 4);
+    waddstr(w.get(), "abcdefghijkl");
+    WINDOW* inner = subwin(w.get(), 3, 2, 0, 1);
+    const auto all = [&] { return text(w.get(), 0) + '|' + text(w.get(), 1) + '|' + text(w.get(), 2); };
+    winsertln(inner);
+    EXPECT_EQ(all(), "a  d|ebch|ifgl");
+    wmove(w.get(), 1, 2);
+    winsertln(w.get());
+    EXPECT_EQ(all(), "a  d|    |ebch");
+    EXPECT_EQ(text(inner, 2), "bc");
+    wmove(w.get(), 0, 1);
+    wclrtobot(w.get());
+    EXPECT_EQ(all(), "a   |    |    ");
 }
 
 TEST(windows, overwrite_copies_what_both_cover) {

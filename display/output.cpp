@@ -150,6 +150,7 @@ void disp_flush() {
 }
 
 void disp_beep() {
+    if (own_screens) return beep();
     if (_batched || _no_output) return;
     if (x_windows) return x_beep();
     slave_off();

@@ -14,7 +14,7 @@ struct settings : installation {
     }
     void TearDown() override {
         umask(mask);
-        for (const char* name : {"ZORDECPT", "ZORMONTHS", "ZORTIMEOUT"}) unsetenv(name);
+        for (const char* name : {"ZORDECPT", "ZORMONTHS", "ZORTIMEOUT", "ZORSINGLEKEY"}) unsetenv(name);
         record.assign(sysctrl_bytes, '\0');
         record[ctrl_dec_point] = '.';
         load();
@@ -45,7 +45,10 @@ TEST_F(settings, zero_bytes_keep_the_defaults_and_unknown_letters_the_safe_choic
 TEST_F(settings, the_environment_overrides_the_control_file) {
     record[ctrl_dec_point] = ',';
     record[ctrl_high_char] = '\xC8';
+    record[ctrl_single_keystroke] = 'N';
     load();
+    EXPECT_FALSE(_single_keystroke);
+    setenv("ZORSINGLEKEY", "y", 1);
     EXPECT_EQ((std::string{dec_point, punctuation}), ",.");
     EXPECT_EQ(_high_char, 200);
     setenv("ZORDECPT", ".", 1);
@@ -54,6 +57,7 @@ TEST_F(settings, the_environment_overrides_the_control_file) {
     load();
     EXPECT_EQ((std::string{dec_point, punctuation}), ".,");
     EXPECT_EQ(monthnames, (std::array<std::string, 12>{"Jan", "Feb", "", "Apr"}));
+    EXPECT_TRUE(_single_keystroke);
     EXPECT_EQ(input_timeout, 15);
     input_timeout = 0;
 }

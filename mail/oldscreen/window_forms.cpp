@@ -93,20 +93,19 @@ int get_messagebox(const window_place& place, text_table texts, menu_table butto
 }
 
 static int standard_box(std::string_view text, std::initializer_list<const char*> labels, int current) {
-    constexpr int rows = 6, button_row = 5, margins = 4, longest = 80;
+    constexpr int rows = 6, button_row = 5, margins = 4, narrowest = 6, longest = 80;
     need_screen();
     std::string shown(text.substr(0, static_cast<std::size_t>(std::min(longest, COLS - margins))));
     std::ranges::replace_if(
         shown, [](unsigned char c) { return c < ' '; }, ' ');
     std::vector<menu_option> buttons;
-    int narrowest = 1;  // that has the buttons between its borders
+    int row_of_buttons = -1;
     for (const char* label : labels) {
         buttons.push_back({.row = button_row, .text = label});
-        narrowest += prompt_len(label) + 1;
+        row_of_buttons += prompt_len(label) + 1;
     }
     const form_text texts[] = {{2, 2, A_DIM, shown}};
-    const int cols =
-        std::max(static_cast<int>(shown.size()) + margins, narrowest - (labels.size() > 1 ? 2 : 0));
+    const int cols = std::max({static_cast<int>(shown.size()) + margins, narrowest, row_of_buttons});
     return get_messagebox({rows, cols}, texts, buttons, {}, current);
 }
 
