@@ -8,6 +8,7 @@
 #include <csignal>
 #include <utility>
 
+#include "display/display.h"
 #include "lib/site/session_notices.h"
 
 static std::vector<utab_entry> all_sessions() {
@@ -62,10 +63,10 @@ std::unique_ptr<call> call::answer() {
     const int queue = conversation_queue(getppid());
     const pid_t caller = live_caller(queue, getppid());
     if (!caller) return nullptr;
-    // The parent has not read this one, since it was starting this program. A notice goes back for it.
+    // What came while the parent was starting this program is still there, and may be only a notice.
     if (const auto request = receive_conv_msg(queue, conv_request);
         request && request->starts_with(conv_notice_mark)) {
-        send_conv_msg(queue, conv_request, *request);
+        message_str(request->substr(1));
         return nullptr;
     }
     if (!send_conv_msg(queue, conv_answer, conv_accepted)) return nullptr;

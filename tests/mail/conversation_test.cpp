@@ -14,7 +14,7 @@ struct conversations : testing::Test {
 
     conversations() {
         site.compile("order",
-                     "PROCEDURE main\n  LOCAL FIELD item TYPE ALPHA(10)\n  DISPLAY \"Item\" @ 3,1\n  ACCEPT "
+                     "PROCEDURE main\n  LOCAL FIELD item PIC X(10)\n  DISPLAY \"Item\" @ 3,1\n  ACCEPT "
                      "item @ 3,10\nEND-PROCEDURE\n");
     }
     struct clerk : user_terminal {
