@@ -101,3 +101,16 @@ void store_zor_user_info(const user_entry& entry) {
     }
     user_comment = entry.comment;
 }
+
+std::string get_full_name(const std::string& name) {
+    if (name.empty() || getpwnam(name.c_str())) return name;
+    if (talvendir.empty()) get_talven();
+    std::string completed;
+    std::ifstream file(talvenlib + "zoruser");
+    for (std::string line; std::getline(file, line);) {
+        const std::string registered = line.substr(0, line.find(':'));
+        if (registered == name) return name;
+        if (completed.empty() && registered.starts_with(name)) completed = registered;
+    }
+    return completed.empty() ? name : completed;
+}

@@ -1,0 +1,58 @@
+#include "lib/site/session_notices.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "lib/piped_child.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+
+namespace fs = std::filesystem;
+
+static fs::path proc_file(pid_t process, const char* name) {
+    return fs::path("/proc") / std::to_string(process) / name;
+}
+
+static bool is_session(pid_t process) {
+    const auto table = read_session_table();
+    return process > 1 && table && std::ranges::find(*table, process, &utab_entry::pid) != table->end();
+}
+
+static bool catches(pid_t process, int signal_number) {
+    constexpr std::string_view label = "SigCgt:";
+    std::ifstream status(proc_file(process, "status"));
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(label))
+            return std::strtoull(line.c_str() + label.size(), nullptr, 16) >> (signal_number - 1) & 1;
+    return false;
+}
+
+// Also a program that a newer one has replaced since it was started.
+static bool is_own_program(std::string program) {
+    constexpr std::string_view replaced = " (deleted)";
+    if (program.ends_with(replaced)) program.resize(program.size() - replaced.size());
+    std::error_code error;
+    return fs::equivalent(program, talvenbin + fs::path(program).filename().string(), error);
+}
+
+bool takes_notices(pid_t process, int signal_number) {
+    if (talvendir.empty()) get_talven();
+    std::error_code error;
+    return is_session(process) && is_own_program(fs::read_symlink(proc_file(process, "exe"), error)) &&
+           catches(process, SIGUSR2) && catches(process, signal_number);
+}
+
+bool notify_session(pid_t process, int signal_number) {
+    if (!is_session(process) || !process_exists(process)) return false;
+    std::error_code may_not_look;
+    [[maybe_unused]] const fs::path program = fs::read_symlink(proc_file(process, "exe"), may_not_look);
+    if (!may_not_look && kill(process, 0) == 0)
+        return takes_notices(process, signal_number) && kill(process, signal_number) == 0;
+    piped_child helper({talvenbin + "zornotify", std::to_string(process), signal_number == SIGUSR1 ? "USR1" : "USR2"},
+                       piped_child::to_input);
+    return helper.wait() == 0;
+}
