@@ -65,6 +65,8 @@ std::uint32_t field_reference(std::string name) {
 
 int name_argument(int kind) {
     shape = {};
+    if (supplied_operands && (kind == arg_object || kind == arg_report))
+        return call_fault("Function is invalid here");
     if (getword() != w_name)
         return statement_fault(kind == arg_object   ? ce_object_name_expected
                                : kind == arg_report ? ce_report_name_not_defined

@@ -32,6 +32,7 @@ static void centre(heading_line& line, int used) {
 }
 
 static void read_line(bool centred) {
+    if (take_word(w_name)) return void(reject(ce_syntax));
     const std::optional<int> number = read_count(most_heading_lines);
     if (!number) return;
     section.title_line_count = std::max(section.title_line_count, *number);

@@ -56,10 +56,21 @@ int totsub() {
     return put_push(*column, is_total ? operand::total : operand::subtotal);
 }
 
+int refuse_sub_select() {
+    err_msg(wordid == kw_select ? "Illegal use of SELECT statement" : "SELECT statement expected", word);
+    return nextstat();
+}
+
 std::optional<int> put_operand(std::uint32_t) {
-    if (wordid == kw_total || wordid == kw_sub_total) return totsub();
-    if (is_column_name()) return put_column();
-    return std::nullopt;
+    switch (wordid) {
+        case kw_total:
+        case kw_sub_total: return totsub();
+        case kw_select:
+        case kw_exists:
+        case kw_any:
+        case kw_all: return refuse_sub_select();
+        default: return is_column_name() ? std::optional(put_column()) : std::nullopt;
+    }
 }
 
 std::uint32_t column_reference(std::string_view name) {
