@@ -4,10 +4,10 @@
 #include <string>
 #include <string_view>
 
-// The system's mailbox of a user. MAIL names the own one, and its directory holds those of the others; without
-// it they are in /usr/mail, /usr/spool/mail or /var/spool/mail, whichever exists first.
+// The system's mailbox of a user: in the directory of MAIL, or else in /usr/mail, /usr/spool/mail or
+// /var/spool/mail, whichever exists first.
 std::string find_mail_dir(std::string_view user);
 
-// The own Inbox: the system's mailbox or, while that neither exists nor can be made, the private one.
+// The own Inbox: MAIL or the system's mailbox; while that neither exists nor can be made, the private one.
 std::string own_inbox_path();
 std::string private_inbox_path();  // in the user's diary directory

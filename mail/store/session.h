@@ -15,13 +15,13 @@ extern std::string nominated_host;          // the user's home mail host
 extern bool is_user_home;                   // false: his mail is with the daemon of `nominated_host`
 extern bool has_network;
 
-// For the user in `user_name`, which is completed to his registered name. After `zor_ctrl`.
+// For the user in `user_name`, after `zor_ctrl`.
 void start_mail_session();
 // The same for a program without a screen, whose user need not be registered.
 void start_command_line_session();
 void check_mail_type();  // sets the two marker lines
 
-// Makes `notedir` when it is missing (with the daemon, the directory there too); true when it made one.
+// Makes `notedir` when it is missing, here or with the daemon; true when it made one.
 bool setup_diary(bool verbose);
 // Whether `notedir` is a directory of the user's own, making it first if need be. It says why not, and the
 // desk then ends.

@@ -35,6 +35,7 @@ struct folder_entry {
 };
 extern std::vector<folder_entry> folder_list;
 
+bool read_folder_names(std::vector<std::string>& names);  // of those on this machine, in no order
 void load_user_folders();
 void arrange_user_folders();  // gives each folder its kind by the user's defaults, and sorts them
 

@@ -8,8 +8,12 @@
 //  4. Where the directory allows no lock files, existing ones are waited for and fcntl alone protects.
 //  5. The fcntl lock belongs to the open file, not to the process: closing another descriptor keeps it.
 //  6. The locked file is the one that the name stands for after the lock is taken, a regular file and no link.
+//  7. Signals that would end the program wait while a mailbox is locked; so its holder asks the user nothing and
+//     starts no program.
 #pragma once
 
+#include <csignal>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -31,6 +35,7 @@ class mail_lock {
     friend struct lock_taker;
     file_descriptor descriptor;
     std::vector<std::string> lock_files;
+    std::optional<sigset_t> signals_before;
     bool held = false;
     bool made_file = false;
 };

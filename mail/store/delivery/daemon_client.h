@@ -1,5 +1,6 @@
 // The client side of the mail daemon's protocol. A short is two bytes, high byte first; a string is a short
-// with its length, then its bytes. Reads and writes give up after a minute.
+// with its length, then its bytes. A read gives up after a minute and closes the connection,
+// since a late answer would be taken for that of the next request.
 #pragma once
 
 #include <cstdint>
@@ -39,17 +40,23 @@ enum mail_daemon_code {
     delivery_connection = 6969
 };
 
+inline constexpr int end_of_mailbox = -1;  // ends the lines of a whole mailbox or folder
+
 struct daemon_connection {
     file_descriptor socket;
+    bool timed_out = false;
+    bool is_logged_on = false;
 
     bool connect(const std::string& host);
+    void end();  // tells the daemon so, and closes
     bool write_short(int value);
     bool write_str(std::string_view text);
+    bool write_line(std::string_view line);  // a long one in several strings
     bool write_lines(std::string_view text);  // a string for each line, then the short 0
     int read_short();                         // -1 also when it fails
     std::optional<std::string> read_bytes(std::size_t count);
-    // Appends strings until a length of 0 or less; false when the connection broke first.
-    bool read_lines(std::string& text);
+    // Appends strings until the length that ends them; false when the connection broke first.
+    bool read_lines(std::string& text, int end_mark = 0);
 
     // Sends shorts and strings.
     template <class... values>

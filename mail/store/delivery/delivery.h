@@ -24,6 +24,8 @@ std::string gen_to(std::string_view name, std::string_view host);  // the "To:" 
 std::string gen_cc(std::string_view recipient, std::string_view host);
 
 bool smtp_host(std::string_view text);  // has the form of an Internet or UUCP address
+// A name and its host as one address. The host may be the rest of one ("@host"), a whole one, or a name.
+std::string mail_address(std::string_view name, std::string_view host);
 bool check_host(std::string& host);     // true for another machine; else the host is cleared
 void get_default_host(std::string_view user, std::string& host);  // his home mail host, if another machine
 

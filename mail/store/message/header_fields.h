@@ -30,6 +30,11 @@ inline constexpr field_validator arpa_subject = arpa_any, arpa_to = arpa_any, ar
 bool validate_arpa_line(std::string_view text, field_validator valid);  // the field that begins the text
 bool is_separator_line(mail_line line);                                 // "From " with a valid date
 
+// Puts '>' before each such line, so that a mailbox takes the text as one message.
+std::string quote_separators(std::string_view text);
+// The text as it is stored: separator lines in the header, before the subject, get ">>" in front.
+std::string quote_header_separators(std::string_view text);
+
 // Whether the empty line that begins this text ends a header: not when a separator or status line follows.
 bool validate_arpa_separator(std::string_view text);
 // The empty line that ends the header; the text before it, all when there is none; the text after it.
@@ -42,7 +47,8 @@ mail_line get_mail_field(std::string_view text, std::string_view name, field_val
 std::string get_unfolded_field(std::string_view text, std::string_view name, field_validator valid);
 // A message's separator; in a folder its first dated "From", ">From" or ">>From" line.
 mail_line from_line_of(const mail_msg& message);
-char status_letter(std::string_view text);  // in upper case: 'N' new, 'G' registered, 'R' read; or 0
+inline constexpr char status_new = 'N', status_registered = 'G', status_read = 'R';
+char status_letter(std::string_view text);  // 0 without a valid status line
 
 void append_mail_field(std::string& text, std::string_view lines);  // at the end of the header
 void free_mail_field(std::string& text, mail_line field);           // a line of `text`, and its continuations
@@ -63,5 +69,8 @@ struct reply_address {
     std::string subject_line;  // the whole line
 };
 reply_address get_reply_to(const mail_msg& message);
+
+// A body line that begins so announces a message inside the message, whose separator splits nothing.
+inline constexpr std::string_view attached_note_mark = "<< attached note >>";
 
 bool keepheader(mail_line line);  // whether a reader is shown this header line

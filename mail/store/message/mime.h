@@ -60,6 +60,7 @@ std::string arpa_mime_build_boundary();
 enum boundary_kind { closing_boundary = -1, no_boundary = 0, opening_boundary = 1 };
 boundary_kind arpa_mime_is_boundary(mail_line line, std::string_view boundary);  // an empty one fits no line
 std::string_view up_to_boundary(std::string_view text, std::string_view boundary);  // of either kind
+std::size_t find_closing_boundary(std::string_view text, std::string_view boundary);  // its offset, or npos
 
 struct mime_header {
     bool with_version = false;

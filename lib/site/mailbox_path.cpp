@@ -1,0 +1,26 @@
+#include "lib/site/mailbox_path.h"
+
+#include <unistd.h>
+
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+
+std::string find_mail_dir(std::string_view user) {
+    if (const std::string own = environment_text("MAIL"); !own.empty())
+        return own.substr(0, own.rfind('/') + 1).append(user);
+    for (const char* directory : {"/usr/mail/", "/usr/spool/mail/"})
+        if (access(directory, F_OK) == 0) return std::string(directory).append(user);
+    return std::string("/var/spool/mail/").append(user);
+}
+
+std::string private_inbox_path() {
+    if (talvendir.empty()) get_talven();
+    return talvendir + "diary/" + user_name + "/mailbox";
+}
+
+std::string own_inbox_path() {
+    std::string path = environment_text("MAIL");
+    if (path.empty()) path = find_mail_dir(user_name);
+    const std::string directory = find_mail_dir(".");
+    return access(path.c_str(), F_OK) == 0 || access(directory.c_str(), W_OK | X_OK) == 0 ? path : private_inbox_path();
+}

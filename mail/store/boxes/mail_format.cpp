@@ -1,0 +1,131 @@
+#include "mail/store/boxes/mail_format.h"
+
+#include <utility>
+
+#include "mail/store/message/header_fields.h"
+#include "mail/store/message/mail_text.h"
+#include "mail/store/message/mime.h"
+#include "mail/store/session.h"
+
+namespace {
+
+bool is_marker(mail_line line) {
+    return line == startofmail || line == endofmail;
+}
+
+std::string without_markers(std::string_view text) {
+    std::string kept;
+    while (!text.empty())
+        if (const mail_line line = take_line(text); !is_marker(line)) kept += line;
+    return kept;
+}
+
+// The messages in a digest keep their separators. One that is never closed hides no later mail.
+void skip_digest(std::string_view header, std::string_view& rest) {
+    if (get_mail_field(header, "mime-version", arpa_mime_version).empty()) return;
+    const mime_content content = read_mime_content(header);
+    if (content.type != mime_multipart || content.subtype != multipart_digest) return;
+    const std::size_t closing = find_closing_boundary(rest, content.parameter("boundary"));
+    if (closing != rest.npos) rest.remove_prefix(closing);
+}
+
+// The start of a mailbox's text, up to the next line that begins a message.
+std::string_view up_to_separator(std::string_view text, bool knows_digests) {
+    bool in_header = knows_digests, may_be_digest = false, note_announced = false;
+    std::string_view rest = text;
+    while (!rest.empty()) {
+        const std::string_view here = rest;
+        const mail_line line = take_line(rest);
+        const char first = line.front();
+        if ((first == 'F' || first == 'f') && is_separator_line(line)) {
+            if (!std::exchange(note_announced, false)) return text.substr(0, offset_in(text, line));
+        } else if (first == '<') {
+            note_announced |= line.starts_with(attached_note_mark);
+        } else if (in_header && first == '\n') {
+            in_header = false;
+            if (may_be_digest) skip_digest(text.substr(0, offset_in(text, line)), rest);
+        } else if (in_header && find_mail_field(line, "content-type")) {
+            may_be_digest |= find_string(whole_field(here), "digest");
+        }
+    }
+    return text;
+}
+
+// The message that begins a folder's text.
+std::string_view up_to_form_feed(std::string_view text) {
+    const std::size_t end = text.find("\n\f");
+    return end == text.npos ? text : text.substr(0, end + 1);
+}
+
+std::string blank_before_form_feeds(std::string_view text) {
+    std::string result;
+    while (!text.empty()) {
+        const std::string_view piece = up_to_form_feed(text);
+        text.remove_prefix(piece.size());
+        result.append(piece) += text.empty() ? "" : " ";
+    }
+    return result;
+}
+
+}  // namespace
+
+mail_file read_the_mail(std::string bytes, mail_type type, bool from_daemon) {
+    mail_file file{std::make_shared<const std::string>(std::move(bytes)), {}, {}};
+    const bool has_markers = !startofmail.empty() || !endofmail.empty();
+    std::string_view rest = *file.bytes;
+    if (type == type_mailbox) {
+        const std::string_view preamble = up_to_separator(rest, false);
+        rest.remove_prefix(preamble.size());
+        file.preamble = without_markers(preamble);
+    }
+    while (!rest.empty()) {
+        const mail_line separator = type == type_mailbox ? first_line(rest) : "";
+        if (type != type_mailbox && is_marker(first_line(rest))) {
+            take_line(rest);
+            continue;
+        }
+        mail_msg& message = file.messages.emplace_back();
+        message.separator = separator;
+        message.from_daemon = from_daemon;
+        message.file = file.bytes;
+        message.stored = type == type_mailbox ? up_to_separator(rest.substr(separator.size()), !from_daemon)
+                                              : up_to_form_feed(rest);
+        message.as_read = rest.substr(0, separator.size() + message.stored.size());
+        rest.remove_prefix(message.as_read.size());
+        if (has_markers) message.set_text(without_markers(message.stored));
+    }
+    return file;
+}
+
+void append_mailbox_form(std::string& file, std::string_view separator, std::string_view text) {
+    end_last_line(file);
+    end_last_line(file.append(startofmail).append(separator));
+    end_last_line(file.append(text));
+    file += endofmail;
+}
+
+std::string folder_form(std::string_view text) {
+    const mail_line first = take_line(text);
+    std::string filed(first.starts_with('\f') ? "" : form_feed_line);
+    filed += first;
+
+    std::string rest = quote_header_separators(text);
+    std::string_view header = header_of(rest);
+    const std::string_view body = std::string_view(rest).substr(header.size());
+    std::string lines;
+    while (!header.empty()) {
+        const mail_line line = take_line(header);
+        lines += find_mail_field(line, "status") && arpa_status(line) ? "Status: R\n" : line;
+    }
+    filed = blank_before_form_feeds(filed.append(lines).append(body));
+    end_last_line(filed);
+    return filed;
+}
+
+std::string in_one_piece(std::string text, mail_type type) {
+    end_last_line(text);
+    if (type != type_mailbox)
+        return blank_before_form_feeds(text.starts_with('\f') ? text : std::string(form_feed_line) + text);
+    const std::size_t whole = up_to_separator(text, true).size();
+    return text.substr(0, whole) + quote_separators(std::string_view(text).substr(whole));
+}

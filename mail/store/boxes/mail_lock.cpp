@@ -1,0 +1,163 @@
+#include "mail/store/boxes/mail_lock.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <ctime>
+#include <thread>
+#include <utility>
+
+#include "mail/store/session.h"
+#include "mail/store/store_files.h"
+
+using namespace std::chrono_literals;
+
+static std::vector<std::string> own_lock_files;
+
+mail_lock::mail_lock(mail_lock&& other) noexcept
+    : descriptor(std::move(other.descriptor)),
+      lock_files(std::exchange(other.lock_files, {})),
+      signals_before(std::exchange(other.signals_before, std::nullopt)),
+      held(std::exchange(other.held, false)),
+      made_file(other.made_file) {}
+
+void mail_lock::release() {
+    const int reason = errno;
+    std::string stuck;
+    int stuck_reason = 0;
+    for (; !lock_files.empty(); lock_files.pop_back()) {
+        const std::string& path = lock_files.back();
+        if (std::erase(own_lock_files, path) == 0 || unlink(path.c_str()) == 0 || errno == ENOENT) continue;
+        stuck = path;
+        stuck_reason = errno;
+    }
+    descriptor.close();
+    held = false;
+    if (const auto before = std::exchange(signals_before, std::nullopt)) sigprocmask(SIG_SETMASK, &*before, nullptr);
+    if (!stuck.empty()) screen_message("Can't remove lock file '%s', error %d", stuck.c_str(), stuck_reason);
+    errno = reason;
+}
+
+void drop_lock_files() {
+    for (const std::string& path : std::exchange(own_lock_files, {})) unlink(path.c_str());
+}
+
+struct lock_taker {
+    enum outcome { taken, busy, failed };
+
+    const std::string& path;
+    bool create_missing = false;
+    bool taking_over = false;
+    int lock_file_error = 0;  // why one could not be made, in a directory that allows them
+    mail_lock lock = {};
+
+    outcome try_mailbox() {
+        hold_signals();
+        outcome result = lock_the_file();
+        if (result == taken) remove_if_stale(path + ".lock");
+        if (result == taken) result = make_lock_file(path + ".lock");
+        if (result == taken) result = make_lock_file(path + ".lok");
+        return finish(result);
+    }
+
+    outcome try_public_file() {
+        const outcome result = make_lock_file(path + ".lok");
+        return finish(result == taken && lock.lock_files.empty() ? failed : result);
+    }
+
+    // Tries for ten seconds: often at first, as most holders are done in a moment.
+    outcome wait_a_while(outcome (lock_taker::*attempt)(), const char* waiting_text) {
+        const auto start = std::chrono::steady_clock::now();
+        bool told = false;
+        outcome result;
+        for (auto pause = 1ms; (result = (this->*attempt)()) == busy; pause += pause < 50ms ? 1ms : 0ms) {
+            const auto waited = std::chrono::steady_clock::now() - start;
+            if (waited >= 10s) break;
+            if (waited >= 1s && !std::exchange(told, true)) screen_message("%s", waiting_text);
+            std::this_thread::sleep_for(pause);
+        }
+        const int reason = errno;
+        if (told && use_curses) dialogue.message("");
+        errno = reason;
+        return result;
+    }
+
+  private:
+    outcome finish(outcome result) {
+        lock.held = result == taken;
+        if (!lock.held) lock.release();
+        return result;
+    }
+
+    void hold_signals() {
+        sigset_t ending;
+        sigemptyset(&ending);
+        for (const int number : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGTSTP}) sigaddset(&ending, number);
+        sigprocmask(SIG_BLOCK, &ending, &lock.signals_before.emplace());
+    }
+
+    outcome lock_the_file() {
+        // O_CREAT is refused on another user's file in a sticky directory, so it comes second.
+        lock.descriptor = open_regular(path, O_RDWR);
+        if (!lock.descriptor && errno == ENOENT && create_missing) {
+            lock.descriptor = open_regular(path, O_RDWR | O_CREAT | O_EXCL);
+            if (!lock.descriptor && errno == EEXIST) return busy;
+            lock.made_file = static_cast<bool>(lock.descriptor);
+        }
+        if (!lock.descriptor) return failed;
+        struct flock whole {};
+        whole.l_type = F_WRLCK;
+        if (fcntl(lock.file(), F_OFD_SETLK, &whole) != 0 && (errno == EAGAIN || errno == EACCES)) return busy;
+        struct stat locked {}, named {};
+        const bool same = fstat(lock.file(), &locked) == 0 && lstat(path.c_str(), &named) == 0 &&
+                          locked.st_ino == named.st_ino;
+        return same ? taken : busy;
+    }
+
+    static bool is_stale(const std::string& name) {
+        constexpr std::time_t five_minutes = 300;
+        struct stat status {};
+        return name.ends_with(".lock") && lstat(name.c_str(), &status) == 0 &&
+               std::time(nullptr) - status.st_mtime > five_minutes;
+    }
+
+    static void remove_if_stale(const std::string& name) {
+        if (is_stale(name)) unlink(name.c_str());
+    }
+
+    outcome make_lock_file(const std::string& name) {
+        if (taking_over) unlink(name.c_str());
+        if (const file_descriptor file{name, O_WRONLY | O_CREAT | O_EXCL}) {
+            fchmod(file.get(), 0666);
+            lock.lock_files.push_back(name);
+            own_lock_files.push_back(name);
+            return taken;
+        }
+        if (errno == EEXIST) return taking_over || is_stale(name) ? taken : busy;
+        if (errno != EACCES && errno != EPERM && errno != EROFS) lock_file_error = errno;
+        return taken;
+    }
+};
+
+static void say_not_created(const std::string& path, int error) {
+    screen_message("Can't create lockfile %s.lok - error %d", path.c_str(), error);
+}
+
+mail_lock create_lock(const std::string& path, bool create_missing) {
+    lock_taker taker{path, create_missing};
+    while (taker.wait_a_while(&lock_taker::try_mailbox, "Waiting for file...") == lock_taker::busy)
+        taker.taking_over = use_curses && !dialogue.retry("Attempting to access the folder");
+    if (taker.lock && taker.lock_file_error != 0) say_not_created(path, taker.lock_file_error);
+    return std::move(taker.lock);
+}
+
+mail_lock create_pub_lock(const std::string& path) {
+    lock_taker taker{path};
+    if (taker.wait_a_while(&lock_taker::try_public_file, "Waiting for public e-mail database...") !=
+        lock_taker::taken)
+        say_not_created(path, errno);
+    return std::move(taker.lock);
+}

@@ -1,0 +1,209 @@
+// Writing a mailbox or folder back.
+//
+//  1. Under the lock the file is read again, and it alone says which messages exist. The list in memory says
+//     what is to become of those that it knows by their bytes.
+//  2. A folder is replaced by a new file. A mailbox is changed in place, since other programs hold it open.
+//  3. Before the first byte of a mailbox changes, all of it is on the disk as a rescue copy in `notedir`. The
+//     copy goes only when the mailbox is on the disk again, rewritten or as it was.
+//  4. A copy is locked by its writer. One that nobody holds was left by a crash, and goes to "Recovered".
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <unordered_map>
+#include <utility>
+
+#include "lib/new_file.h"
+#include "lib/site/mailbox_path.h"
+#include "lib/site/user_registration.h"
+#include "mail/store/boxes/folders.h"
+#include "mail/store/boxes/mail_format.h"
+#include "mail/store/boxes/mail_lock.h"
+#include "mail/store/boxes/mailbox.h"
+#include "mail/store/delivery/daemon_client.h"
+#include "mail/store/session.h"
+#include "mail/store/store_files.h"
+
+namespace {
+
+constexpr std::string_view rescue_prefix = ".rescue", unfinished_prefix = ".copying";
+constexpr char recovered_folder[] = "Recovered";
+
+class rescue_copy {
+  public:
+    explicit rescue_copy(std::string_view bytes) : path(notedir + std::string(unfinished_prefix) + "XXXXXX") {
+        file = file_descriptor(mkostemp(path.data(), O_CLOEXEC));
+        if (!file || flock(file.get(), LOCK_EX) != 0) return;
+        give_to_user(file.get());
+        std::string finished = path;
+        finished.replace(notedir.size(), unfinished_prefix.size(), rescue_prefix);
+        if (!write_all(file.get(), bytes) || fsync(file.get()) != 0 || rename(path.c_str(), finished.c_str()) != 0)
+            return;
+        path = finished;
+        is_whole = sync_directory_of(path);
+    }
+    ~rescue_copy() {
+        if (file) unlink(path.c_str());
+    }
+    rescue_copy(const rescue_copy&) = delete;
+    rescue_copy& operator=(const rescue_copy&) = delete;
+
+    explicit operator bool() const { return is_whole; }
+    void keep() { file.close(); }
+
+  private:
+    std::string path;
+    file_descriptor file;
+    bool is_whole = false;
+};
+
+bool overwrite_from(int file, std::size_t start, std::string_view bytes) {
+    return write_at(file, start, bytes.substr(start)) && ftruncate(file, static_cast<off_t>(bytes.size())) == 0 &&
+           fsync(file) == 0;
+}
+
+bool rewrite_in_place(int file, std::string_view before, std::string_view after) {
+    const auto same = static_cast<std::size_t>(std::ranges::mismatch(before, after).in1 - before.begin());
+    // Cutting messages off the end endangers no other, and so works on a full disk too.
+    if (same == after.size()) return overwrite_from(file, same, after);
+    if (!claim_notedir()) return false;
+    rescue_copy copy(before);
+    if (!copy) return false;
+    if (overwrite_from(file, same, after)) return true;
+    if (!overwrite_from(file, same, before)) copy.keep();
+    return false;
+}
+
+// Other programs add or drop empty lines and markers between messages.
+std::string_view identity(const mail_msg& message) {
+    std::string_view bytes = message.as_read;
+    for (std::size_t size = 0; size != bytes.size();) {
+        size = bytes.size();
+        for (const std::string_view ending : {std::string_view(startofmail), {endofmail}, {"\n"}})
+            if (bytes.ends_with(ending)) bytes.remove_suffix(ending.size());
+    }
+    return bytes;
+}
+
+// The messages in memory that have the same bytes.
+struct equal_messages {
+    std::vector<mail_msg*> known;
+    std::size_t in_file = 0, met = 0;
+
+    // When another process has removed some, those are taken to be the ones deleted here.
+    const mail_msg* next() {
+        if (met == 0 && in_file < known.size())
+            std::ranges::stable_partition(known, [](const mail_msg* one) { return !(one->flags & mail_deleted); });
+        return met < known.size() ? known[met++] : nullptr;
+    }
+};
+
+// What the file is to hold: its present messages, with this session's changes.
+std::string merged(const mail_file& now, mailbox& box) {
+    std::unordered_map<std::string_view, equal_messages> by_bytes(box.messages.size());
+    for (mail_msg& message : box.messages) by_bytes[identity(message)].known.push_back(&message);
+    std::vector<equal_messages*> groups;
+    for (const mail_msg& message : now.messages) groups.emplace_back(&by_bytes[identity(message)])->in_file++;
+
+    std::string bytes = now.preamble;
+    bytes.reserve(now.bytes->size());
+    auto group = groups.begin();
+    for (const mail_msg& found : now.messages) {
+        const mail_msg* known = (*group++)->next();
+        if (known && (known->flags & mail_deleted)) continue;
+        const std::string_view text = known && known->changed ? known->text() : found.text();
+        if (box.type == type_mailbox)
+            append_mailbox_form(bytes, found.separator, text);
+        else
+            end_last_line(bytes.append(text));
+    }
+    return bytes;
+}
+
+bool rewrite_locked(mailbox& box, const mail_lock& lock) {
+    std::string before;
+    if (lseek(lock.file(), 0, SEEK_SET) != 0 || !read_rest(lock.file(), before)) return false;
+    const mail_file now = read_the_mail(std::move(before), box.type);
+    std::string after = merged(now, box);
+    if (after != *now.bytes && !(box.type == type_folder ? replace_file(box.path, after)
+                                                         : rewrite_in_place(lock.file(), *now.bytes, after)))
+        return false;
+    box.messages = read_the_mail(std::move(after), box.type).messages;
+    return true;
+}
+
+bool rewrite_file(mailbox& box) {
+    const mail_lock lock = create_lock(box.path);
+    if (lock || errno != ENOENT) return lock && rewrite_locked(box, lock);
+    box.messages.clear();  // another process has removed all of it
+    return true;
+}
+
+// The daemon has been told of each change already.
+bool rewrite_with_daemon(mailbox& box) {
+    const bool is_folder = box.type == type_folder;
+    if ((is_folder ? daemon_session.ask(request_rewrite_folder, box.folder)
+                   : daemon_session.ask(request_rewrite_inbox)) == 0) {
+        if (daemon_session.read_short() == 0) {
+            box.messages.remove_if([](const mail_msg& message) { return message.flags & mail_deleted; });
+            for (mail_msg& message : box.messages) message.flags = 0;
+            return true;
+        }
+        mail_message("get ack from server");
+    }
+    mail_message("Error on rewrite %s over the network", is_folder ? "folder" : "mail");
+    return false;
+}
+
+bool file_as_recovered(int copy) {
+    std::string bytes;
+    if (!read_rest(copy, bytes)) return false;
+    const mail_file rescued = read_the_mail(std::move(bytes), type_mailbox);
+    std::vector<const mail_msg*> messages;
+    for (const mail_msg& message : rescued.messages) messages.push_back(&message);
+    create_new_folder(recovered_folder, false);
+    return file_messages(recovered_folder, messages) == messages.size();
+}
+
+// A crash between its two steps leaves the messages in both mailboxes, not in none.
+bool move_messages(const mail_lock& from, const mail_lock& to) {
+    std::string bytes;
+    return from && to && read_rest(from.file(), bytes) && append_whole(to.file(), bytes) &&
+           ftruncate(from.file(), 0) == 0;
+}
+
+}  // namespace
+
+bool rewrite_mail(mailbox& box, mail_lock* held) {
+    if (box.with_daemon) return rewrite_with_daemon(box);
+    if (held ? rewrite_locked(box, *held) : rewrite_file(box)) return true;
+    dialogue.acknowledged("Can't re-write '" + box.path + "'");
+    return false;
+}
+
+void recover_mail() {
+    std::vector<std::string> names;
+    read_directory(notedir, names);
+    for (const std::string& name : names) {
+        const bool is_whole = name.starts_with(rescue_prefix);
+        if (!is_whole && !name.starts_with(unfinished_prefix)) continue;
+        const std::string path = notedir + name;
+        const file_descriptor copy = open_regular(path, O_RDONLY);
+        if (!copy || flock(copy.get(), LOCK_EX | LOCK_NB) != 0 || access(path.c_str(), F_OK) != 0) continue;
+        if (!is_whole || file_as_recovered(copy.get())) unlink(path.c_str());
+    }
+}
+
+void move_private_inbox() {
+    const mailbox old = mailbox_at(private_inbox_path());
+    if (old.path == maildir || !check_mail(old)) return;
+    mail_lock to = create_lock(maildir, true);
+    if (to.created()) set_mail_owner(to.file(), user_name);
+    if (move_messages(create_lock(old.path), to)) return;
+    to.release();
+    mail_box_message("Can't move the mail of '%s' to '%s'", old.path.c_str(), maildir.c_str());
+}

@@ -1,0 +1,34 @@
+#include "mail/store/message/mail_text.h"
+
+#include <algorithm>
+
+static char lower(char c) {
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+}
+
+static bool same_letter(char a, char b) {
+    return lower(a) == lower(b);
+}
+
+std::string lower_case(std::string_view text) {
+    std::string result(text);
+    for (char& c : result) c = lower(c);
+    return result;
+}
+
+int strcmp_cis(std::string_view a, std::string_view b) {
+    return lower_case(a).compare(lower_case(b));
+}
+
+bool equal_cis(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && std::equal(a.begin(), a.end(), b.begin(), same_letter);
+}
+
+bool begins_cis(std::string_view text, std::string_view start) {
+    return equal_cis(text.substr(0, start.size()), start);
+}
+
+bool find_string(std::string_view text, std::string_view pattern) {
+    return pattern.empty() ||
+           std::search(text.begin(), text.end(), pattern.begin(), pattern.end(), same_letter) != text.end();
+}

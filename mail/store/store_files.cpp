@@ -1,0 +1,89 @@
+#include "mail/store/store_files.h"
+
+#include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "lib/new_file.h"
+#include "mail/store/session.h"
+
+file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {
+    file_descriptor file(path, flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, mode);
+    struct stat status {};
+    if (!file || (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode))) return file;
+    file.close();
+    errno = EINVAL;
+    return file;
+}
+
+bool read_rest(int file, std::string& bytes) {
+    if (struct stat status{}; fstat(file, &status) == 0 && S_ISREG(status.st_mode))
+        bytes.reserve(bytes.size() + static_cast<std::size_t>(status.st_size));
+    return read_blocks(file, [&](std::string_view block) {
+        bytes += block;
+        return true;
+    });
+}
+
+bool read_regular(const std::string& path, std::string& bytes) {
+    const file_descriptor file = open_regular(path, O_RDONLY);
+    return file && read_rest(file.get(), bytes);
+}
+
+bool write_at(int file, std::size_t offset, std::string_view bytes) {
+    return lseek(file, static_cast<off_t>(offset), SEEK_SET) >= 0 && write_all(file, bytes);
+}
+
+bool append_whole(int file, std::string_view bytes) {
+    const off_t end = lseek(file, 0, SEEK_END);
+    char last = '\n';
+    if (end < 0 || (end > 0 && pread(file, &last, 1, end - 1) != 1)) return false;
+    if ((last == '\n' || write_all(file, "\n")) && write_all(file, bytes) && fsync(file) == 0) return true;
+    const int reason = errno;
+    if (ftruncate(file, end) == 0) errno = reason;
+    return false;
+}
+
+static bool write_in_place(const std::string& path, std::string_view bytes) {
+    file_descriptor file(path, O_WRONLY | O_TRUNC);
+    return file && write_all(file.get(), bytes) && (fsync(file.get()) == 0 || errno == EINVAL) && file.close();
+}
+
+bool write_user_file(const std::string& path, std::string_view bytes, int mode) {
+    struct stat status {};
+    if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) return write_in_place(path, bytes);
+    // The file may be his to write in a directory that isn't.
+    if (!replace_file(path, bytes, 0600) && !((errno == EACCES || errno == EPERM) && write_in_place(path, bytes)))
+        return false;
+    if (const file_descriptor file = open_regular(path, O_RDONLY)) give_to_user(file.get(), mode);
+    return true;
+}
+
+static gid_t mail_group(const std::string& directory, gid_t otherwise) {
+    if (struct stat status{}; !directory.empty() && stat(directory.c_str(), &status) == 0) return status.st_gid;
+    for (const char* name : {"mail", "smtp"})
+        if (const group* found = getgrnam(name)) return found->gr_gid;
+    return otherwise;
+}
+
+void set_mail_owner(int file, const std::string& user, const std::string& directory) {
+    fchmod(file, mailbox_mode);
+    const passwd* account = getpwnam(user.c_str());
+    if (!account) return;
+    const uid_t owner = account->pw_uid, unchanged = static_cast<uid_t>(-1);
+    const gid_t group = mail_group(directory, account->pw_gid);
+    [[maybe_unused]] const bool given = fchown(file, owner, group) == 0 || fchown(file, unchanged, group) == 0;
+}
+
+bool read_directory(const std::string& directory, std::vector<std::string>& names) {
+    std::error_code error;
+    for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
+         file.increment(error))
+        names.push_back(file->path().filename());
+    return !error;
+}

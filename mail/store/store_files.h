@@ -1,0 +1,29 @@
+// The store's ways of reading and writing files. Calls that fail leave the reason in `errno`.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lib/descriptor.h"
+
+inline constexpr int mailbox_mode = 0660;  // also of folders
+
+// Never a link, a device or a pipe, which another user may have put in a shared directory.
+file_descriptor open_regular(const std::string& path, int flags, mode_t mode = 0600);
+bool read_rest(int file, std::string& bytes);  // appends all from where the file stands
+bool read_regular(const std::string& path, std::string& bytes);
+bool write_at(int file, std::size_t offset, std::string_view bytes);
+
+// Adds whole lines to a locked file and waits for the disk. What fails is cut off again.
+bool append_whole(int file, std::string_view bytes);
+
+// Makes or replaces a file that the user asked for, as his own and with this mode. A failure leaves what was
+// there.
+bool write_user_file(const std::string& path, std::string_view bytes, int mode);
+
+// Gives a new mailbox or folder its mode and, as far as this process may, its owner and the mail group. The
+// group of `directory`, if one is named, comes first.
+void set_mail_owner(int file, const std::string& user, const std::string& directory = {});
+
+bool read_directory(const std::string& directory, std::vector<std::string>& names);

@@ -1,0 +1,138 @@
+// zorsendmail: the mail sender of programs, reports and batch jobs. The first line of the input is the
+// subject and all the rest is the body. The status is 0 only when every recipient got the message.
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+#include <set>
+#include <span>
+
+#include "lib/program_hooks.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "mail/store/delivery/delivery.h"
+#include "mail/store/message/attachments.h"
+#include "mail/store/message/header_fields.h"
+#include "mail/store/message/mail_text.h"
+#include "mail/store/session.h"
+#include "mail/store/store_files.h"
+#include "spool/mail/recipients.h"
+
+namespace {
+
+struct request {
+    std::vector<outgoing_file> files;
+    std::vector<std::string> recipients;
+};
+
+void add_recipients(request& asked, std::string names) {
+    std::ranges::replace(names, ',', ' ');
+    std::string_view rest = names;
+    for (std::string_view name; !(name = take_word(rest)).empty();) asked.recipients.emplace_back(name);
+}
+
+std::optional<request> read_arguments(std::span<char*> arguments) {
+    request asked;
+    for (std::size_t at = 0; at < arguments.size(); at++) {
+        const std::string word = arguments[at];
+        const bool has_value = at + 1 < arguments.size();
+        if (word == "-g") {
+            send_reg = true;
+        } else if ((word == "-a" || word == "-b") && has_value) {
+            asked.files.push_back({.path = arguments[++at]});
+        } else if (word == "-n" && has_value && !asked.files.empty()) {
+            asked.files.back().name = arguments[++at];
+        } else if (word.starts_with('-')) {
+            return std::nullopt;
+        } else {
+            add_recipients(asked, word);
+        }
+    }
+    for (outgoing_file& file : asked.files)
+        file.is_html = lower_case(file.path).ends_with(".html") || lower_case(file.name).ends_with(".html");
+    return asked.recipients.empty() ? std::nullopt : std::optional(asked);
+}
+
+std::string compose(std::string_view input) {
+    std::string text = "Subject: " + std::string(without_newline(take_line(input))) + "\n\n";
+    add_in_status(text);
+    const std::string body = quote_separators(input);
+    // Readers would take a first line that looks like a status or a separator for more of the header.
+    if (!validate_arpa_separator('\n' + std::string(first_line(body)))) text += '\n';
+    end_last_line(text += body);
+    return text;
+}
+
+// Gives each person one copy, by however many names he is meant.
+class mailing {
+  public:
+    explicit mailing(std::string_view message) : text(message) {
+        get_email_lists(books, list_scope::own, false);
+        get_email_lists(books, list_scope::everybody, false);
+    }
+
+    // Anybody can make a public list or entry, so none stands in for a user or a login.
+    bool send_to(const std::string& name, bool may_be_list = true) {
+        std::string host;
+        if (user_entry entry; get_zor_user(name, entry) == 0 || getpwnam(name.c_str())) {
+            get_default_host(name, host);
+            return deliver(name, host);
+        }
+        if (std::vector<std::string> members; may_be_list && read_list(name, members)) return send_to_all(name, members);
+        const auto entry = std::ranges::find(books, name, &mail_help_entry::name);
+        const std::string address = entry == books.end() ? name : get_email_name(*entry);
+        if (const std::size_t mark = address.find_first_of("@!."); mark != address.npos)
+            return deliver(address.substr(0, mark), address.substr(mark));
+        if (entry != books.end() && !entry->host.empty()) return deliver(name, entry->host);
+        mail_message("User '%s' is not found", name.c_str());
+        return false;
+    }
+
+  private:
+    static bool read_list(const std::string& name, std::vector<std::string>& members) {
+        return name.find('/') == name.npos && (read_mail_list(notedir + mail_list_prefix + name, members) ||
+                                               read_mail_list(pubnotedir + mail_list_prefix + name, members));
+    }
+
+    bool send_to_all(const std::string& list, const std::vector<std::string>& members) {
+        if (members.empty()) mail_message("No names found in list '%s'", list.c_str());
+        bool all_got_it = !members.empty();
+        for (const std::string& member : members) all_got_it &= send_to(member, false);
+        return all_got_it;
+    }
+
+    bool deliver(const std::string& name, const std::string& host) {
+        return !served.insert(mail_address(name, host)).second || write_mail(name, host, text, false);
+    }
+
+    std::string_view text;
+    mail_help_list books;
+    std::set<std::string> served;
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const std::optional<request> asked = read_arguments({arguments + 1, arguments + count});
+    if (!asked) {
+        std::fputs("Usage: zorsendmail [-g] [-b FILE]... [-a FILE [-n NAME]]... RECIPIENTS\n", stderr);
+        return 2;
+    }
+    _batched = 1;
+    zor_ctrl();
+    start_command_line_session();
+
+    std::string input;
+    if (!read_rest(STDIN_FILENO, input)) {
+        mail_message("Can't read the message");
+        return 1;
+    }
+    std::string text = compose(input);
+    if (!add_in_attachments(text, asked->files, attach_as_mime)) return 1;
+    mailing post(text);
+    bool all_got_it = true;
+    for (const std::string& name : asked->recipients) all_got_it &= post.send_to(name);
+    return all_got_it ? 0 : 1;
+}
