@@ -15,6 +15,7 @@ directory 755 sysinfo
 directory 755 images
 directory 1777 batch   # jobs and diaries belong to the users who make them
 directory 1777 diary
+directory 1777 news    # unless the machine has a news directory of its own
 
 # file MODE NAME: made from the standard input.
 file() { [ -e "$to/lib/$2" ] || { cat > "$to/lib/$2.new" && chmod "$1" "$to/lib/$2.new" && mv "$to/lib/$2.new" "$to/lib/$2"; }; }

@@ -11,6 +11,7 @@
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "display/widgets/dialogs.h"
+#include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"
@@ -153,10 +154,6 @@ void di_show_notices() {
 }
 
 int any_mail() {
-    auto exists = [](const char* path) { return access(path, F_OK) == 0; };
-    const std::string folder = exists("/usr/mail")         ? "/usr/mail/"
-                               : exists("/usr/spool/mail") ? "/usr/spool/mail/"
-                                                           : "/var/spool/mail/";
     struct stat mailbox {};
-    return !user_name.empty() && stat((folder + user_name).c_str(), &mailbox) == 0 && mailbox.st_size > 0;
+    return !user_name.empty() && stat(own_inbox_path().c_str(), &mailbox) == 0 && mailbox.st_size > 0;
 }

@@ -22,5 +22,7 @@ std::string own_inbox_path() {
     std::string path = environment_text("MAIL");
     if (path.empty()) path = find_mail_dir(user_name);
     const std::string directory = find_mail_dir(".");
-    return access(path.c_str(), F_OK) == 0 || access(directory.c_str(), W_OK | X_OK) == 0 ? path : private_inbox_path();
+    return access(path.c_str(), F_OK) == 0 || access(directory.c_str(), W_OK | X_OK) == 0
+               ? path
+               : private_inbox_path();
 }

@@ -88,8 +88,8 @@ void debug_log(const char* format, ...) {
 }
 
 void give_to_user(int file, int mode) {
-    if (const passwd* account = getpwnam(user_name.c_str()))
-        [[maybe_unused]] const int refused = fchown(file, account->pw_uid, account->pw_gid);
+    if (const passwd* account = getpwnam(user_name.c_str())) [[maybe_unused]]
+        const int refused = fchown(file, account->pw_uid, account->pw_gid);
     if (mode >= 0) fchmod(file, static_cast<mode_t>(mode));
 }
 
@@ -138,7 +138,8 @@ void start_mail_session() {
     has_network = exists("/etc/hosts");
     std::string host = nominated_host;
     is_user_home = !has_network || !check_host(host) || host.starts_with('@');
-    sendmaildir = first_existing({"/usr/lib/sendmail", "/usr/sbin/sendmail", "/usr/ucblib/sendmail"}, "/bin/mail");
+    sendmaildir =
+        first_existing({"/usr/lib/sendmail", "/usr/sbin/sendmail", "/usr/ucblib/sendmail"}, "/bin/mail");
     check_mail_type();
 
     pubnotedir = mail_list_directory(list_scope::everybody);

@@ -51,21 +51,24 @@ bool append_whole(int file, std::string_view bytes) {
 
 static bool write_in_place(const std::string& path, std::string_view bytes) {
     file_descriptor file(path, O_WRONLY | O_TRUNC);
-    return file && write_all(file.get(), bytes) && (fsync(file.get()) == 0 || errno == EINVAL) && file.close();
+    return file && write_all(file.get(), bytes) && (fsync(file.get()) == 0 || errno == EINVAL) &&
+           file.close();
 }
 
 bool write_user_file(const std::string& path, std::string_view bytes, int mode) {
     struct stat status {};
     if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) return write_in_place(path, bytes);
     // The file may be his to write in a directory that isn't.
-    if (!replace_file(path, bytes, 0600) && !((errno == EACCES || errno == EPERM) && write_in_place(path, bytes)))
+    if (!replace_file(path, bytes, 0600) &&
+        !((errno == EACCES || errno == EPERM) && write_in_place(path, bytes)))
         return false;
     if (const file_descriptor file = open_regular(path, O_RDONLY)) give_to_user(file.get(), mode);
     return true;
 }
 
 static gid_t mail_group(const std::string& directory, gid_t otherwise) {
-    if (struct stat status{}; !directory.empty() && stat(directory.c_str(), &status) == 0) return status.st_gid;
+    if (struct stat status{}; !directory.empty() && stat(directory.c_str(), &status) == 0)
+        return status.st_gid;
     for (const char* name : {"mail", "smtp"})
         if (const group* found = getgrnam(name)) return found->gr_gid;
     return otherwise;
@@ -77,7 +80,8 @@ void set_mail_owner(int file, const std::string& user, const std::string& direct
     if (!account) return;
     const uid_t owner = account->pw_uid, unchanged = static_cast<uid_t>(-1);
     const gid_t group = mail_group(directory, account->pw_gid);
-    [[maybe_unused]] const bool given = fchown(file, owner, group) == 0 || fchown(file, unchanged, group) == 0;
+    [[maybe_unused]] const bool given =
+        fchown(file, owner, group) == 0 || fchown(file, unchanged, group) == 0;
 }
 
 bool read_directory(const std::string& directory, std::vector<std::string>& names) {

@@ -80,7 +80,8 @@ class mailing {
             get_default_host(name, host);
             return deliver(name, host);
         }
-        if (std::vector<std::string> members; may_be_list && read_list(name, members)) return send_to_all(name, members);
+        if (std::vector<std::string> members; may_be_list && read_list(name, members))
+            return send_to_all(name, members);
         const auto entry = std::ranges::find(books, name, &mail_help_entry::name);
         const std::string address = entry == books.end() ? name : get_email_name(*entry);
         if (const std::size_t mark = address.find_first_of("@!."); mark != address.npos)

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
@@ -37,6 +38,12 @@ static std::vector<std::string> fields_of(std::string_view line) {
     return fields;
 }
 
+// Anybody may put a link or a pipe among the public files.
+static bool is_plain_file(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::is_regular_file(std::filesystem::symlink_status(path, error));
+}
+
 static bool read_filled_lines(const std::string& path, std::vector<std::string>& lines) {
     std::ifstream file(path);
     if (!file) return false;
@@ -46,12 +53,12 @@ static bool read_filled_lines(const std::string& path, std::vector<std::string>&
 }
 
 bool read_mail_list(const std::string& path, std::vector<std::string>& members) {
-    return read_filled_lines(path, members);
+    return is_plain_file(path) && read_filled_lines(path, members);
 }
 
 bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries) {
     std::vector<std::string> lines;
-    if (!read_filled_lines(path, lines)) return false;
+    if (!is_plain_file(path) || !read_filled_lines(path, lines)) return false;
     for (const std::string& line : lines) {
         std::vector<std::string> fields = fields_of(line);
         std::erase(fields, "");
@@ -62,13 +69,18 @@ bool read_address_book(const std::string& path, std::vector<address_book_entry>&
     return true;
 }
 
+bool is_working_file(std::string_view name) {
+    return name.ends_with(".lok") || name.ends_with(".lock") || name.ends_with(working_name(""));
+}
+
 bool read_mail_list_names(const std::string& directory, std::vector<std::string>& names) {
     std::error_code error, ignored;
     for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
          file.increment(error)) {
         const std::string name = file->path().filename();
         // The folder of a user whose name begins like a list's is none.
-        if (name[0] == mail_list_prefix && !file->is_directory(ignored)) names.push_back(name.substr(1));
+        if (name[0] == mail_list_prefix && !file->is_directory(ignored) && !is_working_file(name))
+            names.push_back(name.substr(1));
     }
     return !error;
 }
@@ -178,6 +190,7 @@ void untag_mail_help(mail_help_list& list) {
 }
 
 int count_mail_help_marked(const mail_help_list& list) {
-    return static_cast<int>(std::ranges::count_if(
-        list, [](const mail_help_entry& entry) { return entry.tagged && entry.kind == recipient_kind::person; }));
+    return static_cast<int>(std::ranges::count_if(list, [](const mail_help_entry& entry) {
+        return entry.tagged && entry.kind == recipient_kind::person;
+    }));
 }

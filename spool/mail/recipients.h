@@ -37,6 +37,9 @@ struct address_book_entry {
 inline constexpr char address_book_file[] = ".internet";
 inline constexpr char mail_list_prefix = 'L';  // before a list's name in the name of its file
 
+// Locks and half-written copies stand beside the mail store's files, and are no lists, folders or mailboxes.
+bool is_working_file(std::string_view name);
+
 // These three give false when there is nothing to read from, and append to what the caller has.
 bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries);
 bool read_mail_list_names(const std::string& directory, std::vector<std::string>& names);  // in no order
@@ -77,4 +80,5 @@ int count_mail_help_marked(const mail_help_list& list);  // persons only
 
 // The window in which the user tags entries: 1 when a person is tagged then, else 0; -1 without a window.
 int show_mail_help(mail_help_list& list);
-int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int column, std::string_view title);
+int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int column,
+                      std::string_view title);

@@ -23,10 +23,11 @@ struct found_attachment {
 
     // Where it stands in the message's text. The offsets count from the end of that text, so that they stay
     // true when a header line changes or is added, as when the message is marked read.
-    std::size_t start_from_end = 0;    // its boundary or "begin" line; not used for the whole message
-    std::size_t content_from_end = 0;  // its content, after its header
-    std::size_t end_from_end = 0;      // what follows it: the next boundary line
-    std::string boundary;              // of the multipart around it; empty when it is the whole message
+    std::size_t start_from_end = 0;       // its boundary or "begin" line; not used for the whole message
+    std::size_t content_from_end = 0;     // its content, after its header
+    std::size_t end_from_end = 0;         // what follows it: the next boundary line
+    std::string boundary;                 // of the multipart around it; empty when it is the whole message
+    bool takes_closing_boundary = false;  // the last part of the whole message, and no digest's
 
     std::size_t content_start(std::string_view text) const { return text.size() - content_from_end; }
     std::size_t content_end(std::string_view text) const { return text.size() - end_from_end; }

@@ -150,7 +150,8 @@ void load_user_folders() {
     if (is_user_home) {
         if (!read_folder_names(names)) mail_message("Unable to open the %s directory", notedir.c_str());
     } else {
-        folder_list.push_back({.name = inbox_name + std::string(" (LOCAL)"), .kind = kind_inbox, .is_local_inbox = true});
+        folder_list.push_back(
+            {.name = inbox_name + std::string(" (LOCAL)"), .kind = kind_inbox, .is_local_inbox = true});
         if (!ask_folder_names(names)) mail_box_message("Cannot find folders over network ");
     }
     for (const std::string& name : names) folder_list.push_back({.name = name});

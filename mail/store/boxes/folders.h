@@ -24,7 +24,13 @@ bool file_message(std::string_view folder, const mail_msg& message);  // with it
 std::size_t file_messages(std::string_view folder, std::span<const mail_msg* const> messages);
 
 // The folder pane.
-enum folder_kind { kind_inbox = 0, kind_read_mail = 1, kind_sent_mail = 2, kind_deleted_mail = 3, kind_other = 9 };
+enum folder_kind {
+    kind_inbox = 0,
+    kind_read_mail = 1,
+    kind_sent_mail = 2,
+    kind_deleted_mail = 3,
+    kind_other = 9
+};
 
 struct folder_entry {
     std::string name;

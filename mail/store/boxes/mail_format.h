@@ -1,5 +1,5 @@
-// How messages stand in a file. In a mailbox each begins with a separator line, "From SENDER DATE", and may be
-// framed by the two marker lines; in a folder each begins with a form feed, which belongs to its text.
+// How messages stand in a file. In a mailbox each begins with a separator line, "From SENDER DATE", and may
+// be framed by the two marker lines; in a folder each begins with a form feed, which belongs to its text.
 #pragma once
 
 #include <string>

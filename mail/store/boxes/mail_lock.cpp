@@ -36,7 +36,8 @@ void mail_lock::release() {
     }
     descriptor.close();
     held = false;
-    if (const auto before = std::exchange(signals_before, std::nullopt)) sigprocmask(SIG_SETMASK, &*before, nullptr);
+    if (const auto before = std::exchange(signals_before, std::nullopt))
+        sigprocmask(SIG_SETMASK, &*before, nullptr);
     if (!stuck.empty()) screen_message("Can't remove lock file '%s', error %d", stuck.c_str(), stuck_reason);
     errno = reason;
 }
@@ -95,7 +96,8 @@ struct lock_taker {
     void hold_signals() {
         sigset_t ending;
         sigemptyset(&ending);
-        for (const int number : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGTSTP}) sigaddset(&ending, number);
+        for (const int number : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGALRM, SIGTSTP})
+            sigaddset(&ending, number);
         sigprocmask(SIG_BLOCK, &ending, &lock.signals_before.emplace());
     }
 
@@ -111,7 +113,8 @@ struct lock_taker {
         struct flock whole {};
         whole.l_type = F_WRLCK;
         if (fcntl(lock.file(), F_OFD_SETLK, &whole) != 0 && (errno == EAGAIN || errno == EACCES)) return busy;
-        struct stat locked {}, named {};
+        struct stat locked {
+        }, named{};
         const bool same = fstat(lock.file(), &locked) == 0 && lstat(path.c_str(), &named) == 0 &&
                           locked.st_ino == named.st_ino;
         return same ? taken : busy;

@@ -7,8 +7,10 @@
 //     five minutes or the user takes the lock over. The fcntl lock is never taken over.
 //  4. Where the directory allows no lock files, existing ones are waited for and fcntl alone protects.
 //  5. The fcntl lock belongs to the open file, not to the process: closing another descriptor keeps it.
-//  6. The locked file is the one that the name stands for after the lock is taken, a regular file and no link.
-//  7. Signals that would end the program wait while a mailbox is locked; so its holder asks the user nothing and
+//  6. The locked file is the one that the name stands for after the lock is taken, a regular file and no
+//  link.
+//  7. Signals that would end the program wait while a mailbox is locked; so its holder asks the user nothing
+//  and
 //     starts no program.
 #pragma once
 
@@ -40,10 +42,11 @@ class mail_lock {
     bool made_file = false;
 };
 
-// Opens and locks a mailbox or folder, waiting for other holders. False, with `errno`, when it can't be opened.
+// Opens and locks a mailbox or folder, waiting for other holders. False, with `errno`, when it can't be
+// opened.
 mail_lock create_lock(const std::string& path, bool create_missing = false);
-// NAME.lok alone, for a public list, address book or telephone directory. Gives up after ten seconds, and says
-// so.
+// NAME.lok alone, for a public list, address book or telephone directory. Gives up after ten seconds, and
+// says so.
 mail_lock create_pub_lock(const std::string& path);
 
 // Removes the lock files that this process holds, for an end that leaves no scope.

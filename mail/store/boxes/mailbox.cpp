@@ -27,7 +27,11 @@ mailbox local_inbox() {
 }
 
 mailbox folder_box(std::string_view name) {
-    return {type_folder, make_notefile(name), std::string(name.substr(0, longest_folder_name)), !is_user_home, {}};
+    return {type_folder,
+            make_notefile(name),
+            std::string(name.substr(0, longest_folder_name)),
+            !is_user_home,
+            {}};
 }
 
 mailbox mailbox_at(const std::string& path) {
@@ -40,15 +44,16 @@ bool check_mail(const mailbox& box) {
         return stat(box.path.c_str(), &status) == 0 && status.st_size > 0;
     }
     const bool is_folder = box.type == type_folder;
-    const int answer =
-        is_folder ? daemon_session.ask(request_check_folder, box.folder) : daemon_session.ask(request_check_inbox);
+    const int answer = is_folder ? daemon_session.ask(request_check_folder, box.folder)
+                                 : daemon_session.ask(request_check_inbox);
     if (answer < 0) mail_message("Cannot check %s over network ", is_folder ? "folder" : "mail");
     return answer > 0;
 }
 
 static bool read_from_daemon(mailbox& box) {
     const bool is_folder = box.type == type_folder;
-    if (!(is_folder ? daemon_session.send(request_read_folder, box.folder) : daemon_session.send(request_read_inbox))) {
+    if (!(is_folder ? daemon_session.send(request_read_folder, box.folder)
+                    : daemon_session.send(request_read_inbox))) {
         mail_message("Can not read %s over network ", is_folder ? "folder" : "mail");
         return false;
     }
@@ -67,7 +72,8 @@ static bool read_locked(const mail_lock& lock, std::string& bytes) {
 // A folder needs no lock to be read: it is only added to, or replaced as a whole.
 static bool read_file(const mailbox& box, const mail_lock* held, std::string& bytes) {
     if (held) return read_locked(*held, bytes);
-    return box.type == type_folder ? read_regular(box.path, bytes) : read_locked(create_lock(box.path), bytes);
+    return box.type == type_folder ? read_regular(box.path, bytes)
+                                   : read_locked(create_lock(box.path), bytes);
 }
 
 bool read_mail(mailbox& box, mail_lock* held) {
@@ -142,8 +148,8 @@ void delete_subject(mailbox& box, mail_msg& message, bool verbose) {
 bool replace_subject(mailbox& box, mail_msg& message, std::string text) {
     message.set_text(in_one_piece(std::move(text), box.type));
     message.flags |= mail_edited;
-    if (!box.with_daemon ||
-        (send_about(request_replace_message, box, message, true) && daemon_session.write_lines(message.text())))
+    if (!box.with_daemon || (send_about(request_replace_message, box, message, true) &&
+                             daemon_session.write_lines(message.text())))
         return true;
     mail_message("Cannot rewrite subject over network ");
     return false;

@@ -21,8 +21,8 @@ struct mailbox {
 };
 
 // Not read yet.
-mailbox inbox();                          // where the user is at home
-mailbox local_inbox();                    // on this machine, wherever he is at home
+mailbox inbox();        // where the user is at home
+mailbox local_inbox();  // on this machine, wherever he is at home
 mailbox folder_box(std::string_view name);
 mailbox mailbox_at(const std::string& path);
 
@@ -36,7 +36,7 @@ bool read_subject(mailbox& box, mail_msg& message, bool verbose);
 // Sets the status to "R" and the flag `mail_was_read`, and acknowledges registered mail.
 void change_status_subject(mailbox& box, mail_msg& message, bool verbose);
 void delete_subject(mailbox& box, mail_msg& message, bool verbose);  // also marks it read
-void acknowledge_if_registered(const mail_msg& message);  // never under a lock: it delivers mail
+void acknowledge_if_registered(const mail_msg& message);             // never under a lock: it delivers mail
 // Gives a message a new text and the flag `mail_edited`; the daemon is told.
 bool replace_subject(mailbox& box, mail_msg& message, std::string text);
 // Whether the text stands in one of its lines, in any case; the daemon is asked for its messages.

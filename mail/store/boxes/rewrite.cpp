@@ -41,7 +41,8 @@ class rescue_copy {
         give_to_user(file.get());
         std::string finished = path;
         finished.replace(notedir.size(), unfinished_prefix.size(), rescue_prefix);
-        if (!write_all(file.get(), bytes) || fsync(file.get()) != 0 || rename(path.c_str(), finished.c_str()) != 0)
+        if (!write_all(file.get(), bytes) || fsync(file.get()) != 0 ||
+            rename(path.c_str(), finished.c_str()) != 0)
             return;
         path = finished;
         is_whole = sync_directory_of(path);
@@ -62,8 +63,8 @@ class rescue_copy {
 };
 
 bool overwrite_from(int file, std::size_t start, std::string_view bytes) {
-    return write_at(file, start, bytes.substr(start)) && ftruncate(file, static_cast<off_t>(bytes.size())) == 0 &&
-           fsync(file) == 0;
+    return write_at(file, start, bytes.substr(start)) &&
+           ftruncate(file, static_cast<off_t>(bytes.size())) == 0 && fsync(file) == 0;
 }
 
 bool rewrite_in_place(int file, std::string_view before, std::string_view after) {
@@ -97,7 +98,8 @@ struct equal_messages {
     // When another process has removed some, those are taken to be the ones deleted here.
     const mail_msg* next() {
         if (met == 0 && in_file < known.size())
-            std::ranges::stable_partition(known, [](const mail_msg* one) { return !(one->flags & mail_deleted); });
+            std::ranges::stable_partition(known,
+                                          [](const mail_msg* one) { return !(one->flags & mail_deleted); });
         return met < known.size() ? known[met++] : nullptr;
     }
 };

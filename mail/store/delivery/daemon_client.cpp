@@ -77,7 +77,8 @@ std::optional<std::string> daemon_connection::read_bytes(std::size_t count) {
     const auto deadline = std::chrono::steady_clock::now() + 60s;
     std::string bytes(count, '\0');
     for (std::size_t done = 0; socket && done < count;) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
         pollfd waiting{socket.get(), POLLIN, 0};
         const int ready = poll(&waiting, 1, static_cast<int>(std::max(left, 0ms).count()));
         timed_out = ready == 0;
@@ -94,7 +95,8 @@ std::optional<std::string> daemon_connection::read_bytes(std::size_t count) {
 
 int daemon_connection::read_short() {
     const std::optional<std::string> bytes = read_bytes(2);
-    return bytes ? static_cast<std::int16_t>(get_be16(reinterpret_cast<const std::uint8_t*>(bytes->data()))) : -1;
+    return bytes ? static_cast<std::int16_t>(get_be16(reinterpret_cast<const std::uint8_t*>(bytes->data())))
+                 : -1;
 }
 
 bool daemon_connection::read_lines(std::string& text, int end_mark) {

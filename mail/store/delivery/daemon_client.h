@@ -51,7 +51,7 @@ struct daemon_connection {
     void end();  // tells the daemon so, and closes
     bool write_short(int value);
     bool write_str(std::string_view text);
-    bool write_line(std::string_view line);  // a long one in several strings
+    bool write_line(std::string_view line);   // a long one in several strings
     bool write_lines(std::string_view text);  // a string for each line, then the short 0
     int read_short();                         // -1 also when it fails
     std::optional<std::string> read_bytes(std::size_t count);

@@ -37,7 +37,8 @@ bool is_safe_address(std::string_view address) {
 }
 
 bool is_mailbox_name(std::string_view name) {
-    return is_safe_address(name) && name.front() != '.' && name.find('/') == name.npos && !is_working_file(name);
+    return is_safe_address(name) && name.front() != '.' && name.find('/') == name.npos &&
+           !is_working_file(name);
 }
 
 bool sending_failed(std::string recipient) {
@@ -75,8 +76,9 @@ std::vector<pid_t> sessions_of(const std::string& user) {
     if (!table) screen_message("Error %d opening utab file '%szorutab'", errno, talvenlib.c_str());
     std::vector<pid_t> sessions;
     for (const utab_entry& entry : table.value_or(std::vector<utab_entry>())) {
-        const bool is_his = is_pager ? entry.program.starts_with("zormailp")
-                                     : !entry.tty.starts_with('<') && entry.user == user.substr(0, utab_user_bytes);
+        const bool is_his =
+            is_pager ? entry.program.starts_with("zormailp")
+                     : !entry.tty.starts_with('<') && entry.user == user.substr(0, utab_user_bytes);
         if (is_his && entry.pid > 1 && process_exists(entry.pid)) sessions.push_back(entry.pid);
     }
     return sessions;
@@ -150,7 +152,8 @@ bool deliver_here(const std::string& recipient, const std::string& text) {
     if (!is_mailbox_name(target)) return sending_failed(recipient);
 
     std::string bytes;
-    append_mailbox_form(bytes, separator, forwarded + date_line(now) + from_line() + "To: " + target + '\n' + text);
+    append_mailbox_form(bytes, separator,
+                        forwarded + date_line(now) + from_line() + "To: " + target + '\n' + text);
     if (append_to_mailbox(target, bytes)) {
         signal_user(target);
         return true;
@@ -201,7 +204,8 @@ bool write_mail(std::string_view recipient_name, std::string host, std::string_v
 
     if (!is_elsewhere) return deliver_here(recipient, message);
     if (is_internet) return pipe_delivery(address, recipient, message);
-    return is_mailbox_name(recipient) ? deliver_by_daemon(recipient, host, message) : sending_failed(recipient);
+    return is_mailbox_name(recipient) ? deliver_by_daemon(recipient, host, message)
+                                      : sending_failed(recipient);
 }
 
 bool send_ack(std::string_view user, std::string host, std::string_view subject_line) {
@@ -213,5 +217,6 @@ bool send_ack(std::string_view user, std::string host, std::string_view subject_
 }
 
 bool signal_user(const std::string& user) {
-    return std::ranges::any_of(sessions_of(user), [](pid_t session) { return notify_session(session, SIGUSR1); });
+    return std::ranges::any_of(sessions_of(user),
+                               [](pid_t session) { return notify_session(session, SIGUSR1); });
 }

@@ -1,5 +1,5 @@
-// Handing a message to one recipient: into his mailbox, to the mail transfer program, or to the mail daemon of
-// his machine. A message is a text of its own header lines, an empty line and the body; delivery adds the
+// Handing a message to one recipient: into his mailbox, to the mail transfer program, or to the mail daemon
+// of his machine. A message is a text of its own header lines, an empty line and the body; delivery adds the
 // separator and the lines Date, From and To.
 #pragma once
 
@@ -26,7 +26,7 @@ std::string gen_cc(std::string_view recipient, std::string_view host);
 bool smtp_host(std::string_view text);  // has the form of an Internet or UUCP address
 // A name and its host as one address. The host may be the rest of one ("@host"), a whole one, or a name.
 std::string mail_address(std::string_view name, std::string_view host);
-bool check_host(std::string& host);     // true for another machine; else the host is cleared
+bool check_host(std::string& host);  // true for another machine; else the host is cleared
 void get_default_host(std::string_view user, std::string& host);  // his home mail host, if another machine
 
 bool has_forward_file(const std::string& user);

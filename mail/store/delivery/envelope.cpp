@@ -117,7 +117,8 @@ static std::string first_mailbox_line(const std::string& user) {
 }
 
 bool is_smtp_forward(std::string_view line) {
-    return equal_cis(word_of(line, 0), "forward") && equal_cis(word_of(line, 1), "to") && !word_of(line, 2).empty();
+    return equal_cis(word_of(line, 0), "forward") && equal_cis(word_of(line, 1), "to") &&
+           !word_of(line, 2).empty();
 }
 
 bool has_forward_file(const std::string& user) {

@@ -42,7 +42,8 @@ bool arpa_from(std::string_view field) {
     std::size_t last_other = nowhere;
     for (std::size_t at = 0; at < value.size(); at++) {
         const char c = value[at];
-        if (c == ' ' || round.take(c, at) || angle.take(c, at) || round.depth != 0 || angle.depth != 0) continue;
+        if (c == ' ' || round.take(c, at) || angle.take(c, at) || round.depth != 0 || angle.depth != 0)
+            continue;
         if (c == '"') quoted = !quoted;
         last_other = at;
     }

@@ -53,8 +53,8 @@ bool travels_unchanged(std::string_view text) {
     if (text.find_first_of("\t\v\f\r") != text.npos) return false;
     while (!text.empty()) {
         const mail_line line = without_newline(take_line(text));
-        if (line.size() > longest_line || line == "." || line.starts_with("From ") || is_separator_line(line) ||
-            line.starts_with(attached_note_mark))
+        if (line.size() > longest_line || line == "." || line.starts_with("From ") ||
+            is_separator_line(line) || line.starts_with(attached_note_mark))
             return false;
     }
     return true;
@@ -62,7 +62,8 @@ bool travels_unchanged(std::string_view text) {
 
 mime_encoding encoding_for_text(std::string_view text) {
     constexpr std::size_t mostly_ascii = 16;  // bytes for each one that isn't
-    const auto high = static_cast<std::size_t>(std::ranges::count_if(text, [](unsigned char c) { return c > 127; }));
+    const auto high =
+        static_cast<std::size_t>(std::ranges::count_if(text, [](unsigned char c) { return c > 127; }));
     if (high > 0 && text.size() / high < mostly_ascii) return encoding_base64;
     if (!travels_unchanged(text)) return encoding_quoted;
     return high > 0 ? encoding_8bit : encoding_7bit;
@@ -84,9 +85,11 @@ void make_multipart(std::string& text, const std::string& boundary) {
     std::string header(header_of(text));
     std::string part = is_mime_message(header) ? take_content_fields(header) : "";
     if (part.empty()) add_in_mime_hdr(part, {});
-    add_in_mime_hdr(header,
-                    {.with_version = true, .type = mime_multipart, .subtype = multipart_mixed, .boundary = boundary});
-    text = header + "\n--" + boundary + '\n' + part + '\n' + std::string(body_of(text)) + "\n--" + boundary + "--\n";
+    add_in_mime_hdr(
+        header,
+        {.with_version = true, .type = mime_multipart, .subtype = multipart_mixed, .boundary = boundary});
+    text = header + "\n--" + boundary + '\n' + part + '\n' + std::string(body_of(text)) + "\n--" + boundary +
+           "--\n";
 }
 
 void add_parts(std::string& text, const std::vector<std::string>& parts) {

@@ -75,7 +75,8 @@ std::string encode_base64_lines(std::string_view bytes) {
 
 std::string decode_base64_lines(std::string_view text) {
     std::string letters(text.substr(0, text.find('=')));
-    std::erase_if(letters, [](unsigned char c) { return (c > 'z' || !std::isalnum(c)) && c != '+' && c != '/'; });
+    std::erase_if(letters,
+                  [](unsigned char c) { return (c > 'z' || !std::isalnum(c)) && c != '+' && c != '/'; });
     return base64_decode(letters);
 }
 
@@ -111,7 +112,8 @@ std::optional<uu_file> uu_header(mail_line line) {
     if (!begins_cis(line, "begin")) return std::nullopt;
     const std::string_view digits = word_of(line, 1), name = word_of(line, 2);
     const std::optional<int> mode = number_in_base(digits, 8);
-    if (!mode || digits.size() > most_digits || name.empty() || !word_of(line, 3).empty()) return std::nullopt;
+    if (!mode || digits.size() > most_digits || name.empty() || !word_of(line, 3).empty())
+        return std::nullopt;
     return uu_file{*mode & permission_bits, std::string(name)};
 }
 
@@ -139,7 +141,8 @@ std::string uu_decode(std::string_view text) {
         // Blanks at the end of a line, which stand for zero bits, may have been lost on the way.
         for (std::size_t at = 1; bytes.size() < end; at += 4) {
             std::uint32_t group = 0;
-            for (std::size_t i = at; i < at + 4; i++) group = group << 6 | (i < line.size() ? uu_to_char(line[i]) : 0);
+            for (std::size_t i = at; i < at + 4; i++)
+                group = group << 6 | (i < line.size() ? uu_to_char(line[i]) : 0);
             for (const int shift : {16, 8, 0}) bytes += static_cast<char>(group >> shift);
         }
         bytes.resize(end);

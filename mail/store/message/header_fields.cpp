@@ -172,12 +172,25 @@ void free_mail_field(std::string& text, mail_line field) {
 }
 
 bool keepheader(mail_line line) {
-    static constexpr std::string_view hidden[] = {
-        "in-reply-to",   "references",   "path",           "keywords",
-        "comments",      "encrypted",    "newsgroups",     "received",
-        "apparently-to", "message-id",   "resent-message-id", "mime-version",
-        "content-type",  "content-transfer-encoding", "content-length", "content-id",
-        "content-description", "content-disposition", "status"};
+    static constexpr std::string_view hidden[] = {"in-reply-to",
+                                                  "references",
+                                                  "path",
+                                                  "keywords",
+                                                  "comments",
+                                                  "encrypted",
+                                                  "newsgroups",
+                                                  "received",
+                                                  "apparently-to",
+                                                  "message-id",
+                                                  "resent-message-id",
+                                                  "mime-version",
+                                                  "content-type",
+                                                  "content-transfer-encoding",
+                                                  "content-length",
+                                                  "content-id",
+                                                  "content-description",
+                                                  "content-disposition",
+                                                  "status"};
     if (line.starts_with('\f') || begins_cis(line, "x-")) return false;
     return std::ranges::none_of(hidden, [&](std::string_view name) { return find_mail_field(line, name); });
 }

@@ -10,12 +10,6 @@ static bool same_letter(char a, char b) {
     return lower(a) == lower(b);
 }
 
-std::string lower_case(std::string_view text) {
-    std::string result(text);
-    for (char& c : result) c = lower(c);
-    return result;
-}
-
 int strcmp_cis(std::string_view a, std::string_view b) {
     return lower_case(a).compare(lower_case(b));
 }

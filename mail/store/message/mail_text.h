@@ -4,7 +4,8 @@
 #include <string>
 #include <string_view>
 
-std::string lower_case(std::string_view text);
+#include "lib/letter_case.h"
+
 int strcmp_cis(std::string_view a, std::string_view b);
 bool equal_cis(std::string_view a, std::string_view b);
 bool begins_cis(std::string_view text, std::string_view start);

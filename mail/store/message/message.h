@@ -31,7 +31,7 @@ inline std::size_t offset_in(std::string_view text, std::string_view part) {
     return static_cast<std::size_t>(part.data() - text.data());
 }
 std::vector<mail_line> split_lines(std::string_view text);
-void end_last_line(std::string& text);  // adds the newline that a text lacks
+void end_last_line(std::string& text);               // adds the newline that a text lacks
 std::string_view take_word(std::string_view& text);  // with the blanks before it; empty at the end
 // The word of a line, counted from 0; empty when it has fewer.
 std::string_view word_of(std::string_view line, int index);

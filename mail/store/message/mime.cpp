@@ -39,7 +39,8 @@ int code_of(std::string_view name, const name_list& names) {
 }
 
 std::string name_of(int code, const name_list& names) {
-    return std::string(code >= first_code && code - first_code < std::ssize(names) ? names[code - first_code] : "");
+    return std::string(code >= first_code && code - first_code < std::ssize(names) ? names[code - first_code]
+                                                                                   : "");
 }
 
 // Takes the start off a text, up to one of these characters.
@@ -148,7 +149,8 @@ mime_content read_mime_content(std::string_view text, mime_content defaults) {
     mime_content content = std::move(defaults);
     content.description =
         arpa_mime_content_desc_line(get_unfolded_field(text, "content-description", arpa_mime_content_desc));
-    const content_type names = arpa_mime_ctype_line(get_unfolded_field(text, "content-type", arpa_mime_ctype));
+    const content_type names =
+        arpa_mime_ctype_line(get_unfolded_field(text, "content-type", arpa_mime_ctype));
     arpa_mime_ctype_code(names, content.type, content.subtype);
     content.parameters = names.parameters;
     const std::string encoding = get_unfolded_field(text, "content-transfer-encoding", arpa_any);
@@ -170,7 +172,8 @@ std::string arpa_mime_build_boundary() {
 }
 
 boundary_kind arpa_mime_is_boundary(mail_line line, std::string_view boundary) {
-    if (boundary.empty() || !line.starts_with("--") || !line.substr(2).starts_with(boundary)) return no_boundary;
+    if (boundary.empty() || !line.starts_with("--") || !line.substr(2).starts_with(boundary))
+        return no_boundary;
     line.remove_prefix(2 + boundary.size());
     return line == "\n" ? opening_boundary : line == "--\n" ? closing_boundary : no_boundary;
 }
@@ -190,7 +193,8 @@ std::size_t find_closing_boundary(std::string_view text, std::string_view bounda
 
 void add_in_mime_hdr(std::string& text, const mime_header& header) {
     std::string type = name_of(header.type, type_names) + '/';
-    type += header.subtype_name.empty() ? name_of(header.subtype, subtype_names(header.type)) : header.subtype_name;
+    type += header.subtype_name.empty() ? name_of(header.subtype, subtype_names(header.type))
+                                        : header.subtype_name;
     if (header.charset == charset_us_ascii) type += "; charset=us-ascii";
     if (header.charset >= charset_iso_8859_1)
         type += "; charset=iso-8859-" + std::to_string(header.charset - charset_iso_8859_1 + 1);

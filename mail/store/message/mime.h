@@ -10,7 +10,15 @@
 // In every list of codes.
 inline constexpr int mime_unknown = -1, mime_none = 0, mime_extension = 1;  // the last: "x-..."
 
-enum mime_type { mime_text = 2, mime_multipart, mime_message, mime_application, mime_image, mime_audio, mime_video };
+enum mime_type {
+    mime_text = 2,
+    mime_multipart,
+    mime_message,
+    mime_application,
+    mime_image,
+    mime_audio,
+    mime_video
+};
 enum mime_subtype {
     text_plain = 2,
     multipart_mixed = 2,
@@ -59,7 +67,7 @@ bool is_mime_message(std::string_view text);  // it names a version that this pr
 std::string arpa_mime_build_boundary();
 enum boundary_kind { closing_boundary = -1, no_boundary = 0, opening_boundary = 1 };
 boundary_kind arpa_mime_is_boundary(mail_line line, std::string_view boundary);  // an empty one fits no line
-std::string_view up_to_boundary(std::string_view text, std::string_view boundary);  // of either kind
+std::string_view up_to_boundary(std::string_view text, std::string_view boundary);    // of either kind
 std::size_t find_closing_boundary(std::string_view text, std::string_view boundary);  // its offset, or npos
 
 struct mime_header {

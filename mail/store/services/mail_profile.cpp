@@ -14,7 +14,8 @@ std::string read_profile(bool verbose, const std::string& section, const std::st
     return value ? value->substr(0, value->find('\0')) : fallback;
 }
 
-void write_profile(bool verbose, const std::string& section, const std::string& key, const std::string& value) {
+void write_profile(bool verbose, const std::string& section, const std::string& key,
+                   const std::string& value) {
     if (is_user_home)
         write_profile_string(section, key, value);
     else if (!section.empty() && !daemon_session.send(request_write_profile, section, key, value) && verbose)

@@ -131,7 +131,8 @@ int count_todo() {
     constexpr int days_open = 40;
     const int last = today(std::time(nullptr));
     int count = 0;
-    for (int day = last - days_open + 1; day <= last; day++) count += count_entries(notedir + 'T' + std::to_string(day));
+    for (int day = last - days_open + 1; day <= last; day++)
+        count += count_entries(notedir + 'T' + std::to_string(day));
     return count;
 }
 

@@ -17,8 +17,8 @@ std::vector<pick_entry> user_name_list, list_name_list, note_name_list, user_in_
 static constexpr char list_detail[] = "LIST";
 
 static void sort_by(std::vector<pick_entry>& list, std::string pick_entry::*key) {
-    std::ranges::stable_sort(list,
-                             [&](const pick_entry& a, const pick_entry& b) { return strcmp_cis(a.*key, b.*key) < 0; });
+    std::ranges::stable_sort(
+        list, [&](const pick_entry& a, const pick_entry& b) { return strcmp_cis(a.*key, b.*key) < 0; });
 }
 
 static void add_topics(std::vector<pick_entry>& list, topic_kind kind, bool is_private) {
@@ -26,7 +26,8 @@ static void add_topics(std::vector<pick_entry>& list, topic_kind kind, bool is_p
     std::vector<std::string> names;
     if (!(kind == list_topics ? read_mail_list_names(directory, names) : read_folder_names(names)))
         screen_message("Can't open directory '%s'", directory.c_str());
-    for (const std::string& name : names) list.push_back({.name = name, .detail = list_detail, .is_private = is_private});
+    for (const std::string& name : names)
+        list.push_back({.name = name, .detail = list_detail, .is_private = is_private});
 }
 
 bool load_topics(topic_kind kind, bool verbose, bool with_new_entry) {
@@ -58,8 +59,8 @@ bool load_names(bool keep_selected) {
     add_people(user_name_list, create_mail_help(mail_help_public_book), false);
     add_people(user_name_list, create_mail_help(mail_help_private_book), true);
     sort_by(user_name_list, &pick_entry::name);
-    std::ranges::stable_partition(user_name_list,
-                                  [](const pick_entry& entry) { return entry.name[0] < '0' || entry.name[0] > '9'; });
+    std::ranges::stable_partition(
+        user_name_list, [](const pick_entry& entry) { return entry.name[0] < '0' || entry.name[0] > '9'; });
 
     for (const pick_entry& old : before) {
         if (!keep_selected || !old.selected) continue;
