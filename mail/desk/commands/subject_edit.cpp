@@ -1,0 +1,63 @@
+// Editing a stored message: its subject and its text, never its other header fields or its attachments.
+#include "mail/desk/commands/subject_commands.h"
+#include "mail/desk/message/display_lines.h"
+#include "mail/desk/panes/panes.h"
+#include "mail/desk/sending/outgoing_text.h"
+#include "mail/desk/sending/send_screen.h"
+#include "mail/oldscreen/oldscreen.h"
+#include "mail/store/message/header_fields.h"
+
+// A view of the message's text; none when it begins with something else than plain text.
+static std::optional<std::string_view> editable_text(const mail_msg& message) {
+    const std::string_view text = message.text(), body = body_of(text);
+    const std::vector<found_attachment> attachments = build_display_lines(message).attachments;
+    if (attachments.empty()) return text.substr(text.size() - body.size());
+    const found_attachment& first = attachments.front();
+    if (!is_mime_message(text)) return body.substr(0, body.size() - first.start_from_end);
+    if (first.type != mime_text || first.subtype != text_plain ||
+        (first.encoding != encoding_7bit && first.encoding != encoding_8bit))
+        return std::nullopt;
+    return text.substr(first.content_start(text), first.content_end(text) - first.content_start(text));
+}
+
+static std::string_view subject_field(std::string_view text) {
+    const mail_line line = get_mail_field(text, "subject", arpa_subject);
+    return line.empty() ? line : whole_field(text.substr(offset_in(text, line)));
+}
+
+// No line of it may begin another message in the file.
+static std::string storable(std::string_view body) {
+    while (body.starts_with('\n')) body.remove_prefix(1);
+    if (body.ends_with("\n\n")) body.remove_suffix(1);  // the editor's own last line
+    if (mailfile.type == type_mailbox) return quote_separator_lines(body);
+    std::string text;
+    for (const mail_line line : split_lines(body)) text.append(line.starts_with('\f') ? " " : "").append(line);
+    return text;
+}
+
+static std::string with_edited_text(std::string_view text, std::string_view old_body, std::string_view edited) {
+    const std::string_view subject = find_mail_field(edited, "subject") ? whole_field(edited) : "";
+    std::string result(text.substr(0, offset_in(text, old_body)));
+    end_last_line(result);
+    if (get_mail_separator(text).empty()) result += '\n';
+    if (const std::string_view old_subject = subject_field(text); old_subject.empty()) {
+        append_mail_field(result, subject);
+    } else {
+        result.replace(offset_in(text, old_subject), old_subject.size(), subject);
+    }
+    result += storable(edited.substr(subject.size()));
+    return result.append(text.substr(offset_in(text, old_body) + old_body.size()));
+}
+
+bool do_edit_one_subject(mail_msg& message) {
+    if (!read_subject(mailfile, message, true)) return false;
+    const std::optional<std::string_view> body = editable_text(message);
+    if (!body) {
+        oldscreen::message_box("This subject does not contain an editable text attachment");
+        return false;
+    }
+    std::string shown(subject_field(message.text()));
+    end_last_line(shown);
+    const std::optional<std::string> edited = edit_note(shown + '\n' + std::string(*body));
+    return edited && replace_subject(mailfile, message, with_edited_text(message.text(), *body, *edited));
+}

@@ -1,0 +1,124 @@
+// The editor's keys and its picture, and the hand-over of the text to the user's preferred editor.
+#include "mail/desk/editor/editor.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "lib/descriptor.h"
+#include "lib/site/paths.h"
+#include "mail/desk/message/screen_services.h"
+#include "mail/oldscreen/oldscreen.h"
+#include "mail/store/session.h"
+
+using namespace oldscreen;
+
+constexpr int first_row = 3, last_row = 20, text_rows = last_row - first_row + 1, hint_row = 23;
+constexpr int page_rows = 16;
+constexpr int forward_context_rows = 8;  // of the header, above the cursor
+
+text_buffer start_reply(const mail_msg& original) {
+    enum { yes, no, header };
+    const form_text question[] = {{2, 2, A_DIM, "Include original message in reply"}};
+    menu_option buttons[] = {{5, 0, " Yes ", "Include the original message without its header"},
+                             {5, 0, " No  ", "Exclude the original message"},
+                             {5, 0, "Header", "Include the original message with its header"}};
+    const int width = static_cast<int>(question[0].text.size()) + 4;
+    const int answer = get_messagebox({6, width}, question, buttons, {}, no);
+    return reply_text(original, answer == yes      ? quoting::body
+                                : answer == header ? quoting::header_and_body
+                                                   : quoting::nothing);
+}
+
+text_buffer start_forward(const mail_msg& original) {
+    return forward_text(original, yes_no_box(0, "Include original message header in forwarding mail") == 0);
+}
+
+static void refresh_editor_screen(WINDOW* window, const text_buffer& buffer, int top) {
+    const mail_screen_line none;
+    for (int row = 0; row < text_rows; row++) {
+        const std::string& text = (top + row < buffer.size() ? buffer.lines[top + row] : none).text;
+        for (int column = 0; column < editor_columns; column++) {
+            const unsigned char character = text[column];
+            set_ch(window, first_row - 1 + row, column, character < ' ' || character == '\177' ? BLANK : character);
+        }
+    }
+}
+
+static void show_insert_mode(WINDOW* window, bool on) {
+    wsdisplay(window, on ? A_REVERSE : 0, 1, 50, on ? "Insert" : "", 6);
+}
+
+// False for a key that can't be used here.
+static bool act_on_key(text_buffer& buffer, int key, int last_chr) {
+    switch (key) {
+        case key_enter: buffer.enter(); break;
+        case key_right:
+        case key_copy: buffer.right(); break;
+        case key_left: return buffer.left();
+        case key_down: buffer.down(); break;
+        case key_up: return buffer.up();
+        case key_finish: buffer.move_rows(page_rows); break;
+        case key_back: buffer.move_rows(-page_rows); break;
+        case key_insert: buffer.insert_mode = !buffer.insert_mode; break;
+        case key_delete: buffer.delete_character(); break;
+        case key_backspace: buffer.backspace(); break;
+        default: return key >= ' ' && buffer.type(static_cast<char>(key), last_chr > ' ');
+    }
+    return true;
+}
+
+static void edit_on_screen(WINDOW* window, text_buffer& buffer, int top) {
+    show_insert_mode(window, buffer.insert_mode);
+    wdisplay(window, 0, hint_row, 1, "Press Home/Cancel to send.");
+    info_str("Arrow, DEL char and INS char keys can be used.");
+    for (int last_chr = 0;;) {
+        top = std::clamp(top, buffer.row - text_rows + 1, buffer.row);
+        refresh_editor_screen(window, buffer, top);
+        wmove(window, first_row - 1 + buffer.row - top, buffer.col);
+        wrefresh(window);
+        const int key = get_char_all(window);
+        if (key == key_escape) return;
+        if (!act_on_key(buffer, key, last_chr)) beep();
+        if (key == key_insert) show_insert_mode(window, buffer.insert_mode);
+        last_chr = key;
+    }
+}
+
+static bool write_temporary(std::string& path, std::string_view text) {
+    if (get_tmp_name_ext(path, "", "", true) != 0) return false;
+    file_descriptor file(path, O_WRONLY);
+    return file && write_all(file.get(), text) && file.close();
+}
+
+static bool read_temporary(const std::string& path, std::string& text) {
+    const file_descriptor file(path, O_RDONLY);
+    return file && read_blocks(file.get(), [&](std::string_view block) { return text += block, true; });
+}
+
+// The buffer stays as it is unless the edited text came back.
+static void do_edit_one_mail(const std::string& editor, text_buffer& buffer) {
+    std::string path, edited;
+    if (!write_temporary(path, text_of(buffer))) {
+        message_box("Can't create temporary file");
+    } else if (do_mail_child({editor, path}, true); !read_temporary(path, edited)) {
+        message_box("Can't open temporary file");
+    } else {
+        buffer = edited_file_text(edited);
+    }
+    unlink(path.c_str());
+}
+
+void enter_mail(WINDOW* window, text_buffer& buffer, edit_kind kind) {
+    place_cursor(buffer, kind);
+    const std::string editor = environment_text("EDIT");
+    if (uo.preferred_editor.starts_with('Y') && !editor.empty()) {
+        do_edit_one_mail(editor, buffer);
+        refresh_editor_screen(window, buffer, 0);
+    } else {
+        const int top = kind == edit_kind::forward ? std::max(buffer.row - forward_context_rows, 0) : 0;
+        edit_on_screen(window, buffer, top);
+    }
+    clr_mail(window, hint_row, hint_row);
+}

@@ -1,0 +1,230 @@
+// The dialogue of sending: the addressee, the editor, and the menu that follows it.
+#include "mail/desk/sending/send_screen.h"
+
+#include <ctime>
+
+#include "lib/site/user_registration.h"
+#include "mail/desk/editor/editor.h"
+#include "mail/desk/forms/attachment_forms.h"
+#include "mail/desk/forms/folder_forms.h"
+#include "mail/desk/message/screen_services.h"
+#include "mail/desk/panes/desk_screen.h"
+#include "mail/desk/picking/pick_list.h"
+#include "mail/desk/sending/outgoing_text.h"
+#include "mail/desk/sending/recipients.h"
+#include "mail/oldscreen/oldscreen.h"
+#include "mail/store/boxes/folders.h"
+#include "mail/store/delivery/delivery.h"
+#include "mail/store/message/attachments.h"
+#include "mail/store/message/header_fields.h"
+#include "mail/store/message/mime.h"
+#include "mail/store/services/news.h"
+#include "mail/store/services/pick_lists.h"
+#include "mail/store/session.h"
+
+using namespace oldscreen;
+
+namespace {
+
+constexpr int menu_row = 22, question_row = 23;
+
+struct draft {
+    edit_kind kind;
+    const mail_msg* original = nullptr;  // of a reply or a forward
+    addressee who = {};
+    text_buffer buffer = {};
+    std::vector<file_to_attach> files = {};
+    int encoding = attach_as_mime;
+};
+
+enum send_choice { send_plain, send_registered, other_users, copy_to_folder, cancel, edit_again, attach };
+
+menu_option sendmailmenu[] = {{menu_row, 1, "Send", "Send the mail"},
+                              {menu_row, 6, "send-&Registered", "Send and register the mail"},
+                              {menu_row, 22, "other-users", "Send to other users"},
+                              {menu_row, 34, "copy-to-&Folders", "Copy the mail to a folder"},
+                              {menu_row, 50, "Cancel", "Cancel the current edit session"},
+                              {menu_row, 57, "Edit", "Edit the mail contents"},
+                              {menu_row, 62, "Attachment", "Attach a file (text or binary) to the mail"}};
+
+}  // namespace
+
+static std::string own_separator() {
+    return separator_line(user_name, std::time(nullptr));
+}
+
+static bool forwards_mime(const draft& mail) {
+    return mail.kind == edit_kind::forward && is_mime_message(mail.original->text());
+}
+
+static std::string written_text(const draft& mail) {
+    const std::string text = text_of(mail.buffer);
+    if (forwards_mime(mail)) return forwarded_mime_text(text, mail.original->text());
+    return mail.kind == edit_kind::forward ? text : with_header_end(text);
+}
+
+// Made anew from the editor's text for each try, so that a second one finds nothing of the first.
+static std::string outgoing_text(const draft& mail) {
+    std::string text = written_text(mail);
+    if (!forwards_mime(mail)) text = tidy_header_blocks(text);
+    add_in_status(text);
+    text = quote_separator_lines(text);
+
+    std::vector<outgoing_file> files;
+    for (file_to_attach file : mail.files)
+        if (attachfileval(file.name) == 0) files.push_back({file.name, file.description});
+    if (!files.empty())
+        add_in_attachments(text, files, mail.encoding,
+                           [](const outgoing_file& file) { info_msg("Attaching %s to the mail...", file.path.c_str()); });
+    if (is_mime_message(text)) move_separators_behind_fields(text);
+    return text;
+}
+
+static bool send_draft(const draft& mail, bool registered) {
+    send_reg = registered;
+    std::string text = outgoing_text(mail);
+    if (!deliver_to_all(mail.who, text)) return false;
+    if (uo.sent_mail.empty()) return true;
+    if (const mail_line status = get_mail_field(text, "status", arpa_status); !status.empty())
+        free_mail_field(text, status);
+    write_note(uo.sent_mail, own_separator() + gen_to(mail.who.name, mail.who.host) + text);
+    return true;
+}
+
+static void copy_draft(const draft& mail) {
+    const std::optional<std::string> folder = show_copy_folders();
+    if (folder && access_folder(*folder, true) && write_note(*folder, own_separator() + written_text(mail)))
+        info_msg("Mail copied to %s folder", folder->c_str());
+}
+
+static void pick_other_users() {
+    if (!show(pick_mode::addressees, true)) return;
+    for (pick_entry& entry : user_name_list)
+        if (entry.selected) check_host(entry.address);
+}
+
+static bool confirm_cancel(WINDOW* window) {
+    wdisplay(window, A_DIM, question_row, 1, "Are you sure you want to cancel the current mail ?");
+    std::string answer;
+    while (getdanswer(window, question_row, 52, 1, "N", answer) >= 0 && answer != "n" && answer != "N") {
+        if (answer == "y" || answer == "Y") return true;
+        message_str("Enter Y or N");
+    }
+    clr_mail(window, question_row, question_row);
+    return must_backout != 0;  // nobody is there to answer
+}
+
+static bool run_send_menu(WINDOW* window, draft& mail) {
+    for (;;) {
+        clr_mail(window, menu_row, menu_row);
+        switch (const int choice = wget_mode(window, sendmailmenu, send_plain, true)) {
+            case send_plain:
+            case send_registered:
+                if (send_draft(mail, choice == send_registered)) return true;
+                break;
+            case other_users: pick_other_users(); break;
+            case copy_to_folder: copy_draft(mail); break;
+            case edit_again: enter_mail(window, mail.buffer, edit_kind::again); break;
+            case attach: attach_mime_maint(mail.files, mail.encoding); break;
+            case key_up:
+            case key_down:
+            case key_mouse_pressed:
+            case key_mouse_released:
+            case key_mouse_click: break;
+            default:
+                if (confirm_cancel(window)) return false;
+        }
+    }
+}
+
+static void show_reply_address(WINDOW* window, const addressee& who) {
+    user_entry registration;
+    const bool has_name =
+        !smtp_host(who.host) && get_zor_user(who.name, registration) == 0 && !registration.comment.empty();
+    wdisplay(window, A_DIM, menu_row, 1, "Reply to ");
+    wsdisplay(window, 0, menu_row, 10, who.name + (has_name ? " (" + registration.comment + ")" : who.host), 64);
+}
+
+// False when the user cancels.
+static bool ask_about_forwarders(draft& mail) {
+    if (get_mail_field(mail.original->text(), ">>from", arpa_from_date).empty()) return true;
+    const int answer = yes_no_box(0, "Do you want to reply to all the forwarded people ? ");
+    if (answer == 0) {
+        select_forwarded_people(*mail.original);
+        mail.who.name.clear();
+    }
+    return answer != key_escape;
+}
+
+static bool find_recipients(WINDOW* window, draft& mail) {
+    if (!load_names()) return false;
+    if (mail.kind != edit_kind::reply) return get_who_to(window, mail.who) && settle_addressee(mail.who);
+    if (mail.who.host.empty()) get_default_host(mail.who.name, mail.who.host);
+    show_reply_address(window, mail.who);
+    return settle_addressee(mail.who) && ask_about_forwarders(mail);
+}
+
+static bool write_and_send(draft& mail) {
+    const popup_window screen(no_border, {0, COLS, 0, 0});
+    if (!screen.get()) return false;
+    display_heading(screen.get());
+    if (!find_recipients(screen.get(), mail)) return false;
+    mail.buffer = mail.kind == edit_kind::reply     ? start_reply(*mail.original)
+                  : mail.kind == edit_kind::forward ? start_forward(*mail.original)
+                                                    : subject_only();
+    enter_mail(screen.get(), mail.buffer, mail.kind);
+    const bool sent = run_send_menu(screen.get(), mail);
+    ackmsg();  // an error would go with the window
+    return sent;
+}
+
+static bool send_mail(draft mail) {
+    const bool sent = write_and_send(mail);
+    forget_recipients();
+    if (sent) info_str("Mail sent");
+    return sent;
+}
+
+bool send_new_mail() {
+    return send_mail({edit_kind::new_message});
+}
+
+bool send_forward(const mail_msg& original) {
+    return send_mail({edit_kind::forward, &original});
+}
+
+bool send_reply(const mail_msg& original) {
+    const reply_address address = get_reply_to(original);
+    return send_mail({edit_kind::reply, &original, {address.reply_to, address.host, ""}});
+}
+
+// Writes a text that goes to nobody; `store` says why it failed.
+static bool write_and_store(text_buffer buffer, edit_kind kind,
+                            const std::function<bool(const std::string&)>& store) {
+    const popup_window screen(no_border, {0, COLS, 0, 0});
+    if (!screen.get()) return false;
+    display_heading(screen.get());
+    enter_mail(screen.get(), buffer, kind);
+    if (store(text_of(buffer))) return true;
+    ackmsg();
+    return false;
+}
+
+void enter_news() {
+    if (write_and_store(subject_only(), edit_kind::news, write_news)) info_str("News entered");
+}
+
+bool enter_note(const std::string& folder) {
+    return write_and_store(subject_only(), edit_kind::new_note, [&](const std::string& text) {
+        return write_note(folder, own_separator() + with_header_end(text));
+    });
+}
+
+std::optional<std::string> edit_note(std::string_view text) {
+    std::optional<std::string> edited;
+    write_and_store(note_text(text), edit_kind::note, [&](const std::string& result) {
+        edited = with_header_end(result);
+        return true;
+    });
+    return edited;
+}
