@@ -7,6 +7,7 @@
 #include <functional>
 #include <utility>
 
+#include "lib/letter_case.h"
 #include "lib/text.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"

@@ -54,7 +54,7 @@ menu_option readsubjectmenu[] = {{22, 1, "Next", "Show next screen"},
 
 class reader {
   public:
-    explicit reader(const subject_walk& subjects) : walk(subjects) {}
+    explicit reader(const subject_walk& way) : walk(way) {}
     void run();
 
   private:

@@ -33,7 +33,7 @@ struct draft {
     const mail_msg* original = nullptr;  // of a reply or a forward
     addressee who = {};
     text_buffer buffer = {};
-    std::vector<file_to_attach> files = {};
+    std::vector<outgoing_file> files = {};
     int encoding = attach_as_mime;
 };
 
@@ -71,8 +71,8 @@ static std::string outgoing_text(const draft& mail) {
     text = quote_separator_lines(text);
 
     std::vector<outgoing_file> files;
-    for (file_to_attach file : mail.files)
-        if (attachfileval(file.name) == 0) files.push_back({file.name, file.description});
+    for (outgoing_file file : mail.files)
+        if (attachfileval(file.path) == 0) files.push_back(file);
     if (!files.empty())
         add_in_attachments(text, files, mail.encoding,
                            [](const outgoing_file& file) { info_msg("Attaching %s to the mail...", file.path.c_str()); });
