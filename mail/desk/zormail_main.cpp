@@ -1,5 +1,5 @@
-// zormail, the mail program: the desk, one of its tools alone, or one task without a screen. The first argument
-// says which.
+// zormail, the mail program: the desk, one of its tools alone, or one task without a screen. The first
+// argument says which.
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>

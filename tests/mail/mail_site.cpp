@@ -35,6 +35,7 @@ set -e
 mount --bind "$TALVEN/home/$user/.passwd" /etc/passwd
 for directory in /var/mail /var/news /usr/news; do [ ! -d $directory ] || mount -t tmpfs none $directory; done
 for program in /usr/lib/sendmail /usr/sbin/sendmail /bin/mail; do [ ! -e $program ] || mount --bind /bin/false $program; done
+mount --bind "$TALVEN/hosts" /etc/hosts
 cd "$TALVEN/data"
 unset DISPLAY
 export HOME="$TALVEN/home/$user" MAIL="$TALVEN/mail/$user" PATH="$TALVEN/bin:$PATH"
@@ -45,6 +46,7 @@ mail_site::mail_site() {
     gain_right_to_mount();
     store(installation / "as_user", as_user_script);
     store(installation / "lib/zoruser", "ann:9:E::Ann Archer\nbob:9:E::Bob Baker\ncarl:9:E::Carl Cooper\n");
+    store(installation / "hosts", contents("/etc/hosts") + "127.0.0.2 elsewhere\n");
     fs::create_directory(installation / "mail");
     const auto account = [&](const std::string& user) {
         return user + ":x:0:0::" + home(user).string() + ":/bin/sh\n";

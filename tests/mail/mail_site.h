@@ -4,8 +4,8 @@
 //     site.deliver("ann", "bob", "Lunch", "At one?\n");
 //     mail_desk ann(site, "ann");
 //
-// Each program runs in a mount namespace of its own, in which its user is the first in /etc/passwd and neither
-// the machine's mailboxes nor its transfer program are to be seen. All of them share one user id.
+// Each program runs in a mount namespace of its own, in which its user is the first in /etc/passwd and
+// neither the machine's mailboxes nor its transfer program are to be seen. All of them share one user id.
 #pragma once
 
 #include <string>
@@ -42,6 +42,15 @@ class mail_site : public screen_program {
 struct user_terminal : terminal {
     user_terminal(const mail_site& site, const std::string& user, const std::vector<std::string>& command,
                   terminal_options options = {});
+
+    void press(const std::string& keys, const std::string& then_shown) {
+        type(keys);
+        wait_for(then_shown);
+    }
+    void close(const std::string& keys, const std::string& then_gone) {
+        type(keys);
+        wait_until_gone(then_gone);
+    }
 };
 
 // His desk, once its menu stands.

@@ -1,7 +1,7 @@
 // Searching folders for a text, and reading what was found.
 //
-// Reading changes folders: Inbox mail is filed away, subjects and folders come and go. So an entry's numbers are
-// only hints, and its message is looked for anew whenever it is opened.
+// Reading changes folders: Inbox mail is filed away, subjects and folders come and go. So an entry's numbers
+// are only hints, and its message is looked for anew whenever it is opened.
 #include <algorithm>
 
 #include "mail/desk/commands/folder_commands.h"
@@ -47,7 +47,8 @@ void found_reader::follow_new_folders() {
 
 static bool make_current(found_subject& entry, int folder) {
     if (folder != folder_pane.current) change_folder(folder);
-    const int subject = find_marked(topic_list, {entry.from_line, entry.subject_line, entry.body_hash}, entry.subject);
+    const int subject =
+        find_marked(topic_list, {entry.from_line, entry.subject_line, entry.body_hash}, entry.subject);
     if (subject < 0) return false;
     move_cursor(topic_pane, subject);
     entry = entry_for(subject);
@@ -100,7 +101,8 @@ int found_reader::do_find_mailfile(int entry) {
 }
 
 static bool matches(const mail_msg& message, const find_request& request) {
-    if (!request.sender.empty() && !find_string(word_of(from_line_of(message), 1), request.sender)) return false;
+    if (!request.sender.empty() && !find_string(word_of(from_line_of(message), 1), request.sender))
+        return false;
     return request.whole_messages ? subject_contains(mailfile, message, request.text)
                                   : find_string(subject_text(message), request.text);
 }
@@ -114,7 +116,8 @@ static void find_mailfile_text(const find_request& request, std::vector<found_su
 void find_text() {
     static find_request request;  // the form offers the last one again
     if (!find_text_maint(request) || request.text.empty()) return;
-    if (!request.all_folders && topic_list.empty()) return mail_box_message("The current folder contains no subjects");
+    if (!request.all_folders && topic_list.empty())
+        return mail_box_message("The current folder contains no subjects");
     folder_entry start = current_folder();
     start.current_subject = topic_pane.current;
     start.current_row = topic_pane.row;

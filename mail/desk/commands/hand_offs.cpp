@@ -85,8 +85,8 @@ void send2zorterm() {
     if (chosen.empty()) chosen = {&current_message()};
     const std::optional<std::string> name = pc_name_maint(current_folder().name, which);
     if (!name || name->empty() || fetched(chosen) != chosen) return;
-    const char* const question =
-        which == pc_subjects::current ? "Update subject at a 'read' status" : "Update subject(s) at a 'read' status";
+    const char* const question = which == pc_subjects::current ? "Update subject at a 'read' status"
+                                                               : "Update subject(s) at a 'read' status";
     if (send_to_pc(*name, chosen) && yes_no_box(1, question) == 0)
         for (mail_msg* message : chosen) change_status_subject(mailfile, *message, true);
     get_folder_topic();

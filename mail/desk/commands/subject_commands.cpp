@@ -13,11 +13,14 @@
 
 using namespace oldscreen;
 
-int ask_with_cancel(const std::string& question, const button_text& first, const button_text& second, int current) {
+int ask_with_cancel(const std::string& question, const button_text& first, const button_text& second,
+                    int current) {
     const form_text text[] = {{1, 2, A_DIM, question.substr(0, 80)}};
-    menu_option buttons[] = {
-        {4, 0, first.label, first.help}, {4, 0, second.label, second.help}, {4, 0, "Cancel", "Cancel this operation"}};
-    return get_messagebox({5, std::min(static_cast<int>(text[0].text.size()) + 4, COLS)}, text, buttons, {}, current);
+    menu_option buttons[] = {{4, 0, first.label, first.help},
+                             {4, 0, second.label, second.help},
+                             {4, 0, "Cancel", "Cancel this operation"}};
+    return get_messagebox({5, std::min(static_cast<int>(text[0].text.size()) + 4, COLS)}, text, buttons, {},
+                          current);
 }
 
 subjects all_subjects() {
@@ -35,10 +38,11 @@ subjects tagged_subjects() {
 
 static subjects ask_all_or_one(const char* verb) {
     enum { all, current };
-    const int answer = ask_with_cancel(
-        text_format("%s all the %s subjects or just the current subject ?", verb, current_folder().name.c_str()),
-        {"All", "Perform this operation on ALL subjects"},
-        {"C&urrent", "Perform this operation on the CURRENT subject"}, current);
+    const int answer =
+        ask_with_cancel(text_format("%s all the %s subjects or just the current subject ?", verb,
+                                    current_folder().name.c_str()),
+                        {"All", "Perform this operation on ALL subjects"},
+                        {"C&urrent", "Perform this operation on the CURRENT subject"}, current);
     return answer == all ? all_subjects() : answer == current ? subjects{&current_message()} : subjects{};
 }
 
@@ -48,12 +52,13 @@ static subjects targets_of(const char* verb) {
 }
 
 bool any_unread(const subjects& chosen) {
-    return std::ranges::any_of(chosen, [](const mail_msg* message) { return !check_if_read(mailfile, *message); });
+    return std::ranges::any_of(chosen,
+                               [](const mail_msg* message) { return !check_if_read(mailfile, *message); });
 }
 
 subjects fetched(subjects chosen) {
-    const auto failed =
-        std::ranges::find_if(chosen, [](mail_msg* message) { return !read_subject(mailfile, *message, true); });
+    const auto failed = std::ranges::find_if(
+        chosen, [](mail_msg* message) { return !read_subject(mailfile, *message, true); });
     chosen.erase(failed, chosen.end());
     return chosen;
 }

@@ -1,5 +1,5 @@
-// The commands that act on subjects of the open folder. A message is deleted only once the copy that was asked
-// for is on the disk.
+// The commands that act on subjects of the open folder. A message is deleted only once the copy that was
+// asked for is on the disk.
 #pragma once
 
 #include <optional>
@@ -39,4 +39,5 @@ bool do_edit_one_subject(mail_msg& message);  // true when its text was replaced
 struct button_text {
     std::string label, help;
 };
-int ask_with_cancel(const std::string& question, const button_text& first, const button_text& second, int current);
+int ask_with_cancel(const std::string& question, const button_text& first, const button_text& second,
+                    int current);

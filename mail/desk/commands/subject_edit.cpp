@@ -31,11 +31,13 @@ static std::string storable(std::string_view body) {
     if (body.ends_with("\n\n")) body.remove_suffix(1);  // the editor's own last line
     if (mailfile.type == type_mailbox) return quote_separator_lines(body);
     std::string text;
-    for (const mail_line line : split_lines(body)) text.append(line.starts_with('\f') ? " " : "").append(line);
+    for (const mail_line line : split_lines(body))
+        text.append(line.starts_with('\f') ? " " : "").append(line);
     return text;
 }
 
-static std::string with_edited_text(std::string_view text, std::string_view old_body, std::string_view edited) {
+static std::string with_edited_text(std::string_view text, std::string_view old_body,
+                                    std::string_view edited) {
     const std::string_view subject = find_mail_field(edited, "subject") ? whole_field(edited) : "";
     std::string result(text.substr(0, offset_in(text, old_body)));
     end_last_line(result);

@@ -41,7 +41,8 @@ static void refresh_editor_screen(WINDOW* window, const text_buffer& buffer, int
         const std::string& text = (top + row < buffer.size() ? buffer.lines[top + row] : none).text;
         for (int column = 0; column < editor_columns; column++) {
             const unsigned char character = text[column];
-            set_ch(window, first_row - 1 + row, column, character < ' ' || character == '\177' ? BLANK : character);
+            set_ch(window, first_row - 1 + row, column,
+                   character < ' ' || character == '\177' ? BLANK : character);
         }
     }
 }

@@ -1,5 +1,5 @@
-// Copying a message into the editor. A line that is too long goes on in the next, behind a tab, so that a header
-// field stays one; no character is dropped.
+// Copying a message into the editor. A line that is too long goes on in the next, behind a tab, so that a
+// header field stays one; no character is dropped.
 #include "mail/desk/editor/starting_text.h"
 
 #include <algorithm>
@@ -96,7 +96,8 @@ text_buffer forward_text(const mail_msg& original, bool with_header) {
         const std::string_view field = whole_field(rest);
         rest.remove_prefix(field.size());
         if (field == "\n" || find_mail_field(field, "status")) continue;
-        if (with_header || is_always_forwarded(field)) copy_lines(buffer, field, line_style::continued, false);
+        if (with_header || is_always_forwarded(field))
+            copy_lines(buffer, field, line_style::continued, false);
     }
     buffer.lines.push_back(finished_line(""));
     copy_lines(buffer, body_of(original.text()), line_style::continued, false);

@@ -18,7 +18,8 @@ TEST(starting_text, a_reply_quotes_every_character) {
     } cases[] = {
         {"Subject: Lunch\n\nAt one?\n", quoting::nothing, "Subject: Re: Lunch\n\n\n"},
         {"Subject: RE: Lunch\n\n indented\n", quoting::body, "Subject: RE: Lunch\n\n>\n>indented\n\n"},
-        {"To: ann\n\nhi\n", quoting::header_and_body, "\n\n>From bob Mon Mar  1 09:00:00 2021\n>To: ann\n>\n>hi\n\n"},
+        {"To: ann\n\nhi\n", quoting::header_and_body,
+         "\n\n>From bob Mon Mar  1 09:00:00 2021\n>To: ann\n>\n>hi\n\n"},
         {"\n" + x79 + "y\n", quoting::body, "\n\n>\n>" + x79 + "\n>\ty\n\n"},
         {"\n" + x79 + " two words\n", quoting::body, "\n\n>\n>" + x79 + "\n>\ttwo words\n\n"},
     };
@@ -33,6 +34,7 @@ TEST(starting_text, a_forward_keeps_the_fields_that_the_body_needs) {
     place_cursor(bare, edit_kind::forward);
     EXPECT_EQ(text_of(bare), "Subject: Plan\nContent-Type: text/plain;\n\tcharset=x\n\n\nbody\n\n");
     EXPECT_EQ(bare.row, 4);
-    EXPECT_EQ(text_of(forward_text(original, true)),
-              original.separator + "To: ann\nSubject: Plan\nContent-Type: text/plain;\n\tcharset=x\n\nbody\n\n");
+    EXPECT_EQ(
+        text_of(forward_text(original, true)),
+        original.separator + "To: ann\nSubject: Plan\nContent-Type: text/plain;\n\tcharset=x\n\nbody\n\n");
 }

@@ -56,14 +56,14 @@ void focus_folder_horiz(o2m_rev_pane& pane, int on) {
 void focus_topic_horiz(o2m_rev_pane& pane, int on) {
     std::size_t total = 0;
     for (const topic_entry& topic : topic_list) total += topic.message->text().size();
-    const std::string heading =
-        text_format("Date  Time  %-9sSize   Subject(s) - %-4d Total - %s",
-                    current_folder().kind == kind_sent_mail ? "To" : "From", pane.elements,
-                    size_text(total, !topic_list.empty()).c_str());
+    const std::string heading = text_format("Date  Time  %-9sSize   Subject(s) - %-4d Total - %s",
+                                            current_folder().kind == kind_sent_mail ? "To" : "From",
+                                            pane.elements, size_text(total, !topic_list.empty()).c_str());
     put_field(stdscr, heading_row, pane.col, heading_attributes(on), heading, pane.width - 1);
 }
 
-void show_folder_name(WINDOW* window, int row, int column, bool current, std::string_view name, bool special) {
+void show_folder_name(WINDOW* window, int row, int column, bool current, std::string_view name,
+                      bool special) {
     put_marker(window, row, column, current);
     const int attributes = norm_attr() | (special && !current ? A_BOLD : 0);
     put_field(window, row - 1, column, attributes, name, static_cast<int>(longest_folder_name));
@@ -81,7 +81,8 @@ void show_topic_line(bool current, int element, int row, int column, di_window*)
         return;
     }
     const topic_entry& topic = topic_list[element];
-    int attributes = current || check_if_read(mailfile, *topic.message) ? norm_attr() : A_REVERSE | A_DATA_AREA;
+    int attributes =
+        current || check_if_read(mailfile, *topic.message) ? norm_attr() : A_REVERSE | A_DATA_AREA;
     if (topic.tag) attributes = und_attr();
     put_field(stdscr, row - 1, column, attributes,
               topic_line(*topic.message, current_folder().kind == kind_sent_mail), topic_pane.width - 1);

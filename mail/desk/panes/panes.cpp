@@ -59,8 +59,8 @@ static void file_read_mail() {
 static int cleanup_mail() {
     file_read_mail();
     const auto with_flags = [](int flags) {
-        return static_cast<int>(
-            std::ranges::count_if(topic_list, [=](const topic_entry& topic) { return topic.message->flags & flags; }));
+        return static_cast<int>(std::ranges::count_if(
+            topic_list, [=](const topic_entry& topic) { return topic.message->flags & flags; }));
     };
     const int deleted = with_flags(mail_deleted);
     folder_entry& entry = current_folder();
@@ -175,7 +175,8 @@ int inbox_count(bool own_store) {
 
 void take_new_mail() {
     if (current_folder().kind != kind_inbox || !std::exchange(re_refresh_inbox, false)) return;
-    for (int reading = 1; get_folder_topic(), !inbox_has_grown && reading < inbox_readings; reading++) sleep(1);
+    for (int reading = 1; get_folder_topic(), !inbox_has_grown && reading < inbox_readings; reading++)
+        sleep(1);
     refresh_mail();
     wrefresh(stdscr);
     if (std::exchange(inbox_has_grown, false)) info_str("New mail received");

@@ -1,7 +1,7 @@
 // The desk's two panes: the user's folders, and the subjects of the one under the cursor.
 //
-// A folder is open from the cursor's arrival on it to its departure. Commands only mark its messages; what they
-// changed reaches the file when the folder is left. Pointers to messages last until then.
+// A folder is open from the cursor's arrival on it to its departure. Commands only mark its messages; what
+// they changed reaches the file when the folder is left. Pointers to messages last until then.
 #pragma once
 
 #include <vector>

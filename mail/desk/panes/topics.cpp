@@ -32,7 +32,8 @@ static std::int64_t sorting_time(const mail_msg& message) {
     };
     // Some programs put the time zone before the year.
     const int in_year = number(year_word) > 0 ? number(year_word) : number(year_word + 1);
-    const year_month in_month = year(std::clamp(in_year, 0, 9999)) / (find_month(word_of(from, month_word)) + 1);
+    const year_month in_month =
+        year(std::clamp(in_year, 0, 9999)) / (find_month(word_of(from, month_word)) + 1);
     const sys_seconds time = sys_days(in_month / 1) + days(number(day_word) - 1) + hours(number(time_word)) +
                              minutes(number(time_word, 3)) + seconds(number(time_word, 6));
     return time.time_since_epoch().count();
@@ -43,7 +44,8 @@ std::vector<topic_entry> topics_of(mailbox& box) {
     std::vector<std::pair<std::int64_t, mail_msg*>> dated;
     for (mail_msg& message : box.messages)
         dated.emplace_back(box.type == type_folder ? direction * sorting_time(message) : 0, &message);
-    if (box.type == type_folder) std::ranges::stable_sort(dated, {}, [](const auto& one) { return one.first; });
+    if (box.type == type_folder)
+        std::ranges::stable_sort(dated, {}, [](const auto& one) { return one.first; });
     std::vector<topic_entry> topics;
     for (const auto& one : dated) topics.push_back({one.second});
     return topics;
@@ -70,7 +72,8 @@ std::string size_text(std::size_t bytes, bool at_least_one) {
 }
 
 static std::string_view first_addressee(const mail_msg& message) {
-    const std::string_view word = word_of(find_mail_field_body(get_mail_field(message.text(), "to", arpa_to)), 0);
+    const std::string_view word =
+        word_of(find_mail_field_body(get_mail_field(message.text(), "to", arpa_to)), 0);
     return word.substr(0, word.find(','));
 }
 

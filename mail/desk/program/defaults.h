@@ -3,6 +3,6 @@
 
 #include <string>
 
-void read_defaults();  // also makes the read-mail folder
-void do_defaults();    // lets him change them
+void read_defaults();                                 // also makes the read-mail folder
+void do_defaults();                                   // lets him change them
 void forget_default_folder(const std::string& name);  // which is gone

@@ -44,7 +44,8 @@ constexpr int read_command = 0;
 
 constexpr desk_command extra_commands[] = {
     {4, 3, "Find Text      ", "Search for text in one or more folders", find_text},
-    {5, 3, "Send to &Zorterm", "Transfer the current (or selected) subjects to the PC via ZORTERM", send2zorterm},
+    {5, 3, "Send to &Zorterm", "Transfer the current (or selected) subjects to the PC via ZORTERM",
+     send2zorterm},
     {6, 3, "Calculator     ", "Calculator", calculate},
     {7, 3, "C&alendar       ", "Calendar", show_cal},
     {8, 3, "List           ", "Maintain mailing lists", do_list},
@@ -76,7 +77,8 @@ static void draw_desk() {
 static void xtra_menu() {
     const form_text title[] = {{1, 2, A_UNDERLINE, "Extra Options"}};
     std::vector<menu_option> options = options_of(extra_commands);
-    for (int choice = 0; (choice = get_popup({17, 19, LINES - 21, COLS - 21}, title, options, {}, choice)) >= 0;) {
+    for (int choice = 0;
+         (choice = get_popup({17, 19, LINES - 21, COLS - 21}, title, options, {}, choice)) >= 0;) {
         extra_commands[choice].action();
         draw_desk();
     }
@@ -101,7 +103,8 @@ static int wait_in_menu(menu_table options, int position) {
     re_check_inbox = true;
     const int choice = wget_mode_arrow(stdscr, options, position, true);
     re_check_inbox = false;
-    return choice == key_select || (choice == key_mouse_click && o2m_rev_mouse() >= 0) ? read_command : choice;
+    return choice == key_select || (choice == key_mouse_click && o2m_rev_mouse() >= 0) ? read_command
+                                                                                       : choice;
 }
 
 void run_desk(bool reads_at_once) {

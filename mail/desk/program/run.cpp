@@ -42,8 +42,8 @@ void end_mail_program(int status) {
     std::exit(status);
 }
 
-// Without a screen nothing waits for a key, where a flag could be seen; and the store holds these signals back
-// while it writes.
+// Without a screen nothing waits for a key, where a flag could be seen; and the store holds these signals
+// back while it writes.
 static void end_by_signal(int signal_number) {
     drop_lock_files();
     _exit(signal_number);

@@ -5,7 +5,8 @@
 
 // The subjects that the reader goes through.
 struct subject_walk {
-    // Makes the next (1) or the previous (-1) one current, passing over deleted ones. False when there is none.
+    // Makes the next (1) or the previous (-1) one current, passing over deleted ones. False when there is
+    // none.
     std::function<bool(int direction)> step;
     std::function<void()> changed = [] {};  // the current one was edited
 };

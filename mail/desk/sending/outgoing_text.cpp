@@ -11,7 +11,8 @@
 #include "mail/store/message/mime.h"
 
 static bool is_dated_from_line(mail_line line) {
-    return (find_mail_field(line, "from") || find_mail_field(line, ">from") || find_mail_field(line, ">>from")) &&
+    return (find_mail_field(line, "from") || find_mail_field(line, ">from") ||
+            find_mail_field(line, ">>from")) &&
            arpa_from_date(line);
 }
 
@@ -38,7 +39,8 @@ std::string tidy_header_blocks(std::string_view text) {
         tidy += line;
         after_header = is_header_line(line) || (after_header && in_first_block && is_continuation(line));
         in_first_block = in_first_block && after_header;
-        if (after_header && !next.empty() && next != "\n" && !is_header_line(next) && !is_continuation(next)) {
+        if (after_header && !next.empty() && next != "\n" && !is_header_line(next) &&
+            !is_continuation(next)) {
             tidy += '\n';
             after_header = in_first_block = false;
         }
@@ -117,8 +119,8 @@ std::string forwarded_mime_text(std::string_view edited, std::string_view origin
         body.remove_prefix(remark.size());
         const std::string_view preamble = up_to_boundary(body_of(original), boundary);
         if (remark.ends_with(preamble)) remark.remove_suffix(preamble.size());
-    } else if (content.type != mime_text || content.subtype != text_plain || content.encoding == encoding_base64 ||
-               content.encoding == encoding_quoted) {
+    } else if (content.type != mime_text || content.subtype != text_plain ||
+               content.encoding == encoding_base64 || content.encoding == encoding_quoted) {
         if (const std::size_t start = body.rfind(body_of(original)); start != body.npos) {
             remark = body.substr(0, start);
             body = body_of(original);

@@ -10,8 +10,8 @@ std::string with_header_end(std::string text);
 // Closes the gaps between header lines and opens one after them, wherever they stand.
 std::string tidy_header_blocks(std::string_view text);
 
-// The same job for a forwarded MIME message, whose body is not to be touched: what the user left alone gets its
-// original bytes back, and what he typed before it becomes a text part.
+// The same job for a forwarded MIME message, whose body is not to be touched: what the user left alone gets
+// its original bytes back, and what he typed before it becomes a text part.
 std::string forwarded_mime_text(std::string_view edited, std::string_view original);
 
 // A '>' before each line that would begin a new message in a mailbox.

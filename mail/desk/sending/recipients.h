@@ -1,5 +1,5 @@
-// Who gets the message that is being written: the addressee that was typed or replied to, and the entries that
-// are marked in `user_name_list`.
+// Who gets the message that is being written: the addressee that was typed or replied to, and the entries
+// that are marked in `user_name_list`.
 #pragma once
 
 #include <string_view>

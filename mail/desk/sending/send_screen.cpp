@@ -74,8 +74,9 @@ static std::string outgoing_text(const draft& mail) {
     for (outgoing_file file : mail.files)
         if (attachfileval(file.path) == 0) files.push_back(file);
     if (!files.empty())
-        add_in_attachments(text, files, mail.encoding,
-                           [](const outgoing_file& file) { info_msg("Attaching %s to the mail...", file.path.c_str()); });
+        add_in_attachments(text, files, mail.encoding, [](const outgoing_file& file) {
+            info_msg("Attaching %s to the mail...", file.path.c_str());
+        });
     if (is_mime_message(text)) move_separators_behind_fields(text);
     return text;
 }
@@ -142,7 +143,8 @@ static void show_reply_address(WINDOW* window, const addressee& who) {
     const bool has_name =
         !smtp_host(who.host) && get_zor_user(who.name, registration) == 0 && !registration.comment.empty();
     wdisplay(window, A_DIM, menu_row, 1, "Reply to ");
-    wsdisplay(window, 0, menu_row, 10, who.name + (has_name ? " (" + registration.comment + ")" : who.host), 64);
+    wsdisplay(window, 0, menu_row, 10, who.name + (has_name ? " (" + registration.comment + ")" : who.host),
+              64);
 }
 
 // False when the user cancels.

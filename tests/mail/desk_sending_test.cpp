@@ -1,0 +1,157 @@
+// Writing, answering and forwarding at the desk. Python's mail modules write and read the MIME messages.
+#include <gtest/gtest.h>
+
+#include "tests/mail/mail_site.h"
+
+using namespace keys;
+using testing::IsNotSubstring;
+using testing::IsSubstring;
+
+struct desk_sending : testing::Test {
+    mail_site site;
+
+    static void address(user_terminal& user, const std::string& command, const std::string& name) {
+        user.press(command, "Send mail to");
+        user.press(name + enter, "Host machine");
+        user.type(enter);
+    }
+    static void write(user_terminal& user, const std::string& text) {
+        user.wait_for("Press Home/Cancel to send.");
+        user.press(text + cancel, "copy-to-Folders");
+    }
+    std::string python(const std::string& program) {
+        site.write_file("check.py", "import email, email.message, email.policy, mailbox, os\n" + program);
+        return site.run("python3 check.py");
+    }
+    // A line for each part of the user's messages: its type, its file's name and whether that file is its equal.
+    std::string parts_for(const std::string& user) {
+        return python("for message in mailbox.mbox('" + site.mailbox(user).string() + R"('):
+    for part in message.walk():
+        if part.is_multipart(): continue
+        name, content = part.get_filename(), part.get_payload(decode=True)
+        print(part.get_content_type(), *([name, content == open(name, 'rb').read()] if name else [content.decode().strip()]))
+)");
+    }
+    void files() {
+        python(R"(open('x.bin', 'wb').write(bytes(range(256)) * 3)
+open('list.txt', 'w').write('\nTotal: 5  \n\nNote: ' + 'long ' * 30 + '\nend\n')
+)");
+    }
+    void foreign_message_for_ann() {
+        files();
+        python(R"(message = email.message.EmailMessage(email.policy.default.clone(max_line_length=500))
+message['From'], message['Subject'] = 'Bob <bob>', 'Figures'
+message.set_content('See the files.')
+message.add_alternative('<p>See the files.</p>', subtype='html')
+message.add_attachment(open('x.bin', 'rb').read(), 'application', 'octet-stream', params={'name': 'x.bin'})
+message.add_attachment(open('list.txt').read(), cte='7bit', params={'name': 'list.txt'})
+mailbox.mbox(')" + site.mailbox("ann").string() +
+               "').add(message.as_bytes())\n");
+    }
+};
+
+TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once) {
+    files();
+    store(site.notes("ann") / "Lteam", "ann\n");
+    store(site.folder("ann", "Sent"), "");
+    store(site.home("ann") / ".talven", "[zormail]\nSent Mail=Sent\n");
+    mail_desk ann(site, "ann");
+    ann.press("s", "Send mail to");
+    ann.press(f2, "TALVEN user names");
+    ann.type(down + enter + down + enter + down + enter + cancel);
+    const std::string words = "The quarter's figures are attached; please check them before the meeting on";
+    write(ann, "Figures\r" + words + " Thursday morning.");
+    ann.press("a", "Include Attachments");
+    ann.press("a", "F2 to browse");
+    ann.press(f2, "File System Browser");
+    ann.press(down + down + down + enter, "A description of the file");
+    ann.press(enter, "F2 to browse");
+    ann.close(cancel, "F2 to browse");
+    ann.close(cancel, "Include Attachments");
+    ann.press("r", "Appointments");
+    ann.wait_for("Subject(s) - 1 ");
+    for (const char* user : {"ann", "bob", "carl"})
+        EXPECT_EQ(parts_for(user), "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "\nTo: ann, bob, carl\nSubject: Figures\n", contents(site.folder("ann", "Sent")));
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "Status:", contents(site.folder("ann", "Sent")));
+
+    mail_desk bob(site, "bob");
+    bob.press("r", "Thursday morning.");
+    bob.press("r", "Header");
+    ann.wait_for("Mail received/read");
+    ann.wait_for("New mail received");
+    bob.type("y");
+    write(bob, "Done.");
+    bob.press("s", "N-Subj");
+    address(bob, "f", "carl");
+    bob.wait_for("Include original message header");
+    bob.type("n");
+    write(bob, "");
+    bob.press("s", "N-Subj");
+    ann.wait_for("Re: Figures");
+    EXPECT_EQ(site.run_as("ann", "grep -c 'Mail received/read' $MAIL"), "1\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "Status: N\n\nDone.\n", contents(site.mailbox("ann")));
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n>Thursday morning.\n", contents(site.mailbox("ann")));
+    EXPECT_EQ(parts_for("carl"), parts_for("bob") + parts_for("bob"));
+}
+
+TEST_F(desk_sending, a_foreign_message_is_read_and_its_files_extracted) {
+    foreign_message_for_ann();
+    mail_desk ann(site, "ann");
+    ann.press("r", "See the files.");
+    ann.press("x", "Email Address");
+    ann.press("a", "Extract Attachments");
+    ann.type("e");
+    ann.wait_for("Appointments");
+    for (const char* name : {"x.bin", "list.txt"})
+        EXPECT_EQ(contents(site.home("ann") / name), contents(site.directory / name));
+}
+
+TEST_F(desk_sending, a_forward_keeps_every_part_and_gains_a_remark_and_a_file) {
+    foreign_message_for_ann();
+    site.write_file("more.txt", "More.\n");
+    mail_desk ann(site, "ann");
+    address(ann, "f", "carl");
+    ann.wait_for("Include original message header");
+    ann.type("y");
+    write(ann, "For you.");
+    ann.press("a", "Include Attachments");
+    ann.press("amore.txt\r", "A description of the file");
+    ann.press(enter, "F2 to browse");
+    ann.close(cancel, "F2 to browse");
+    ann.close(cancel, "Include Attachments");
+    ann.press("s", "Appointments");
+    EXPECT_EQ(parts_for("carl"), "text/plain For you.\n" + parts_for("ann") + "text/plain more.txt True\n");
+}
+
+TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
+    std::filesystem::remove(site.mailbox("bob"));
+    std::filesystem::create_directory(site.mailbox("bob"));
+    user_terminal ann(site, "ann", {"zormail", "-s"});
+    address(ann, "", "bob");
+    write(ann, "Lunch\rAt one?");
+    ann.press("s", "PRESS <ENTER>");
+    ann.close(enter, "PRESS <ENTER>");
+    ann.press("c", "Are you sure");
+    ann.press("x\r", "Enter Y or N");
+    ann.close("n\r", "Are you sure");
+    std::filesystem::remove(site.mailbox("bob"));
+    store(site.mailbox("bob"), "");
+    ann.type("s");
+    EXPECT_EQ(ann.wait_for_end(), 0);
+    EXPECT_PRED_FORMAT2(IsSubstring, "To: bob\nSubject: Lunch\nStatus: N\n\nAt one?\n", contents(site.mailbox("bob")));
+}
+
+TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor) {
+    store(site.home("ann") / ".talven", "[zormail]\nPreferred Editor=Y\n");
+    site.write_file("editor", "#!/bin/sh\nsed -i 's/Subject:/& Reminder\\nPay the rent./' \"$1\"\n");
+    site.run("chmod +x editor");
+    user_terminal ann(site, "ann", {"env", "MAIL=/proc/ann", "EDIT=./editor", "zormail"});
+    ann.wait_for("Appointments");
+    address(ann, "s", "ann");
+    ann.wait_for("copy-to-Folders");
+    ann.press("s", "1KB Reminder");
+    ann.press("r", "Pay the rent.");
+    EXPECT_PRED_FORMAT2(IsSubstring, "Pay the rent.", contents(site.notes("ann") / "mailbox"));
+    EXPECT_EQ(site.run("find ../tmp -type f"), "");
+}
