@@ -54,12 +54,13 @@ class test_daemon {
     }
     void take_message() {
         answer(0);
-        while (!text().empty()) {}
+        while (!text().empty()) {
+        }
         answer(1);
     }
     void give_message(const std::string& subject) {
-        for (const std::string& one : {"Subject: " + subject + '\n', std::string("Status: N\n"), std::string("\n"),
-                                       "About " + subject + ".\n"})
+        for (const std::string& one : {"Subject: " + subject + '\n', std::string("Status: N\n"),
+                                       std::string("\n"), "About " + subject + ".\n"})
             answer(one);
     }
     void give_inbox() {
@@ -112,7 +113,8 @@ struct desk_daemon : testing::Test {
 
     void SetUp() override {
         ASSERT_TRUE(network.ready);
-        store(site.installation / "lib/zoruser", "ann:9:E::Ann Archer:::elsewhere\nbob:9:E::Bob Baker:::elsewhere\n");
+        store(site.installation / "lib/zoruser",
+              "ann:9:E::Ann Archer:::elsewhere\nbob:9:E::Bob Baker:::elsewhere\n");
     }
     static void log_on(user_terminal& user) {
         user.wait_for("WARNING: Network mail access is now restricted");
@@ -142,11 +144,11 @@ TEST_F(desk_daemon, a_session_reads_files_deletes_and_sends) {
     const std::string requests = daemon.requests();
     EXPECT_TRUE(requests.starts_with("6001 \n56 \n1 ann \n")) << requests;
     EXPECT_TRUE(requests.ends_with("\n0 ")) << requests;
-    for (const char* request :
-         {"\n30 zormail Sent Mail \n", "\n18 \n12 \n46 0 \n",
-          "\n38 general \f\nFrom bob Mon Mar  1 09:00:00 2021\nSubject: Lunch\nStatus: R\n\nAbout Lunch.\n\n52 0 \n",
-          "\n52 1 \n", "\n14 bob ann Subject: Re: Audit\nStatus: N\n\nTomorrow.\n", "\n38 Read_Mail \f\n",
-          "\n52 2 \n50 2 \n16 \n"})
+    for (const char* request : {"\n30 zormail Sent Mail \n", "\n18 \n12 \n46 0 \n",
+                                "\n38 general \f\nFrom bob Mon Mar  1 09:00:00 2021\nSubject: Lunch\nStatus: "
+                                "R\n\nAbout Lunch.\n\n52 0 \n",
+                                "\n52 1 \n", "\n14 bob ann Subject: Re: Audit\nStatus: N\n\nTomorrow.\n",
+                                "\n38 Read_Mail \f\n", "\n52 2 \n50 2 \n16 \n"})
         EXPECT_PRED_FORMAT2(IsSubstring, request, requests);
 }
 

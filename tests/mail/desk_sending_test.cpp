@@ -23,7 +23,8 @@ struct desk_sending : testing::Test {
         site.write_file("check.py", "import email, email.message, email.policy, mailbox, os\n" + program);
         return site.run("python3 check.py");
     }
-    // A line for each part of the user's messages: its type, its file's name and whether that file is its equal.
+    // A line for each part of the user's messages: its type, its file's name and whether that file is its
+    // equal.
     std::string parts_for(const std::string& user) {
         return python("for message in mailbox.mbox('" + site.mailbox(user).string() + R"('):
     for part in message.walk():
@@ -45,8 +46,8 @@ message.set_content('See the files.')
 message.add_alternative('<p>See the files.</p>', subtype='html')
 message.add_attachment(open('x.bin', 'rb').read(), 'application', 'octet-stream', params={'name': 'x.bin'})
 message.add_attachment(open('list.txt').read(), cte='7bit', params={'name': 'list.txt'})
-mailbox.mbox(')" + site.mailbox("ann").string() +
-               "').add(message.as_bytes())\n");
+mailbox.mbox(')" +
+               site.mailbox("ann").string() + "').add(message.as_bytes())\n");
     }
 };
 
@@ -71,8 +72,10 @@ TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once)
     ann.press("r", "Appointments");
     ann.wait_for("Subject(s) - 1 ");
     for (const char* user : {"ann", "bob", "carl"})
-        EXPECT_EQ(parts_for(user), "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n");
-    EXPECT_PRED_FORMAT2(IsSubstring, "\nTo: ann, bob, carl\nSubject: Figures\n", contents(site.folder("ann", "Sent")));
+        EXPECT_EQ(parts_for(user),
+                  "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "\nTo: ann, bob, carl\nSubject: Figures\n",
+                        contents(site.folder("ann", "Sent")));
     EXPECT_PRED_FORMAT2(IsNotSubstring, "Status:", contents(site.folder("ann", "Sent")));
 
     mail_desk bob(site, "bob");
@@ -139,7 +142,8 @@ TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
     store(site.mailbox("bob"), "");
     ann.type("s");
     EXPECT_EQ(ann.wait_for_end(), 0);
-    EXPECT_PRED_FORMAT2(IsSubstring, "To: bob\nSubject: Lunch\nStatus: N\n\nAt one?\n", contents(site.mailbox("bob")));
+    EXPECT_PRED_FORMAT2(IsSubstring, "To: bob\nSubject: Lunch\nStatus: N\n\nAt one?\n",
+                        contents(site.mailbox("bob")));
 }
 
 TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor) {

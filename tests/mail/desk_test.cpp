@@ -17,7 +17,9 @@ struct desk : testing::Test {
         site.deliver("ann", "carl", "Stock", "Twelve crates left.\n");
         site.deliver("ann", "bob", "Audit", "Count the crates.\n");
     }
-    void set_defaults(const std::string& lines) { store(site.home("ann") / ".talven", "[zormail]\n" + lines); }
+    void set_defaults(const std::string& lines) {
+        store(site.home("ann") / ".talven", "[zormail]\n" + lines);
+    }
     std::string inbox() { return contents(site.mailbox("ann")); }
     std::string folder(const std::string& name) { return contents(site.folder("ann", name)); }
     static std::string subjects(const std::string& file) {
@@ -153,7 +155,8 @@ TEST_F(desk, nothing_is_deleted_that_could_not_be_filed) {
 
 TEST_F(desk, found_subjects_are_found_again_after_reading_has_moved_them) {
     three_messages();
-    store(site.folder("ann", "general"), "\f\nFrom ann Mon Feb  1 08:00:00 2021\nSubject: Old\n\nNo CRATES yet.\n");
+    store(site.folder("ann", "general"),
+          "\f\nFrom ann Mon Feb  1 08:00:00 2021\nSubject: Old\n\nNo CRATES yet.\n");
     mail_desk ann(site, "ann");
     ann.press("x", "Extra Options");
     ann.press("f", "Text to search for");
@@ -196,8 +199,9 @@ TEST_F(desk, the_diary_and_the_pc_get_what_they_expect) {
     EXPECT_PRED_FORMAT2(IsSubstring, "\33dPall.txt\rFrom diary Mon", ann.bytes());
     EXPECT_PRED_FORMAT2(IsSubstring, "\n\24", ann.bytes());
 
-    site.run("bin=$(readlink ../bin); rm ../bin; mkdir ../bin; cp $bin/zormail ../bin;"
-             "printf '#!/bin/sh\\necho diary $*; read x' > ../bin/zordiary; chmod +x ../bin/zordiary");
+    site.run(
+        "bin=$(readlink ../bin); rm ../bin; mkdir ../bin; cp $bin/zormail ../bin;"
+        "printf '#!/bin/sh\\necho diary $*; read x' > ../bin/zordiary; chmod +x ../bin/zordiary");
     ann.close("n", "Update subject");
     ann.wait_for("Extra Options");
     ann.close(cancel, "Extra Options");

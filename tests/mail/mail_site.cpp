@@ -99,16 +99,16 @@ static std::vector<std::string> as_user(const mail_site& site, const std::string
     return line;
 }
 
-static terminal_options at_site(const mail_site& site, terminal_options options) {
-    options.environment.insert({{"TALVEN", site.installation}, {"TMPDIR", site.temporaries}});
-    return options;
+static terminal_options at_site(const mail_site& site, terminal_options given) {
+    given.environment.insert({{"TALVEN", site.installation}, {"TMPDIR", site.temporaries}});
+    return given;
 }
 
 user_terminal::user_terminal(const mail_site& site, const std::string& user,
-                             const std::vector<std::string>& command, terminal_options options)
-    : terminal(as_user(site, user, command), at_site(site, options)) {}
+                             const std::vector<std::string>& command, terminal_options given)
+    : terminal(as_user(site, user, command), at_site(site, given)) {}
 
-mail_desk::mail_desk(const mail_site& site, const std::string& user, terminal_options options)
-    : user_terminal(site, user, {"zormail"}, options) {
+mail_desk::mail_desk(const mail_site& site, const std::string& user, terminal_options given)
+    : user_terminal(site, user, {"zormail"}, given) {
     wait_for("Appointments");
 }

@@ -1,5 +1,6 @@
 // The screens of the mailing lists and of the telephone directory: a menu each, over the work in picking/.
 #include "mail/desk/commands/hand_offs.h"
+#include "mail/desk/forms/form_parts.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/desk/panes/desk_screen.h"
 #include "mail/desk/picking/mailing_lists.h"
@@ -12,7 +13,7 @@ constexpr int title_row = 3, menu_row = 22;
 
 // A full screen with a menu bar. `act` gets each choice and gives the option that is highlighted next.
 static void run_screen(menu_table options, void (*draw)(WINDOW*), int (*act)(WINDOW*, int choice)) {
-    const popup_window screen(no_border, {0, COLS, 0, 0});
+    const popup_window screen(no_border, full_screen);
     WINDOW* const window = screen.get();
     if (!window) return;
     display_heading(window);

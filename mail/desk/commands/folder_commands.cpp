@@ -4,6 +4,7 @@
 #include "lib/text.h"
 #include "mail/desk/commands/subject_commands.h"
 #include "mail/desk/forms/folder_forms.h"
+#include "mail/desk/forms/form_parts.h"
 #include "mail/desk/panes/panes.h"
 #include "mail/desk/program/defaults.h"
 #include "mail/desk/sending/send_screen.h"
@@ -32,7 +33,7 @@ void do_new_folder_subject() {
 static void empty_folder() {
     const subjects all = all_subjects();
     if (all.empty()) return mail_box_message("This folder has no subjects");
-    if (any_unread(all) && yes_no_box(1, "Unread mail exists. Continue anyway ?") != 0) return;
+    if (any_unread(all) && !confirmed("Unread mail exists. Continue anyway ?")) return;
     const bool emptied = delete_subjects(all) == all.size();
     get_folder_topic();
     if (emptied) info_str(mailfile.type == type_folder ? "Notes emptied" : "Mail emptied");
@@ -46,7 +47,7 @@ static bool confirm_folder_deletion(const folder_entry& folder) {
     const char* const role = folder.kind == kind_read_mail   ? "read-mail"
                              : folder.kind == kind_sent_mail ? "sent-mail"
                                                              : "deleted-mail";
-    return yes_no_box(1, text_format("WARNING: '%s' is your %s folder, Continue ?", name, role)) == 0;
+    return confirmed(text_format("WARNING: '%s' is your %s folder, Continue ?", name, role));
 }
 
 // Whether nothing is left in the folder that the deleted-mail folder should have.

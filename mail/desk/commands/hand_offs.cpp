@@ -11,6 +11,7 @@
 #include "lib/site/paths.h"
 #include "mail/desk/commands/subject_commands.h"
 #include "mail/desk/forms/attachment_forms.h"
+#include "mail/desk/forms/form_parts.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/desk/panes/panes.h"
 #include "mail/oldscreen/oldscreen.h"
@@ -50,7 +51,7 @@ void do_wall() {
 static bool can_transfer() {
     constexpr double last_version_without_transfers = 2.0;
     if (zorterm_version() <= last_version_without_transfers &&
-        yes_no_box(1, "WARNING - ZORTERM does not support file transfers, Continue ?") != 0)
+        !confirmed("WARNING - ZORTERM does not support file transfers, Continue ?"))
         return false;
     if (hooks.x_windows()) message_box("This option is not available while running under XWindows");
     return !hooks.x_windows();
@@ -87,7 +88,7 @@ void send2zorterm() {
     if (!name || name->empty() || fetched(chosen) != chosen) return;
     const char* const question = which == pc_subjects::current ? "Update subject at a 'read' status"
                                                                : "Update subject(s) at a 'read' status";
-    if (send_to_pc(*name, chosen) && yes_no_box(1, question) == 0)
+    if (send_to_pc(*name, chosen) && confirmed(question))
         for (mail_msg* message : chosen) change_status_subject(mailfile, *message, true);
     get_folder_topic();
 }

@@ -5,6 +5,7 @@
 
 #include "lib/text.h"
 #include "mail/desk/forms/folder_forms.h"
+#include "mail/desk/forms/form_parts.h"
 #include "mail/desk/message/message_print.h"
 #include "mail/desk/panes/panes.h"
 #include "mail/desk/sending/send_screen.h"
@@ -127,8 +128,8 @@ void do_copy_subject() {
 static bool confirm_deletion(const subjects& chosen, bool are_tagged) {
     if (are_tagged)
         return (keeps_deleted_mail() || yes_no_box(0, "Delete all tagged subjects") == 0) &&
-               (!any_unread(chosen) || yes_no_box(1, "Unread mail exists. Continue anyway ?") == 0);
-    if (any_unread(chosen)) return yes_no_box(1, "This subject has not been read. Continue anyway ?") == 0;
+               (!any_unread(chosen) || confirmed("Unread mail exists. Continue anyway ?"));
+    if (any_unread(chosen)) return confirmed("This subject has not been read. Continue anyway ?");
     return keeps_deleted_mail() || yes_no_box(0, "Delete this subject") == 0;
 }
 

@@ -2,7 +2,6 @@
 #include "mail/desk/commands/subject_commands.h"
 #include "mail/desk/message/display_lines.h"
 #include "mail/desk/panes/panes.h"
-#include "mail/desk/sending/outgoing_text.h"
 #include "mail/desk/sending/send_screen.h"
 #include "mail/oldscreen/oldscreen.h"
 #include "mail/store/message/header_fields.h"
@@ -25,15 +24,10 @@ static std::string_view subject_field(std::string_view text) {
     return line.empty() ? line : whole_field(text.substr(offset_in(text, line)));
 }
 
-// No line of it may begin another message in the file.
-static std::string storable(std::string_view body) {
+static std::string_view without_gaps(std::string_view body) {
     while (body.starts_with('\n')) body.remove_prefix(1);
     if (body.ends_with("\n\n")) body.remove_suffix(1);  // the editor's own last line
-    if (mailfile.type == type_mailbox) return quote_separator_lines(body);
-    std::string text;
-    for (const mail_line line : split_lines(body))
-        text.append(line.starts_with('\f') ? " " : "").append(line);
-    return text;
+    return body;
 }
 
 static std::string with_edited_text(std::string_view text, std::string_view old_body,
@@ -47,7 +41,7 @@ static std::string with_edited_text(std::string_view text, std::string_view old_
     } else {
         result.replace(offset_in(text, old_subject), old_subject.size(), subject);
     }
-    result += storable(edited.substr(subject.size()));
+    result += without_gaps(edited.substr(subject.size()));
     return result.append(text.substr(offset_in(text, old_body) + old_body.size()));
 }
 

@@ -94,6 +94,7 @@ void start_with_screen() {
     speak_on_screen();
     start_mail_session();
     if (!is_user_home && !log_on_to_daemon(whoami)) tidy_up(-1);
+    setup_diary(false);
     if (!claim_notedir()) tidy_up(-1);
     recover_mail();
     move_private_inbox();

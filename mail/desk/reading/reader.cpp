@@ -6,6 +6,7 @@
 
 #include "mail/desk/commands/subject_commands.h"
 #include "mail/desk/forms/folder_forms.h"
+#include "mail/desk/forms/form_parts.h"
 #include "mail/desk/message/extraction.h"
 #include "mail/desk/message/message_print.h"
 #include "mail/desk/message/screen_services.h"
@@ -193,7 +194,7 @@ void reader::act(int choice) {
 void reader::run() {
     build_lines(0);
     if (!reading) return;
-    const popup_window screen(no_border, {0, COLS, 0, 0});
+    const popup_window screen(no_border, full_screen);
     for (int position = read_next; screen.get() && reading;) {
         display_heading(screen.get());
         display_subject(screen.get(), shown.lines, top);
@@ -201,7 +202,6 @@ void reader::run() {
         act(choice);
         position = choice >= read_next && choice <= read_previous_subject ? choice : read_next;
     }
-    ackmsg();  // an error would go with the window
 }
 
 void do_read_mailfile(const subject_walk& walk) {

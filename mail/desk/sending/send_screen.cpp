@@ -7,6 +7,7 @@
 #include "mail/desk/editor/editor.h"
 #include "mail/desk/forms/attachment_forms.h"
 #include "mail/desk/forms/folder_forms.h"
+#include "mail/desk/forms/form_parts.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/desk/panes/desk_screen.h"
 #include "mail/desk/picking/pick_list.h"
@@ -167,7 +168,7 @@ static bool find_recipients(WINDOW* window, draft& mail) {
 }
 
 static bool write_and_send(draft& mail) {
-    const popup_window screen(no_border, {0, COLS, 0, 0});
+    const popup_window screen(no_border, full_screen);
     if (!screen.get()) return false;
     display_heading(screen.get());
     if (!find_recipients(screen.get(), mail)) return false;
@@ -175,9 +176,7 @@ static bool write_and_send(draft& mail) {
                   : mail.kind == edit_kind::forward ? start_forward(*mail.original)
                                                     : subject_only();
     enter_mail(screen.get(), mail.buffer, mail.kind);
-    const bool sent = run_send_menu(screen.get(), mail);
-    ackmsg();  // an error would go with the window
-    return sent;
+    return run_send_menu(screen.get(), mail);
 }
 
 static bool send_mail(draft mail) {
@@ -203,13 +202,11 @@ bool send_reply(const mail_msg& original) {
 // Writes a text that goes to nobody; `store` says why it failed.
 static bool write_and_store(text_buffer buffer, edit_kind kind,
                             const std::function<bool(const std::string&)>& store) {
-    const popup_window screen(no_border, {0, COLS, 0, 0});
+    const popup_window screen(no_border, full_screen);
     if (!screen.get()) return false;
     display_heading(screen.get());
     enter_mail(screen.get(), buffer, kind);
-    if (store(text_of(buffer))) return true;
-    ackmsg();
-    return false;
+    return store(text_of(buffer));
 }
 
 void enter_news() {
