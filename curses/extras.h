@@ -6,6 +6,13 @@
 void wclrtobot(WINDOW* window);  // from the cursor to the window's end
 void winsertln(WINDOW* window);  // a blank line at the cursor's row; the last line is lost
 
+// Stores a cell as it is, and leaves the cursor alone. A place outside the window is passed over.
+inline void put_cell(WINDOW* window, int row, int col, cell character) {
+    if (row < 0 || row >= window->lines || col < 0 || col >= window->cols) return;
+    set_ch(window, row, col, character);
+    window->line[static_cast<std::size_t>(row)][col] = character;
+}
+
 void reset_shell_mode();  // the tty modes that the program was started with, and no attributes
 inline void resetterm() {
     reset_shell_mode();

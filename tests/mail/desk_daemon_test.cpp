@@ -114,7 +114,7 @@ struct desk_daemon : testing::Test {
     void SetUp() override {
         ASSERT_TRUE(network.ready);
         store(site.installation / "lib/zoruser",
-              "ann:9:E::Ann Archer:::elsewhere\nbob:9:E::Bob Baker:::elsewhere\n");
+              "ann:9:::Ann Archer:::elsewhere\nbob:9:::Bob Baker:::elsewhere\n");
     }
     static void log_on(user_terminal& user) {
         user.wait_for("WARNING: Network mail access is now restricted");

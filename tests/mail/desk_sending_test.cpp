@@ -150,7 +150,8 @@ TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor)
     store(site.home("ann") / ".talven", "[zormail]\nPreferred Editor=Y\n");
     site.write_file("editor", "#!/bin/sh\nsed -i 's/Subject:/& Reminder\\nPay the rent./' \"$1\"\n");
     site.run("chmod +x editor");
-    user_terminal ann(site, "ann", {"env", "MAIL=/proc/ann", "EDIT=./editor", "zormail"});
+    user_terminal ann(site, "ann",
+                      {"env", "MAIL=/proc/ann", "EDIT=" + (site.directory / "editor").string(), "zormail"});
     ann.wait_for("Appointments");
     address(ann, "s", "ann");
     ann.wait_for("copy-to-Folders");

@@ -210,8 +210,8 @@ TEST_F(desk, the_diary_and_the_pc_get_what_they_expect) {
 
 TEST_F(desk, a_program_s_user_reads_his_mail_with_f12) {
     three_messages();
-    site.compile("main", R"(FIELD name PIC X(10)
-        PROCEDURE main DISPLAY "Customer:" @ 3,1 ACCEPT name @ 3,12 DISPLAY "Hello" @ 5,1 DISPLAY name @ 5,7 PAUSE
+    site.compile("main", R"(FIELD buyer PIC X(10)
+        PROCEDURE main DISPLAY "Customer:" @ 3,1 ACCEPT buyer @ 3,12 DISPLAY "Hello" @ 5,1 DISPLAY buyer @ 5,7 PAUSE
         END-PROCEDURE)");
     user_terminal ann(site, "ann", {"zorspl", "main"});
     ann.wait_for("Customer:");

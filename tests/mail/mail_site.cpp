@@ -45,7 +45,7 @@ exec "$@"
 mail_site::mail_site() {
     gain_right_to_mount();
     store(installation / "as_user", as_user_script);
-    store(installation / "lib/zoruser", "ann:9:E::Ann Archer\nbob:9:E::Bob Baker\ncarl:9:E::Carl Cooper\n");
+    store(installation / "lib/zoruser", "ann:9:::Ann Archer\nbob:9:::Bob Baker\ncarl:9:::Carl Cooper\n");
     store(installation / "hosts", contents("/etc/hosts") + "127.0.0.2 elsewhere\n");
     fs::create_directory(installation / "mail");
     const auto account = [&](const std::string& user) {

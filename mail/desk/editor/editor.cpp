@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "curses/extras.h"
 #include "lib/descriptor.h"
 #include "lib/site/paths.h"
 #include "mail/desk/message/screen_services.h"
@@ -41,8 +42,8 @@ static void refresh_editor_screen(WINDOW* window, const text_buffer& buffer, int
         const std::string& text = (top + row < buffer.size() ? buffer.lines[top + row] : none).text;
         for (int column = 0; column < editor_columns; column++) {
             const unsigned char character = text[column];
-            set_ch(window, first_row - 1 + row, column,
-                   character < ' ' || character == '\177' ? BLANK : character);
+            put_cell(window, first_row - 1 + row, column,
+                     character < ' ' || character == '\177' ? BLANK : character);
         }
     }
 }

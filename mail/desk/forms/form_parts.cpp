@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "curses/extras.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "mail/store/message/message.h"
@@ -109,11 +110,13 @@ bool enter_line(WINDOW* window, std::span<form_field> fields) {
 void show_list_line(WINDOW* window, int row, int col, int width, std::string_view text,
                     std::initializer_list<int> borders) {
     std::string shown(text.substr(0, static_cast<std::size_t>(width)));
-    std::ranges::replace_if(shown, [](unsigned char c) { return c < ' '; }, ' ');
-    wsdisplay(window, oldscreen::norm_attr(), window->beg_row + row + 1, window->beg_col + col + 1, shown, width);
+    std::ranges::replace_if(
+        shown, [](unsigned char c) { return c < ' '; }, ' ');
+    wsdisplay(window, oldscreen::norm_attr(), window->beg_row + row + 1, window->beg_col + col + 1, shown,
+              width);
     if (!_draw_data_borders) return;
     for (const int border : borders)
-        set_ch(window, row, border, window->line[static_cast<std::size_t>(row)][border] | A_LEFT_BORDER);
+        put_cell(window, row, border, window->line[static_cast<std::size_t>(row)][border] | A_LEFT_BORDER);
     wrefresh(window);
 }
 
@@ -121,8 +124,8 @@ std::string subject_columns(std::string_view from_line, std::string_view subject
     enum { sender = 1, month = 3, day, time };
     const auto word = [&](int index) { return std::string(word_of(from_line, index)); };
     subject_line.remove_prefix(std::min(subject_line.size(), std::string_view("Subject: ").size()));
-    return text_format("%3.3s%-2.2s %-5.5s %-8.8s ", word(month).c_str(), word(day).c_str(), word(time).c_str(),
-                       word(sender).c_str())
+    return text_format("%3.3s%-2.2s %-5.5s %-8.8s ", word(month).c_str(), word(day).c_str(),
+                       word(time).c_str(), word(sender).c_str())
         .append(without_newline(first_line(subject_line)));
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include "curses/extras.h"
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -27,7 +28,7 @@ static void put_field(WINDOW* window, int row, int column, int attributes, std::
 }
 
 static void put_marker(WINDOW* window, int row, int column, bool current) {
-    set_ch(window, row - 1, column - 1, current ? ACS_DIAMOND : BLANK);
+    put_cell(window, row - 1, column - 1, current ? ACS_DIAMOND : BLANK);
 }
 
 static std::string user_and_terminal() {
@@ -88,13 +89,13 @@ void show_topic_line(bool current, int element, int row, int column, di_window*)
               topic_line(*topic.message, current_folder().kind == kind_sent_mail), topic_pane.width - 1);
     if (!_draw_data_borders) return;
     for (const int field : {0, 6, 12, 21, 28})
-        set_ch(stdscr, row - 1, column + field, stdscr->line[row - 1][column + field] | A_LEFT_BORDER);
+        put_cell(stdscr, row - 1, column + field, stdscr->line[row - 1][column + field] | A_LEFT_BORDER);
 }
 
 void refresh_mail() {
-    set_ch(stdscr, upper_line, divider_column, ACS_TTEE);
-    for (int row = heading_row; row < lower_line; row++) set_ch(stdscr, row, divider_column, ACS_VLINE);
-    set_ch(stdscr, lower_line, divider_column, ACS_BTEE);
+    put_cell(stdscr, upper_line, divider_column, ACS_TTEE);
+    for (int row = heading_row; row < lower_line; row++) put_cell(stdscr, row, divider_column, ACS_VLINE);
+    put_cell(stdscr, lower_line, divider_column, ACS_BTEE);
     focus_folder_horiz(folder_pane, !subjects_have_focus());
     focus_topic_horiz(topic_pane, subjects_have_focus());
     o2m_rev_refresh_scr();
