@@ -59,7 +59,7 @@ TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once)
     mail_desk ann(site, "ann");
     ann.press("s", "Send mail to");
     ann.press(f2, "TALVEN user names");
-    ann.type(down + enter + down + enter + down + enter + cancel);
+    ann.type(down + enter + enter + enter + cancel);
     const std::string words = "The quarter's figures are attached; please check them before the meeting on";
     write(ann, "Figures\r" + words + " Thursday morning.");
     ann.press("a", "Include Attachments");
@@ -151,7 +151,7 @@ TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor)
     site.write_file("editor", "#!/bin/sh\nsed -i 's/Subject:/& Reminder\\nPay the rent./' \"$1\"\n");
     site.run("chmod +x editor");
     user_terminal ann(site, "ann",
-                      {"env", "MAIL=/proc/ann", "EDIT=" + (site.directory / "editor").string(), "zormail"});
+                      {"env", "MAIL=/nowhere/ann", "EDIT=" + (site.directory / "editor").string(), "zormail"});
     ann.wait_for("Appointments");
     address(ann, "s", "ann");
     ann.wait_for("copy-to-Folders");

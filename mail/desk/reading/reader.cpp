@@ -100,6 +100,7 @@ void reader::previous_subject(std::string_view at_first) {
     mark_current_read();
     if (walk.step(-1)) return build_lines(0);
     reading = !topic_list.empty();
+    if (reading) build_lines(top);  // the walk may have loaded the folder anew
     info_str(at_first);
 }
 
