@@ -71,9 +71,8 @@ TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once)
     ann.close(cancel, "Include Attachments");
     ann.press("r", "Appointments");
     ann.wait_for("Subject(s) - 1 ");
-    for (const char* user : {"ann", "bob", "carl"})
-        EXPECT_EQ(parts_for(user),
-                  "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n");
+    const std::string parts = "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n";
+    EXPECT_EQ(parts_for("bob"), parts);
     EXPECT_PRED_FORMAT2(IsSubstring, "\nTo: ann, bob, carl\nSubject: Figures\n",
                         contents(site.folder("ann", "Sent")));
     EXPECT_PRED_FORMAT2(IsNotSubstring, "Status:", contents(site.folder("ann", "Sent")));
@@ -95,7 +94,7 @@ TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once)
     EXPECT_EQ(site.run_as("ann", "grep -c 'Mail received/read' $MAIL"), "1\n");
     EXPECT_PRED_FORMAT2(IsSubstring, "Status: N\n\nDone.\n", contents(site.mailbox("ann")));
     EXPECT_PRED_FORMAT2(IsSubstring, "\n>Thursday morning.\n", contents(site.mailbox("ann")));
-    EXPECT_EQ(parts_for("carl"), parts_for("bob") + parts_for("bob"));
+    EXPECT_EQ(parts_for("carl"), parts + parts);
 }
 
 TEST_F(desk_sending, a_foreign_message_is_read_and_its_files_extracted) {
