@@ -103,7 +103,8 @@ TEST_F(desk_sending, a_foreign_message_is_read_and_its_files_extracted) {
     ann.press("r", "See the files.");
     ann.press("x", "Email Address");
     ann.press("a", "Extract Attachments");
-    ann.type("e");
+    ann.press("e", "Attachments processed");
+    ann.type(enter);
     ann.wait_for("Appointments");
     for (const char* name : {"x.bin", "list.txt"})
         EXPECT_EQ(contents(site.home("ann") / name), contents(site.directory / name));

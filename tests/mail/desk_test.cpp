@@ -169,7 +169,7 @@ TEST_F(desk, found_subjects_are_found_again_after_reading_has_moved_them) {
     ann.press("d", "Delete this subject");
     ann.press("y", "No CRATES yet");
     ann.press(cancel, "Search for 'crates'");
-    ann.close(cancel, "Search for");
+    ann.close(cancel, "Search for 'crates'");
     ann.wait_for("Extra Options");
     ann.close(cancel, "Extra Options");
     leave(ann);
