@@ -71,7 +71,8 @@ TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once)
     ann.close(cancel, "Include Attachments");
     ann.press("r", "Appointments");
     ann.wait_for("Subject(s) - 1 ");
-    const std::string parts = "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n";
+    const std::string parts =
+        "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n";
     EXPECT_EQ(parts_for("bob"), parts);
     EXPECT_PRED_FORMAT2(IsSubstring, "\nTo: ann, bob, carl\nSubject: Figures\n",
                         contents(site.folder("ann", "Sent")));
@@ -150,8 +151,8 @@ TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor)
     store(site.home("ann") / ".talven", "[zormail]\nPreferred Editor=Y\n");
     site.write_file("editor", "#!/bin/sh\nsed -i 's/Subject:/& Reminder\\nPay the rent./' \"$1\"\n");
     site.run("chmod +x editor");
-    user_terminal ann(site, "ann",
-                      {"env", "MAIL=/nowhere/ann", "EDIT=" + (site.directory / "editor").string(), "zormail"});
+    user_terminal ann(
+        site, "ann", {"env", "MAIL=/nowhere/ann", "EDIT=" + (site.directory / "editor").string(), "zormail"});
     ann.wait_for("Appointments");
     address(ann, "s", "ann");
     ann.wait_for("copy-to-Folders");

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "lib/text.h"
+#include "mail/oldscreen/message_line.h"
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
@@ -17,9 +18,9 @@ constexpr int deepest_multipart = 50;  // below that, one is shown as an attachm
 
 // The whole message or one part of a multipart, as views of the message's text.
 struct mime_part {
-    std::string_view whole;    // with the boundary line before it and the line end behind it
+    std::string_view whole;  // with the boundary line before it and the line end behind it
     std::string_view header;
-    std::string_view body;     // up to the next boundary line
+    std::string_view body;  // up to the next boundary line
     std::string boundary = {};
     int depth = 0;
     bool takes_closing_boundary = false;
@@ -41,7 +42,8 @@ mime_part split_part(std::string_view whole, std::string_view boundary_line) {
 
 std::string safe_file_name(std::string_view given) {
     std::string name(base_name(given));
-    std::ranges::replace_if(name, [](char c) { return c == ' ' || is_control(c); }, '_');
+    std::ranges::replace_if(
+        name, [](char c) { return c == ' ' || is_control(c); }, '_');
     if (name.ends_with('_')) name.pop_back();
     return name;
 }
@@ -51,26 +53,28 @@ std::string heading_of(const mime_content& content) {
         int type, subtype;  // mime_none: any other
         const char* text;
     };
-    static constexpr heading headings[] = {{mime_extension, mime_none, "Unknown"},
-                                           {mime_text, text_plain, "Text"},
-                                           {mime_text, mime_none, "Unknown Text"},
-                                           {mime_message, mime_extension, "Unknown Message"},
-                                           {mime_message, message_external_body, "EXTERNAL Message"},
-                                           {mime_multipart, mime_extension, "Unknown Multipart"},
-                                           {mime_application, application_octet_stream, "BINARY Application"},
-                                           {mime_application, application_postscript, "POSTSCRIPT Application"},
-                                           {mime_application, mime_none, "Unknown Application"},
-                                           {mime_image, image_jpeg, "JPEG Image"},
-                                           {mime_image, image_gif, "GIF Image"},
-                                           {mime_image, mime_none, "Unknown Image"},
-                                           {mime_audio, audio_basic, "BASIC Audio"},
-                                           {mime_audio, mime_none, "Unknown Audio"},
-                                           {mime_video, video_mpeg, "MPEG Video"},
-                                           {mime_video, mime_none, "Unknown Video"}};
+    static constexpr heading headings[] = {
+        {mime_extension, mime_none, "Unknown"},
+        {mime_text, text_plain, "Text"},
+        {mime_text, mime_none, "Unknown Text"},
+        {mime_message, mime_extension, "Unknown Message"},
+        {mime_message, message_external_body, "EXTERNAL Message"},
+        {mime_multipart, mime_extension, "Unknown Multipart"},
+        {mime_application, application_octet_stream, "BINARY Application"},
+        {mime_application, application_postscript, "POSTSCRIPT Application"},
+        {mime_application, mime_none, "Unknown Application"},
+        {mime_image, image_jpeg, "JPEG Image"},
+        {mime_image, image_gif, "GIF Image"},
+        {mime_image, mime_none, "Unknown Image"},
+        {mime_audio, audio_basic, "BASIC Audio"},
+        {mime_audio, mime_none, "Unknown Audio"},
+        {mime_video, video_mpeg, "MPEG Video"},
+        {mime_video, mime_none, "Unknown Video"}};
     for (const heading& one : headings)
         if (one.type == content.type && (one.subtype == content.subtype || one.subtype == mime_none))
             return one.text + std::string(" attachment");
-    if (content.type != mime_message || (content.subtype != message_rfc822 && content.subtype != message_partial))
+    if (content.type != mime_message ||
+        (content.subtype != message_rfc822 && content.subtype != message_partial))
         return {};
     const std::string number = content.parameter("number"), total = content.parameter("total");
     return number.empty() ? "" : "Part " + number + (total.empty() ? "" : " of " + total);
@@ -93,7 +97,8 @@ std::string complaint_about(const mime_content& content) {
 
 class line_builder {
   public:
-    line_builder(std::string_view message_text, shown_message& result) : message(message_text), shown(result) {}
+    line_builder(std::string_view message_text, shown_message& result)
+        : message(message_text), shown(result) {}
 
     void add_to_lines(std::string_view text) {
         while (!text.empty()) add_line(take_line(text));
@@ -150,7 +155,8 @@ class line_builder {
                 length = blank == line.npos || blank == 0 ? screen_width : blank;
             }
             std::string& piece = shown.lines.emplace_back(line.substr(0, length));
-            std::ranges::replace_if(piece, [](unsigned char c) { return c < ' ' && c != '\n'; }, ' ');
+            std::ranges::replace_if(
+                piece, [](unsigned char c) { return c < ' ' && c != '\n'; }, ' ');
             line.remove_prefix(std::min(line.find_first_not_of(' ', length), line.size()));
         }
     }
@@ -165,7 +171,8 @@ class line_builder {
 
     std::size_t from_end(std::string_view piece) const { return message.size() - offset_in(message, piece); }
 
-    found_attachment& add_to_attachments(std::string_view start, std::string_view body, std::string_view name) {
+    found_attachment& add_to_attachments(std::string_view start, std::string_view body,
+                                         std::string_view name) {
         found_attachment& found = shown.attachments.emplace_back();
         found.file_name = safe_file_name(name);
         found.start_from_end = from_end(start);
@@ -175,7 +182,8 @@ class line_builder {
     }
 
     void record(const mime_part& part, const mime_content& content) {
-        const bool is_letter = shown.attachments.empty() && content.type == mime_text && content.subtype == text_plain;
+        const bool is_letter =
+            shown.attachments.empty() && content.type == mime_text && content.subtype == text_plain;
         found_attachment& found = add_to_attachments(part.whole, part.body, content.parameter("name"));
         found.extract = found.remove = !is_letter;
         found.type = content.type;
@@ -186,7 +194,8 @@ class line_builder {
         found.takes_closing_boundary = part.takes_closing_boundary;
     }
 
-    void add_markers(const std::string& heading, const mime_content& content, bool blank_before_name = false) {
+    void add_markers(const std::string& heading, const mime_content& content,
+                     bool blank_before_name = false) {
         add_desc_to_lines(heading, true);
         add_desc_to_lines(content.parameter("name"), blank_before_name);
         add_desc_to_lines(content.description, false);
@@ -199,8 +208,8 @@ class line_builder {
 
     void add_text(const mime_part& part, const mime_content& content) {
         const bool is_plain = content.subtype == text_plain;
-        const bool is_shown =
-            uo.expand_text.starts_with('Y') || (shown.attachments.empty() && (!is_plain || is_unencoded(content)));
+        const bool is_shown = uo.expand_text.starts_with('Y') ||
+                              (shown.attachments.empty() && (!is_plain || is_unencoded(content)));
         if (!is_plain || !is_shown) add_markers(heading_of(content), content);
         record(part, content);
         if (is_shown) add_body_to_lines(part, content.encoding);
@@ -238,15 +247,17 @@ class line_builder {
         rest.remove_prefix(preamble.size());
         while (arpa_mime_is_boundary(first_line(rest), boundary) == opening_boundary) {
             const mail_line opening = first_line(rest);
-            const std::size_t size = opening.size() + up_to_boundary(rest.substr(opening.size()), boundary).size();
+            const std::size_t size =
+                opening.size() + up_to_boundary(rest.substr(opening.size()), boundary).size();
             mime_part part = split_part(rest.substr(0, size), opening);
             rest.remove_prefix(size);
             part.boundary = boundary;
             part.depth = whole.depth + 1;
             // Without the closing boundary, whatever stands behind it would join the part before.
-            part.takes_closing_boundary = whole.depth == 0 && !is_digest &&
-                                          arpa_mime_is_boundary(first_line(rest), boundary) == closing_boundary &&
-                                          trimmed(rest.substr(first_line(rest).size())).empty();
+            part.takes_closing_boundary =
+                whole.depth == 0 && !is_digest &&
+                arpa_mime_is_boundary(first_line(rest), boundary) == closing_boundary &&
+                trimmed(rest.substr(first_line(rest).size())).empty();
             add_mime_to_lines(part, defaults);
         }
         take_line(rest);
@@ -266,7 +277,8 @@ std::string_view report_named_in(mail_line line) {
     constexpr std::size_t longest_name = 7;
     if (const std::size_t mark = line.find("#P"); mark != line.npos) {
         const std::string_view name = without_newline(line).substr(mark, longest_name);
-        return name.size() == longest_name && !is_digit(name.back()) ? name.substr(0, longest_name - 1) : name;
+        return name.size() == longest_name && !is_digit(name.back()) ? name.substr(0, longest_name - 1)
+                                                                     : name;
     }
     constexpr std::string_view extension = ".xml";
     const std::size_t dot = line.find(extension);
@@ -306,7 +318,7 @@ shown_message build_display_lines(const mail_msg& message) {
 }
 
 std::optional<shown_message> do_read_one_subject(mailbox* box, mail_msg& message) {
-    screen_message("Reading Attachment - Please Wait...");
+    if (use_curses) info_msg("Reading Attachment - Please Wait...");
     if (box && !read_subject(*box, message, true)) return std::nullopt;
     shown_message shown = build_display_lines(message);
     if (!shown.spool_file.empty()) sf_spool_file = shown.spool_file;

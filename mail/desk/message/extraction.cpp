@@ -7,6 +7,7 @@
 
 #include "lib/site/paths.h"
 #include "mail/desk/forms/attachment_forms.h"
+#include "mail/oldscreen/message_line.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
@@ -27,7 +28,7 @@ static int copy_attached_note(const mail_msg& message) {
     }
     std::string path;
     if (!detach_file_maint(path) || path.empty()) return 1;
-    mail_message("Copying attachment to %s", path.c_str());
+    info_msg("Copying attachment to %s", path.c_str());
     if (!write_attachment(path, body_of(message.text()), attachment_mode)) return 0;
     mail_box_message("Attachment %s written", path.c_str());
     return 1;
@@ -36,8 +37,10 @@ static int copy_attached_note(const mail_msg& message) {
 static bool names_differ(const std::vector<found_attachment>& attachments) {
     std::set<std::string> names;
     for (const found_attachment& attachment : attachments) {
-        if (!attachment.extract || attachment.file_name.empty() || names.insert(attachment.file_name).second) continue;
-        mail_box_message("ERROR: Attachment %s is multiply defined in your list", attachment.file_name.c_str());
+        if (!attachment.extract || attachment.file_name.empty() || names.insert(attachment.file_name).second)
+            continue;
+        mail_box_message("ERROR: Attachment %s is multiply defined in your list",
+                         attachment.file_name.c_str());
         return false;
     }
     return true;
@@ -49,12 +52,13 @@ static bool write_attachments(std::string_view text, std::vector<found_attachmen
     bool none_failed = true;
     for (found_attachment& attachment : attachments) {
         if (!attachment.extract) continue;
-        std::string path = directory + (attachment.file_name.starts_with('/') ? "" : "/") + attachment.file_name;
+        std::string path =
+            directory + (attachment.file_name.starts_with('/') ? "" : "/") + attachment.file_name;
         if (attachment.file_name.empty() || detachfileval(path) != 0) {
             attachment.remove = false;
             continue;
         }
-        mail_message("Extracting attachment to %s", path.c_str());
+        info_msg("Extracting attachment to %s", path.c_str());
         if (!write_attachment(path, extract_attachment(text, attachment), attachment.mode))
             none_failed = attachment.remove = false;
     }
@@ -66,8 +70,10 @@ int do_attachments(mailbox& box, mail_msg& message, std::vector<found_attachment
     std::string directory = environment_text("HOME");
     if (directory.empty()) directory = current_directory();
     for (std::size_t index = 0; index < attachments.size(); index++)
-        if (attachments[index].file_name.empty()) attachments[index].file_name = "attach" + std::to_string(index + 1);
-    if (!detach_mime_maint(attachments, directory) || directory.empty() || !names_differ(attachments)) return 0;
+        if (attachments[index].file_name.empty())
+            attachments[index].file_name = "attach" + std::to_string(index + 1);
+    if (!detach_mime_maint(attachments, directory) || directory.empty() || !names_differ(attachments))
+        return 0;
 
     const bool none_failed = write_attachments(message.text(), attachments, directory);
     const auto removed = std::ranges::count_if(attachments, &found_attachment::remove);

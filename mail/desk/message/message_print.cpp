@@ -4,24 +4,28 @@
 #include <functional>
 
 #include "mail/desk/message/display_lines.h"
+#include "mail/oldscreen/message_line.h"
 #include "mail/oldscreen/services.h"
 #include "mail/store/session.h"
 #include "spool/spool.h"
 
 static void outline(spool_ctx& report, std::string_view text) {
     if (report.line_no > report.depth) page_sf(report);
-    std::ranges::copy(without_newline(text).substr(0, static_cast<std::size_t>(report.width)), report.line.begin());
+    std::ranges::copy(without_newline(text).substr(0, static_cast<std::size_t>(report.width)),
+                      report.line.begin());
     put_sf(report);
     skip_sf(report, 1);
 }
 
 static bool print_report(mail_type type, const std::function<void(spool_ctx&)>& fill) {
     spool_ctx report;
-    if (oldscreen::open_report(report, type == type_folder ? "NOTES" : type == type_mailbox ? "MAIL" : "NEWS") == 0) {
+    if (oldscreen::open_report(report, type == type_folder    ? "NOTES"
+                                       : type == type_mailbox ? "MAIL"
+                                                              : "NEWS") == 0) {
         fill(report);
         give_to_user(report.fd);
         if (fin_sf(report) == 0) {
-            mail_message("Spool file '%s' created", report.path.c_str());
+            info_msg("Spool file '%s' created", report.path.c_str());
             return true;
         }
     }
