@@ -99,7 +99,7 @@ double number_of(code_link chain) {
     return stack[sp--].number;
 }
 
-bool condition_holds(code_link condition) {
+bool chain_holds(code_link condition) {
     return number_of(condition) != 0;
 }
 

@@ -22,7 +22,7 @@ void start_evaluator(const operand_supplier& operands, const program_values& val
 void run_chain(code_link chain);  // adds its value to the stack; a condition empties the stack first
 void evaluate(code_link chain);   // leaves its value as the only entry
 double number_of(code_link chain);
-bool condition_holds(code_link condition);
+bool chain_holds(code_link condition);
 long subscript_value(code_link chain);  // leaves the stack as it is
 
 // The operation after which to go on when a comparison, AND or OR has this result.

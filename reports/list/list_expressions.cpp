@@ -151,7 +151,7 @@ void push_value(const list_expression& value, const std::uint8_t* record) {
 
 bool holds(const list_expression& condition, const std::uint8_t* record) {
     current_record = record;
-    return condition_holds(condition.chain);
+    return chain_holds(condition.chain);
 }
 
 std::string shown_text(const list_expression& value, const shown_form& shown, const std::uint8_t* record) {

@@ -54,11 +54,11 @@ void run(const assignment& set) {
 
 void run(const if_statement& choice) {
     for (const if_statement::branch& branch : choice.branches)
-        if (branch.condition == 0 || condition_holds(branch.condition)) return proc(branch.body);
+        if (branch.condition == 0 || chain_holds(branch.condition)) return proc(branch.body);
 }
 
 void run(const while_statement& loop) {
-    while (condition_holds(loop.condition)) {
+    while (chain_holds(loop.condition)) {
         serve_signals();
         proc(loop.body);
     }
