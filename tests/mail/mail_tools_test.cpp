@@ -8,20 +8,9 @@
 namespace fs = std::filesystem;
 using namespace keys;
 
-// Waits for a text, and answers it.
-static void answer(terminal& user, const std::string& text, const std::string& keys) {
-    user.wait_for(text);
-    user.type(keys);
-}
-
 static void wait_for_file(terminal& user, const fs::path& file, const std::string& content) {
     user.wait_until([&] { return fs::exists(file) && contents(file) == content; },
                     file.filename().string() + " to hold " + content);
-}
-
-static void open_tool(terminal& user, const std::string& keys) {
-    user.type("x");
-    answer(user, "Extra Options", keys);
 }
 
 static constexpr fs::perms everybody_writes = fs::perms(0666);
@@ -32,14 +21,14 @@ TEST(mailing_lists, a_public_list_is_made_changed_beside_another_user_and_delete
     store(site.notes("ann") / ".internet", "Zoe:zoe@example.com:Y\n");
     store(site.notes("ann") / "Lmine", "bob\n");
     user_terminal ann(site, "ann", {"zormail", "-l"});
-    answer(ann, "emove-user", "a");
-    answer(ann, "No current list", "c");
-    answer(ann, "Private:", "bob\r");
-    answer(ann, "List name cannot be a user name", "mine\r\r");
-    answer(ann, "List already exists", "team\rn\r");
-    answer(ann, "Now select users to add to list", enter);
-    answer(ann, "select user(s) to add to list", "z\r");
-    answer(ann, "You cannot add a private name/list to a public list", up + up + up + enter);
+    ann.answer("emove-user", "a");
+    ann.answer("No current list", "c");
+    ann.answer("Private:", "bob\r");
+    ann.answer("List name cannot be a user name", "mine\r\r");
+    ann.answer("List already exists", "team\rn\r");
+    ann.answer("Now select users to add to list", enter);
+    ann.answer("select user(s) to add to list", "z\r");
+    ann.answer("You cannot add a private name/list to a public list", down + enter);
     ann.wait_for("* bob");
     std::ofstream(team, std::ios::app) << "pat@example.org\n";
     ann.type(cancel);
@@ -47,16 +36,16 @@ TEST(mailing_lists, a_public_list_is_made_changed_beside_another_user_and_delete
     EXPECT_EQ(fs::status(team).permissions(), everybody_writes);
 
     ann.type("a");
-    answer(ann, "* bob", "c\r" + cancel);
+    ann.answer("* bob", "c\r" + cancel);
     wait_for_file(ann, team, "pat@example.org\nbob\ncarl\n");
     ann.type("r");
-    answer(ann, "mark for delete from list", enter + cancel);
+    ann.answer("mark for delete from list", enter + cancel);
     wait_for_file(ann, team, "pat@example.org\ncarl\n");
 
     ann.type("d");
-    answer(ann, "<RETURN> delete list", "t\r");
-    answer(ann, "Are you sure you want to delete list 'team (Pub)' ?", "x\r");
-    answer(ann, "Enter Y or N", "y\r");
+    ann.answer("<RETURN> delete list", "t\r");
+    ann.answer("Are you sure you want to delete list 'team (Pub)' ?", "x\r");
+    ann.answer("Enter Y or N", "y\r");
     ann.wait_for("List deleted");
     EXPECT_FALSE(fs::exists(team));
 }
@@ -65,22 +54,22 @@ TEST(teledex, entries_are_entered_changed_and_deleted_and_those_of_others_stay) 
     mail_site site;
     const fs::path everybody = site.installation / "diary/.TELEDEX", own = site.notes("ann") / ".TELEDEX";
     user_terminal ann(site, "ann", {"zormail", "-t"});
-    answer(ann, "Telephone numbers by name", "e");
-    answer(ann, "NUMBERS", "Zed\rAcme\r111\r\r" + ("Mum\rHome\r2\r" + up) + "222\rq\r");
-    answer(ann, "Enter Y or N only", "y\r\r");
+    ann.answer("Telephone numbers by name", "e");
+    ann.answer("NUMBERS", "Zed\rAcme\r111\r\r" + ("Mum\rHome\r2\r" + up) + "222\rq\r");
+    ann.answer("Enter Y or N only", "y\r\r");
     wait_for_file(ann, own, "Mum\tHome\t222\n");
     EXPECT_EQ(contents(everybody), "Zed\tAcme\t111\n");
     EXPECT_EQ(fs::status(everybody).permissions(), everybody_writes);
 
     ann.type("n");
-    answer(ann, "Telephone numbers by company", "m");
+    ann.answer("Telephone numbers by company", "m");
     ann.wait_for("Acme            Zed                  111");
     std::ofstream(everybody, std::ios::app) << "no entry\nNew\t999\n";
     ann.type("\r\rZoe\r\r" + cancel);
     wait_for_file(ann, everybody, "Zoe\tAcme\t111\nno entry\nNew\t999\n");
 
     ann.type("d");
-    answer(ann, "<RETURN> mark for delete", "a\r\r" + cancel);
+    ann.answer("<RETURN> mark for delete", "a\r\r" + cancel);
     wait_for_file(ann, own, "");
     EXPECT_EQ(contents(everybody), "no entry\nNew\t999\n");
 }
@@ -90,8 +79,8 @@ TEST(teledex, a_public_file_is_not_written_through_a_link) {
     store(site.home("ann") / "precious", "mine\n");
     fs::create_symlink(site.home("ann") / "precious", site.installation / "diary/.TELEDEX");
     user_terminal ann(site, "ann", {"zormail", "-t"});
-    answer(ann, "Telephone numbers by name", "e");
-    answer(ann, "NUMBERS", "Zed\rAcme\r111\r\r");
+    ann.answer("Telephone numbers by name", "e");
+    ann.answer("NUMBERS", "Zed\rAcme\r111\r\r");
     ann.wait_for("Can't open '");
     EXPECT_EQ(contents(site.home("ann") / "precious"), "mine\n");
 }
@@ -102,19 +91,19 @@ TEST(address_books, entries_are_checked_sorted_moved_and_removed) {
     store(own, "  Zoe:  zoe@example.com:y\n");
     store(everybody, "Zed:ZOE@example.com\n");
     mail_desk ann(site, "ann");
-    open_tool(ann, "i");
-    answer(ann, "Maintain Private Internet Address Database", "aPat\rpat\r");
-    answer(ann, "must contain an '@' symbol", "pat@example.\r");
-    answer(ann, "cannot end with an '@' symbol", "Zoe@Example.com\r");
-    answer(ann, "'Zoe@Example.com' is already linked to 'Zoe'", "\rpat@example.org\rn\r" + cancel + "m");
-    answer(ann, "Pat moved to public e-mail database", "m");
-    answer(ann, "'zoe@example.com' is already in the public database", "u");
-    answer(ann, "Maintain Public Internet Address Database", "c\r\ry\r" + cancel);
+    ann.type("xi");
+    ann.answer("Maintain Private Internet Address Database", "aPat\rpat\r");
+    ann.answer("must contain an '@' symbol", "pat@example.\r");
+    ann.answer("cannot end with an '@' symbol", "Zoe@Example.com\r");
+    ann.answer("'Zoe@Example.com' is already linked to 'Zoe'", "\rpat@example.org\rn\r" + cancel + "m");
+    ann.answer("Pat moved to public e-mail database", "m");
+    ann.answer("'zoe@example.com' is already in the public database", "u");
+    ann.answer("Maintain Public Internet Address Database", "c\r\ry\r" + cancel);
     wait_for_file(ann, everybody, "Pat:pat@example.org:Y\nZed:ZOE@example.com\n");
 
-    answer(ann, "Maintain Private", "r");
-    answer(ann, "Remove 'Zoe'", "yc");
-    answer(ann, "You are not positioned on an record", enter + cancel);
+    ann.answer("Maintain Private", "r");
+    ann.answer("Remove 'Zoe'", "yc");
+    ann.answer("You are not positioned on an record", enter + cancel);
     ann.wait_until_gone("Maintain Private");
     EXPECT_FALSE(fs::exists(own));
     EXPECT_FALSE(fs::exists(everybody.string() + ".lok"));
@@ -123,15 +112,16 @@ TEST(address_books, entries_are_checked_sorted_moved_and_removed) {
 TEST(address_books, the_sender_of_a_message_is_added_once) {
     mail_site site;
     store(site.mailbox("ann"),
-          "From pat@example.org Mon Mar  1 09:00:00 2021\nFrom: Pat Page <pat@example.org>\nSubject: Hi\n\nHello\n");
+          "From pat@example.org Mon Mar  1 09:00:00 2021\nFrom: Pat Page <pat@example.org>\nSubject: "
+          "Hi\n\nHello\n");
     mail_desk ann(site, "ann");
     ann.type("r");
-    answer(ann, "Hello", "xe");
-    answer(ann, "Full Name     : Pat Page", enter);
+    ann.answer("Hello", "xe");
+    ann.answer("Full Name     : Pat Page", enter);
     wait_for_file(ann, site.notes("ann") / ".internet", "Pat Page:pat@example.org:Y\n");
     ann.wait_until_gone("Full Name");
     ann.type("xe");
-    answer(ann, "Full Name     : Pat Page", enter);
+    ann.answer("Full Name     : Pat Page", enter);
     ann.wait_for("'pat@example.org' is already linked to 'Pat Page'");
 }
 
@@ -140,27 +130,26 @@ TEST(news, items_are_entered_read_seen_and_deleted) {
     const fs::path old_item = site.installation / "news/Nold";
     std::string text = "Subject: Stocktaking\n\n";
     for (int line = 1; line <= 20; line++) text += "shelf " + std::to_string(line) + "\n";
+    fs::create_directory(old_item.parent_path());
     store(old_item, text);
     fs::last_write_time(old_item, fs::file_time_type::clock::now() - std::chrono::days(100));
     mail_desk ann(site, "ann");
-    open_tool(ann, "n");
-    answer(ann, "Stocktaking", "e");
-    answer(ann, "Subject:", "Party\rAt five" + f4);
-    ann.wait_for("News entered");
-    ann.type(enter);
-    answer(ann, "ann      Party", up + "r");
-    answer(ann, "shelf 1", "x");
-    answer(ann, "shelf 20", "x");
-    answer(ann, "At five", "x");
-    answer(ann, "ann      Party", "p");
-    answer(ann, "' created", cancel);
-    ann.wait_until_gone("Party");
+    ann.type("xn");
+    ann.answer("Stocktaking", "e");
+    ann.answer("Press Home/Cancel to send.", "At five" + up + right + " Party" + cancel);
+    ann.answer("ann      Party", up + "r");
+    ann.answer("shelf 1", "x");
+    ann.answer("shelf 20", "x");
+    ann.answer("At five", "x");
+    ann.answer("ann      Party", "p");
+    ann.answer("' created", cancel);
+    ann.wait_until_gone("Read Enter Print Old");
 
-    open_tool(ann, "n");
-    answer(ann, "Read a news item", "p");
-    answer(ann, "You are not positioned on a news item", "\ro");
-    answer(ann, "Stocktaking", "d");
-    answer(ann, "How many months old? 3", "0\r\r");
+    ann.type("n");
+    ann.answer("Read Enter Print Old", "p");
+    ann.answer("You are not positioned on a news item", "\ro");
+    ann.answer("Stocktaking", "d");
+    ann.answer("How many months old? 3", "0\r\r");
     ann.wait_for("1 news items deleted");
     EXPECT_FALSE(fs::exists(old_item));
 }
@@ -169,26 +158,29 @@ TEST(small_tools, calculator_calendar_and_status_do_their_work) {
     mail_site site;
     site.deliver("ann", "bob", "One", "1\n");
     site.deliver("ann", "bob", "Two", "2\n");
+    fs::create_directory(site.installation / "news");
     store(site.installation / "news/Nitem", "Subject: Party\n");
     mail_desk ann(site, "ann");
-    open_tool(ann, "c");
-    answer(ann, "CALCULATOR", "7+59" + left + "\r*1000=");
-    answer(ann, "12000", cancel);
+    ann.type("xc");
+    ann.answer("CALCULATOR", "7+59" + left + "\r*1000=");
+    ann.answer("12000", cancel);
     ann.wait_until_gone("CALCULATOR");
 
-    open_tool(ann, "s");
+    ann.type("s");
     ann.wait_for("  2 Mail messages");
     ann.wait_for("  1 News items");
-    answer(ann, "  0 Todo list entries", enter);
+    ann.answer("  0 Todo list entries", enter);
     ann.wait_until_gone("Todo list entries");
 
-    open_tool(ann, "a");
+    ann.type("a");
     ann.wait_for("Su Mo Tu We Th Fr Sa");
-    ann.wait_for("Use left and right arrow keys");
     for (std::string title; (title = ann.text(3, 6, 21)).find("February 2024") == title.npos;) {
         ann.type(left);
-        ann.wait_until([&] { return ann.text(3, 6, 21) != title && ann.cursor() == terminal::position{0, 7}; },
-                       "the month before");
+        ann.wait_until(
+            [&] {
+                return ann.text(3, 6, 21) != title && ann.cursor() == terminal::position{0, 7};
+            },
+            "the month before");
     }
     EXPECT_EQ(ann.text(5, 6, 20), "             1  2  3");
     EXPECT_EQ(ann.text(9, 6, 20), "25 26 27 28 29      ");

@@ -83,8 +83,8 @@ bool del_list(WINDOW* window) {
     const std::string question =
         "Are you sure you want to delete list '" + list.name + (list.is_private ? "' ? " : " (Pub)' ? ");
     wdisplay(window, A_DIM, second_question_row, 1, question);
-    const int answer =
-        ask_yes_or_no(window, second_question_row, static_cast<int>(question.size()) + 1, "N", "Enter Y or N");
+    const int answer = ask_yes_or_no(window, second_question_row, static_cast<int>(question.size()) + 1, "N",
+                                     "Enter Y or N");
     clr_mail(window, second_question_row, second_question_row);
     if (answer != answered_yes) return false;
     if (unlink(list.path().c_str()) != 0) {
@@ -125,7 +125,8 @@ void add_to_list() {
     }
     // A user who is no longer registered drops out. An e-mail address, which the pick never shows, stays.
     for (const std::string& member : members)
-        if (!marked.contains(member) && (offered.contains(member) || !smtp_host(member))) leaving.insert(member);
+        if (!marked.contains(member) && (offered.contains(member) || !smtp_host(member)))
+            leaving.insert(member);
     change_members(leaving, joining);
 }
 
@@ -135,18 +136,6 @@ void del_from_list() {
     for (const pick_entry& member : user_in_list)
         if (member.selected) leaving.insert(member.name);
     change_members(leaving, {});
-}
-
-void expand_marked_lists() {
-    const auto is_marked_list = [](const pick_entry& entry) { return entry.selected && entry.is_list(); };
-    name_set expanded;  // lists may name each other
-    for (;;) {
-        const auto list = std::ranges::find_if(user_name_list, is_marked_list);
-        if (list == user_name_list.end()) return;
-        list->selected = false;
-        const std::string path = mailing_list{list->name, list->is_private}.path();
-        if (expanded.insert(path).second) select_users(path);
-    }
 }
 
 void display_list(WINDOW* window, const mailing_list& list) {

@@ -19,6 +19,4 @@ bool new_list(WINDOW* window);  // likewise
 bool del_list(WINDOW* window);  // true when a list was removed
 void add_to_list();             // of the current list
 void del_from_list();
-// Each list that is marked in user_name_list gives way to its members.
-void expand_marked_lists();
 void display_list(WINDOW* window, const mailing_list& list);  // its members, on rows 5 to 19

@@ -17,10 +17,9 @@ TEST(pick_grid, steps_wrap_within_the_page_and_turn_it_at_its_sides) {
         std::string_view keys;
         int current, first;
     } cases[] = {
-        {3, "ddd", 0, 0},    {3, "u", 2, 0},      {3, "r", 1, 0},      {3, "rrr", 2, 0},
-        {12, "r", 10, 0},    {12, "rr", 1, 0},    {12, "ru", 11, 0},   {12, "ddl", 11, 0},
-        {12, "dddl", 2, 0},  {25, "rr", 5, 5},    {25, "rrl", 0, 0},   {25, "rrrr", 6, 5},
-        {45, "rrrr", 25, 25}, {45, "rrrrl", 5, 5}, {1, "udlr", 0, 0},
+        {3, "ddd", 0, 0},  {3, "u", 2, 0},     {3, "r", 1, 0},       {3, "rrr", 2, 0},    {12, "r", 10, 0},
+        {12, "rr", 1, 0},  {12, "ru", 11, 0},  {12, "ddl", 11, 0},   {12, "dddl", 2, 0},  {25, "rr", 5, 5},
+        {25, "rrl", 0, 0}, {25, "rrrr", 6, 5}, {45, "rrrr", 25, 25}, {45, "rrrrl", 5, 5}, {1, "udlr", 0, 0},
     };
     for (const auto& each : cases) {
         pick_grid grid(10, 2, each.count);

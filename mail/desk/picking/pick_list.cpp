@@ -1,9 +1,10 @@
-// Shows a list of names in a grid, and lets the user move through it and mark entries. Rows and columns are the
-// terminal's, from 1.
+// Shows a list of names in a grid, and lets the user move through it and mark entries. Rows and columns are
+// the terminal's, from 1.
 #include "mail/desk/picking/pick_list.h"
 
 #include <algorithm>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "lib/scoped_value.h"
@@ -24,7 +25,6 @@ namespace {
 constexpr int title_row = 4, first_row = 6, text_col = 38, detail_row = 17, host_row = 18, bottom_row = 21;
 constexpr int marker_col = 69, marker_width = 10, box_left = 36, box_right = 79;
 constexpr std::size_t longest_typed_name = 30;
-constexpr char private_in_public[] = "You cannot add a private name/list to a public list";
 
 struct grid_shape {
     window_place place;
@@ -139,8 +139,8 @@ static int read_key(const picker& pick) {
     constexpr int value_col = 52, value_width = 26;
     const pick_entry& entry = pick.entry(pick.grid.current());
     if (pick.shows_addressees()) {
-        wsdisplay(pick.window, 0, detail_row, value_col, entry.is_list() ? "LIST (HELP for contents)" : entry.detail,
-                  value_width);
+        wsdisplay(pick.window, 0, detail_row, value_col,
+                  entry.is_list() ? "LIST (HELP for contents)" : entry.detail, value_width);
         wsdisplay(pick.window, 0, host_row, value_col, entry.address, value_width);
     }
     wmove(pick.window, first_row + pick.grid.row() - 1 - pick.window->beg_row,
@@ -186,7 +186,7 @@ static bool press_enter(picker& pick) {
     if (pick.kind.action == edits)
         pick.changed |= mod_tel(pick.window, first_row + row, pick.screen_col(column), entry);
     else if (pick.fills_public_list() && entry.is_private && !entry.selected)
-        message_str(private_in_public);
+        message_str("You cannot add a private name/list to a public list");
     else
         entry.selected = !entry.selected;
     draw_place(pick, row, column);
@@ -215,17 +215,11 @@ static bool act_on(picker& pick, int key) {
     return false;
 }
 
-// A private list can be marked here without Enter, when a member has its name.
-static bool refuses_private_list(const picker& pick) {
-    if (!pick.fills_public_list()) return false;
-    const auto list = std::ranges::find_if(user_name_list, [](const pick_entry& entry) {
-        return entry.selected && entry.is_list() && entry.is_private;
-    });
-    if (list == user_name_list.end()) return false;
-    list->selected = false;
-    draw_page(pick);
-    message_str(private_in_public);
-    return true;
+// Each marked list gives way to its members.
+static void expand_marked_lists() {
+    for (pick_entry& entry : user_name_list)
+        if (entry.is_list() && std::exchange(entry.selected, false))
+            select_users(mailing_list{entry.name, entry.is_private}.path());
 }
 
 static void run(picker& pick) {
@@ -239,7 +233,7 @@ static void run(picker& pick) {
             pos_on_curr(pick, key);
         } else {
             pick.typed.clear();
-            if (act_on(pick, key) && !refuses_private_list(pick)) return;
+            if (act_on(pick, key)) return;
         }
         if (pick.grid.first() != page) draw_page(pick);
     }

@@ -1,5 +1,5 @@
-// Finds out whom a typed name means: an address, an address-book entry, a registered user, a login or a mailing
-// list, in this order.
+// Finds out whom a typed name means: an address, an address-book entry, a registered user, a login or a
+// mailing list, in this order.
 #include "mail/desk/picking/recipient_prompt.h"
 
 #include <pwd.h>
@@ -46,8 +46,9 @@ static bool take_address(const std::string& answer, addressee& who) {
 }
 
 static bool take_book_entry(WINDOW* window, const std::string& answer, addressee& who) {
-    const auto entry = std::ranges::find_if(
-        user_name_list, [&](const pick_entry& known) { return known.name == answer && smtp_host(known.address); });
+    const auto entry = std::ranges::find_if(user_name_list, [&](const pick_entry& known) {
+        return known.name == answer && smtp_host(known.address);
+    });
     if (entry == user_name_list.end()) return false;
     entry->selected = true;
     who = {answer, entry->address, ""};
@@ -57,9 +58,7 @@ static bool take_book_entry(WINDOW* window, const std::string& answer, addressee
 
 static outcome take_list(const pick_entry& list) {
     current_list = {list.name, list.is_private};
-    if (!load_names() || !select_users(current_list.path())) return outcome::given_up;
-    expand_marked_lists();
-    return outcome::found;
+    return load_names() && select_users(current_list.path()) ? outcome::found : outcome::given_up;
 }
 
 static bool continue_with_user() {
@@ -82,7 +81,8 @@ static outcome take_answer(WINDOW* window, const std::string& answer, addressee&
         return get_host(window, answer, who.host) ? outcome::found : outcome::ask_again;
     }
     if (load_topics(list_topics, false)) {
-        const auto list = std::ranges::find(list_name_list, answer.substr(0, longest_folder_name), &pick_entry::name);
+        const auto list =
+            std::ranges::find(list_name_list, answer.substr(0, longest_folder_name), &pick_entry::name);
         if (list != list_name_list.end()) return take_list(*list);
     }
     who.name = answer;
