@@ -47,6 +47,10 @@ struct user_terminal : terminal {
         type(keys);
         wait_for(then_shown);
     }
+    void answer(const std::string& shown, const std::string& keys) {
+        wait_for(shown);
+        type(keys);
+    }
     void close(const std::string& keys, const std::string& then_gone) {
         type(keys);
         wait_until_gone(then_gone);
