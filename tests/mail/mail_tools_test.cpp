@@ -185,3 +185,14 @@ TEST(small_tools, calculator_calendar_and_status_do_their_work) {
     EXPECT_EQ(ann.text(5, 6, 20), "             1  2  3");
     EXPECT_EQ(ann.text(9, 6, 20), "25 26 27 28 29      ");
 }
+
+TEST(small_tools, the_command_window_runs_a_command_and_gives_the_desk_back) {
+    mail_site site;
+    store(site.installation / "lib/zorcmnd", "sum|expr 4000 + 321|0||W|Adds up\n");
+    mail_desk ann(site, "ann");
+    ann.type(command);
+    ann.answer("Sum", enter);
+    ann.answer("4321", cancel);
+    ann.wait_until_gone("4321");
+    ann.wait_for("Appointments");
+}
