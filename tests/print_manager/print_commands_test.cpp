@@ -1,0 +1,163 @@
+// The print manager as night jobs use it: what it does to which reports, and its status.
+#include "tests/print_manager/print_site.h"
+
+namespace {
+
+using print_commands = print_site;
+
+TEST_F(print_commands, mistakes_in_the_command_line_touch_nothing) {
+    text_report(1, 'P', "Stock");
+    for (const char* arguments : {"-x", "report.txt", "a.b.xml", "-d old", "-d -5", "-d 1 2 3", "-t '#P1'",
+                                  "-h", "-r", "-s", "-s a b c", "-b -m", "'#P1' -m"}) {
+        const std::string said = zorprint(arguments);
+        EXPECT_TRUE(said.starts_with("Usage: zorprint\n       zorprint [-?]\n") && said.ends_with("<254>\n"))
+            << arguments << said;
+    }
+    const std::pair<const char*, const char*> failures[] = {
+        {"'#P2' lp", "Can't open the file '#P2'\n"},
+        {"'none/#P1' lp", "Can't change directory to none\n"},
+        {"'#P1' nowhere", "Error in print setup of #P1 report\n"},
+        {"'#P1' -m no-such-user", "No valid recipient has been specified\n"},
+        {"-t '#P2' out", "No reports found for user\n"},
+        {"-t '#P1' none/out", "Can't create file 'none/out' (errno=2)\n"},
+        {"-v 7", "7 does not exist or insufficient privileges\n"}};
+    for (const auto& [arguments, message] : failures)
+        EXPECT_HOLDS(zorprint(arguments), std::string(message) + "<255>");
+    EXPECT_EQ(zorprint("-t -q '#P2' out"), "<255>\n");
+    EXPECT_EQ(run("ls reports; cat paper jobs mails") + states(), "#P1\n#P1P ");
+}
+
+TEST_F(print_commands, a_run_prints_what_waits_and_marks_it) {
+    text_report(1, ' ', "Stock", 2);
+    text_report(2, 'P', "Old");
+    text_report(3, 'B', "Debtors");
+    text_report(4, 'S', "Running");
+    const std::string ledger = "reports/" + xml_report(), before = contents(ledger);
+    write_file("reports/data.xml", "<orders><printed>N</printed></orders>\n");
+
+    EXPECT_HOLDS(zorprint("-b laser"), "Now printing #P3 - Debtors\nNow printing " + ledger.substr(8) +
+                                           " - Ledger\n2 reports printed\n<0>");
+    EXPECT_HOLDS(contents("jobs"), "<1 copies>\nDebtors 1.1\n");
+    EXPECT_HOLDS(contents("jobs"), "sheet-3");
+    std::string marked = before;
+    marked[marked.find("<printed>B") + 9] = 'Y';
+    EXPECT_EQ(contents(ledger), marked);
+
+    EXPECT_EQ(zorprint("-p"), "Now printing #P1 - Stock\n1 report printed\n<0>\n");
+    EXPECT_EQ(run("tr -s '\\r\\n\\f' ' ' < paper"), "Stock 1.1 Stock 2.1 ");
+    EXPECT_EQ(states(), "#P1P #P2P #P3P #P4S ");
+    EXPECT_EQ(run("cat reports/data.xml; find \"$TMPDIR\" -mindepth 1"),
+              "<orders><printed>N</printed></orders>\n");
+}
+
+TEST_F(print_commands, the_directory_of_a_named_report_holds_against_the_environment) {
+    text_report(1, ' ', "Other");
+    run("mv reports elsewhere; mkdir reports");
+    text_report(1, ' ', "Named");
+    EXPECT_HOLDS(status_of("REPORTDIR=elsewhere zorprint 'reports/#P1' lp"), "Now printing #P1-Named\n<0>");
+    EXPECT_EQ(states(), "#P1P ");
+}
+
+TEST_F(print_commands, a_failure_leaves_the_report_unprinted_and_the_old_file_whole) {
+    text_report(1, 'B', "Stock", 300);
+    const std::string ledger = xml_report(), before = run("cksum reports/*");
+    write_file("kept", "as it was\n");
+    stand_in("spooler", "exit 3");
+    stand_in("pagetext", "echo half > \"$3\"; exit 1");
+    stand_in("zorsendmail", "cat > /dev/null; exit 1");
+    const std::pair<std::string, const char*> cases[] = {
+        {"zorprint -p laser", "0 reports printed"},
+        {"zorprint '#P1' laser", "Error printing file"},
+        {"zorprint -b -m a@b.example", "0 reports mailed"},
+        {"zorprint -t " + ledger + " ../kept", "Can't send report"},
+        {"(ulimit -f 1; zorprint -t '#P1' ../kept)", "Error writing to '../kept'"},
+        {"(ulimit -f 1; zorprint '#P1' lp)", "Error writing to print file/device"}};
+    for (const auto& [command, message] : cases) {
+        const std::string said = status_of(command);
+        EXPECT_HOLDS(said, message);
+        EXPECT_TRUE(said.ends_with("<255>\n") && said.find("created") == said.npos) << command << said;
+    }
+    EXPECT_EQ(run("cksum reports/*"), before);
+    EXPECT_EQ(run("cat kept*; find \"$TMPDIR\" -mindepth 1"), "as it was\n");
+}
+
+TEST_F(print_commands, reports_become_text_and_html) {
+    write_file("reports/#P1",
+               " R&D <1>\n66,80\n2\n\n\fa \1\x81<b>\1\x82\x83&\1\x80 \x85\x1a\x19\x81\xe9\3\n!\r\n\f" +
+                   std::string(700, 'x') + "\n");
+    const std::string ledger = xml_report();
+    EXPECT_EQ(zorprint("-t '#P1' out"), "Now converting #P1 - R&D <1>\nText file 'out' created\n<0>\n");
+    EXPECT_EQ(contents("reports/out"), "a <b>&&& -----|\xe9+!\n\n" + std::string(700, 'x') + '\n');
+    EXPECT_EQ(zorprint("-t -h -q \"$PWD/reports/#P1\" \"$PWD/out\""), "<0>\n");
+    EXPECT_EQ(contents("out"),
+              "<HTML>\n<HEAD><TITLE>R&amp;D &lt;1&gt;</TITLE></HEAD>\n<BODY><PRE>\n"
+              "a <U>&lt;b&gt;</U><B>&amp;&amp;&amp;</B> -----|\xe9+!\n<BR>\n<BR>\n<BR>\n" +
+                  std::string(700, 'x') + "\n</PRE></BODY>\n</HTML>\n");
+    EXPECT_EQ(zorprint("-t -q " + ledger.substr(0, 5) + " ../out"), "<0>\n");
+    EXPECT_EQ(run("tr -s ' \\r\\n' ' ' < out"), "sheet-1 sheet-2 sheet-3 ");
+    EXPECT_HOLDS(zorprint("-t -h " + ledger + " ../out"), "HTML file '../out' created\n<0>");
+    EXPECT_HOLDS(contents("out"), "sheet-3\n</pre>");
+}
+
+TEST_F(print_commands, a_program_attaches_a_converted_report) {
+    text_report(1, ' ', "Stock");
+    stand_in("zorsendmail", "cat \"$2\" > mails");
+    compile("main", R"(FIELD done PIC S9  PROCEDURE main
+        SET done = mail_start("Stock")  SET done = mail_attach("#P1", " ", 0, 2, 0)
+        SET done = mail_send("a@b.example", 1, 0)
+        END-PROCEDURE)");
+    run_batch();
+    EXPECT_HOLDS(contents("mails"), "Stock 1.1\n");
+}
+
+TEST_F(print_commands, mail_goes_once_to_each_recipient) {
+    text_report(1, 'B', "Stock", 2);
+    text_report(2, ' ', "Debtors");
+    run("echo 'ann:1:::Ann Archer' >> ../lib/zoruser; echo 'carl:c@far.example:Y' > ../diary/.internet;"
+        "printf 'ann\\ncarl\\n' > ../diary/Lsales");
+    EXPECT_HOLDS(zorprint("-b -m ann sales no-such-user b@far.example"),
+                 "Mailing to ann - Ann Archer\nMailing to carl\n1 report mailed\n<0>");
+    const std::string body = ">\n#P1 - Stock\n\nStock 1.1\nStock 2.1\n";
+    EXPECT_EQ(contents("mails"), "<to b@far.example" + body + "<to ann" + body + "<to carl" + body);
+    EXPECT_HOLDS(zorprint("'#P2' -m ann"), "Now mailing #P2-Debtors\n");
+    EXPECT_HOLDS(contents("mails"), "<to ann>\nDebtors\n\nDebtors 1.1\n");
+}
+
+TEST_F(print_commands, removal_goes_by_state_and_age) {
+    const std::string ledger = xml_report();
+    for (const int number : {1, 2, 3, 4}) text_report(number, number % 2 ? 'P' : ' ', "Stock");
+    write_file("reports/data.xml", "<orders/>\n");
+    run("cd reports; touch " + ledger.substr(0, 5) + ".acl; touch -d '9 days ago' '#P1' '#P2' *.xml");
+    const std::pair<const char*, std::string> steps[] = {
+        {"-d 10", "0 reports deleted\n<0>\n#P1 #P2 #P3 #P4 acl xml xsl data.xml "},
+        {"-dx 8", "1 report deleted\n<0>\n#P2 #P3 #P4 acl xml xsl data.xml "},
+        {"-d 20 -a", "2 reports deleted\n<0>\n#P3 #P4 data.xml "},
+        {"-d", "1 report deleted\n<0>\n#P4 data.xml "},
+        {"-d -a 0", "1 report deleted\n<0>\ndata.xml "}};
+    for (const auto& [arguments, result] : steps) {
+        const std::string said = zorprint(arguments);
+        EXPECT_EQ(said + run("LC_ALL=C ls reports | sed 's/^[0-9]*\\.//' | tr '\\n' ' '"), result)
+            << arguments;
+    }
+    run("rm reports/*");
+    EXPECT_EQ(zorprint("-d") + zorprint("-p"),
+              "No reports found for user\n<0>\nNo reports found for user\n<0>\n");
+}
+
+TEST_F(print_commands, a_lower_level_gets_only_what_lists_him) {
+    if (!has_other_users()) GTEST_SKIP() << "needs the super-user";
+    text_report(1, 'P', "Wages");
+    run("chown daemon 'reports/#P1'; echo kept > out; chmod 666 out");
+    for (const char* arguments : {"-t '#P1' ../out", "'#P1' lp", "'#P1' -m a@b.example"})
+        EXPECT_EQ(zorprint(arguments, "nobody"),
+                  "Sorry, report generated by a user with a higher security level\n<255>\n");
+    EXPECT_EQ(zorprint("-d -a 0", "nobody"),
+              "0 reports deleted\n1 report/s that you did not own were not deleted\n<0>\n");
+    EXPECT_EQ(run("cat out paper mails"), "kept\n");
+    for (const auto& [list, status] : {std::pair("nobod,nobodys", "<255>\n"), {"Jones, NoBody", "<0>\n"}}) {
+        run(std::string("sed -i '5s/^.\\{13\\}/") + list + "/' 'reports/#P1'");
+        EXPECT_EQ(zorprint("-t -q '#P1' ../out", "nobody"), status);
+    }
+}
+
+}  // namespace

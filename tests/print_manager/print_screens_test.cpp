@@ -1,0 +1,404 @@
+// The print manager as a clerk meets it.
+#include <csignal>
+
+#include "tests/print_manager/print_site.h"
+#include "tests/support/own_network.h"
+#include "tests/support/scripted_client.h"
+
+namespace {
+
+using keys::cancel, keys::enter;
+
+// Help lines, which tell that a field or button is waiting.
+const std::string at_pattern = "Enter a spool file name", at_owner = "Enter the name of a user";
+const std::string at_accept = "Accept the current values", remove_question = "Remove the report ?";
+
+struct clerk : terminal {
+    using terminal::terminal;
+
+    void step(const std::string& keys, const std::string& then) {
+        type(keys);
+        wait_for(then);
+    }
+    void close(const std::string& keys, const std::string& box) {
+        wait_for(box);
+        type(keys);
+        wait_until_gone(box);
+    }
+    void open_list(const std::string& owner = "") {
+        wait_for(at_pattern);
+        step(enter, at_owner);
+        step(owner + enter, "Untag-All");
+    }
+    void extra(const std::string& keys, const std::string& then) {
+        step("x", "Extra Menu Options");
+        step(keys, then);
+    }
+    // The titles of the list, with their tags and states.
+    void wait_for_rows(const std::string& wanted) {
+        const auto rows = [this] {
+            std::string shown;
+            for (int row = 4; row <= 20 && line(row).size() > 49; ++row)
+                for (const char letter : text(row, 1, 3) + text(row, 49, 8) + text(row, 29, 1) + '|')
+                    if (letter != ' ') shown += letter;
+            return shown;
+        };
+        wait_until([&] { return rows() == wanted; }, wanted);
+    }
+};
+
+using print_screens = print_site;
+
+TEST_F(print_screens, the_print_key_opens_the_report_that_a_program_has_spooled) {
+    compile("main", R"(FIELD n PIC 99  FIELD answer PIC X
+        PROCEDURE main
+          REPORT "Stock" NO-XML NO-MESSAGE WIDTH 80
+          FOR n = 1 TO 90  PRINT concat("item-", str(n), ".")  END-FOR
+          REPORT FINISHED
+          DISPLAY "The program's screen" @ 1,1  ACCEPT answer @ 23,1 HELP "Any letter"
+        END-PROCEDURE)");
+    clerk user({"env", "-C", directory, "TALVEN=" + installation.string(), "HOME=" + directory.string(),
+                installation / "bin/zorspl", "main"});
+    user.wait_for("Any letter");
+    user.step("\5", "Print/spool the report");
+    EXPECT_HOLDS(user.screen(), "2 pages, ");
+    user.step("s", "Page 1.1");
+    user.step("f", "Find String");
+    user.step("ITEM-77" + enter, at_accept);
+    user.step(enter, "Page 2.");
+    user.wait_until([&] { return user.line(1) == "item-77."; }, "the match on top");
+    user.step("f", "Find String");
+    user.step(enter, at_accept);
+    user.step(enter, "A match was found on the current screen");
+    user.step(enter, "No more match was found");
+    user.close(enter, "No more match was found");
+    user.step(cancel, remove_question);
+    user.step("n", "Created by user");
+    user.step("p", remove_question);
+    user.close("n", remove_question);
+    user.wait_for("   Printed");
+    user.close(cancel, "Report Manager");
+    user.wait_for("The program's screen");
+    EXPECT_EQ(run("head -c 6 reports/*"), "PStock");
+    EXPECT_HOLDS(contents("paper"), "item-90.");
+}
+
+TEST_F(print_screens, the_viewer_holds_lines_skips_pages_and_moves_sideways) {
+    text_report(1, ' ', "Row", 3, "", 30);
+    run("sed -i '2s/80/200/; s/Row 3.1$/&" + std::string(100, '.') + "far/' 'reports/#P1'");
+    clerk user(command({"-v", "#P1"}));
+    const auto answer = [&](const std::string& key, const std::string& prompt, const std::string& text) {
+        user.step(key, prompt);
+        user.step(text + enter, at_accept);
+        user.close(enter, prompt);
+    };
+    const auto wait_for_line = [&](int row, const std::string& text) {
+        user.wait_until([&] { return user.line(row).starts_with(text); }, text);
+    };
+    user.wait_for("Page 1.1");
+    answer("h", "Lines Held", "3");
+    user.step("n", "Page 1.2");
+    wait_for_line(3, "Row 1.3");
+    wait_for_line(4, "Row 1.22");
+    user.step(keys::down, "End of Page");
+    user.step(keys::finish, "Page 2.1");
+    answer("s", "Skip Page(s)", "-5");
+    user.step("v", "Start of Report");
+    user.step("g", "Goto Page");
+    user.step("4" + enter, "Must be in range from 0 to 3 inclusive");
+    user.close(enter, "Must be in range");
+    user.step(enter, at_accept);
+    user.step(enter, "Page 3.1");
+    user.step("w", "...far");
+    user.step("a", "Option not available for 'dumb' terminals");
+    user.close(enter, "Option not available");
+    user.step("n", "Page 3.2");
+    user.step("lllllll", "*** End of Report ***");
+    user.step(cancel, remove_question);
+    user.type("y");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(left_over(), "");
+}
+
+TEST_F(print_screens, actions_in_the_list_hit_the_chosen_reports_with_and_without_the_filter) {
+    int number = 0;
+    for (const char* title : {"a", "b", "c", "d", "e", "f"})
+        ++number, text_report(number, number % 3 == 1 ? 'P' : ' ', title);
+    clerk user(command({}));
+    user.open_list();
+    user.wait_for_rows("b|c|e|f|");
+    user.type("t" + keys::up + keys::up + "t");
+    user.wait_for_rows("b|2c|e|1f|");
+    user.step("p", "Print all tagged reports");
+    user.step(enter, "Remove all tagged reports ?");
+    user.close("n", "Remove all tagged");
+    EXPECT_EQ(run("tr -s '\\r\\n\\f' ' ' < paper"), "f 1.1 c 1.1 ");
+    user.type("n");
+    user.wait_for_rows("b|cY|e|fY|");
+    user.step("r", remove_question);  // the tag has moved the cursor on to e
+    user.close("y", remove_question);
+    user.wait_for_rows("b|");
+    EXPECT_EQ(states(), "#P1P #P2 #P3P #P4P #P6P ");
+
+    run("cd reports; touch -d '98 minutes ago' '#P2'; touch -d '2 minutes ago' '#P3'");
+    user.type("a");
+    user.wait_for_rows("aY|b|dY|cY|fY|");
+    user.type(keys::up + keys::up + "f");
+    user.wait_for_rows("aY|b|d|cY|fY|");
+    user.type("t" + keys::up + keys::up + keys::up + "t");
+    user.wait_for_rows("2aY|b|1d|cY|fY|");
+    user.step("r", "Remove all tagged reports ?");
+    user.step("y", "Reports deleted = 2");
+    user.close(enter, "Reports deleted");
+    user.wait_for_rows("b|cY|fY|");
+    user.step("d", "#P3       c");  // the report behind the last one removed
+    EXPECT_EQ(states(), "#P2 #P3P #P6P ");
+}
+
+TEST_F(print_screens, defaults_survive_a_restart_and_a_refused_value_is_not_kept) {
+    text_report(1, 'P', "a");
+    text_report(2, 'P', "b");
+    {
+        clerk user(command({"#P1"}));
+        user.wait_for("Print/spool the report");
+        user.extra("d", "Personal Defaults");
+        user.step("c", "Name of a Printer");
+        user.step(keys::help, "TALVEN Printers");
+        user.step(keys::down + enter, "(Y)es to make 'Print' option first");
+        user.step("n" + enter + enter + "y" + enter + enter, "(Y)es to review only unprinted");
+        user.step("n" + enter, "Correct the current values");
+        user.step("c" + keys::down + keys::down + "49" + enter, "Scale factor must be between 50 and 100");
+        user.close(enter, "Scale factor must");
+        user.step(cancel, "Correct the current values");
+        user.step(cancel, "Show Print Remove");
+    }
+    EXPECT_EQ(contents("profile"),
+              "[Global]\nPrinter=laser\n\n[zorprint]\nList Sort=U\nList Filter=N\nPrint Option First=N\n"
+              "Default Scale=80\nConfirm Reprint=Y\n");
+    clerk user(command({}));
+    user.open_list();
+    user.wait_for_rows("aY|bY|");
+    user.step("p", "#P2: Report has previously been printed, reprint it?");
+    user.step("y", "Printer    :  laser");
+}
+
+TEST_F(print_screens, a_range_from_page_0_starts_with_a_banner_and_each_copy_is_a_job_for_a_device) {
+    text_report(1, ' ', "Bill", 4, "INVOICE");
+    write_file("head.frm", "[form]");
+    write_file("../lib/forms",
+               "1,INVOICE,laser,,Y\n2,invoice,lp,\"Blue\",,," + (directory / "head.frm").string() + "\n");
+    clerk user(command({"#P1"}));
+    user.wait_for("laser");
+    user.step("c", at_pattern);
+    user.step(enter, "Name of a Form");
+    user.step(enter, "Name of a Printer");
+    user.step("lp" + enter, "From Page to start");
+    user.step("0" + enter + "2" + enter + "3" + enter, "Print/spool the report");
+    user.step("p", remove_question);
+    const std::string copy = "[form]XJob name  : Bill[form]Bill 1.1[form]Bill 2.1";
+    EXPECT_EQ(run("grep -o '\\[form\\]X\\?\\|Job name.*Bill\\|Bill ...' paper | tr -d '\\n'"),
+              copy + copy + copy);
+}
+
+TEST_F(print_screens, tagged_reports_go_into_one_file_and_one_mail) {
+    text_report(1, ' ', "a", 2);
+    text_report(2, ' ', "b");
+    run("printf 'ann:1\\nbob:1\\n' >> ../lib/zoruser; printf 'ann\\nbob\\n' > ../diary/Lall");
+    clerk user(command({}));
+    user.open_list();
+    user.type(keys::up + "tt");
+    user.wait_for_rows("1a|2b|");
+    user.extra("t", "Name of the text file");
+    user.step("../out" + enter + "n" + enter + enter, at_accept);
+    user.step(enter, "Text file '../out' created");
+    user.close(enter, "created");
+    EXPECT_EQ(contents("out"), "a 1.1\n\fa 2.1\n\fb 1.1\n");
+
+    user.extra("t", "Name of the text file");
+    user.step("../paper" + enter, "WARNING: File exists, Overwrite ?");
+    user.close("n", "WARNING");
+    user.step(cancel, at_accept);
+    user.close(enter, "Convert to a Text File");  // accepts, but not the name that was refused
+
+    user.extra("m", "User name(s) to send");
+    user.step(keys::help, "all (L Pub)");
+    user.step(keys::help, "Public List - all");
+    user.step(keys::down + enter, "*bob");
+    user.close(cancel, "Public List");
+    user.step(cancel, "(Y)es to send the mail registered");
+    user.step("y" + enter + "Both" + enter + "See" + enter + keys::finish, "Untag-All");
+    user.wait_until_gone("Send a report(s)");
+    user.step("d", "Created by user");
+    EXPECT_EQ(contents("mails") + contents("paper"),
+              "<to -g bob>\nBoth\n\nSee\n\n\n\n\n\na 1.1\na 2.1\n\nb 1.1\n");
+}
+
+TEST_F(print_screens, a_printer_has_a_form_type_and_a_queue) {
+    clerk user(command({}));
+    user.wait_for(at_pattern);
+    user.step(enter, at_owner);
+    user.step(enter, "No reports found");
+    user.step(enter, "Set form type for a printer");
+    user.step("f", "Form Type Maintenance");
+    user.step("laser" + enter + "CHEQUE" + enter, at_accept);
+    user.step(enter, "Form type changed");
+    user.close(enter, "Form type changed");
+    EXPECT_EQ(run("tr -s '\\0' ' ' < ../lib/formtype"), "laser CHEQUE ");
+    user.step("p", "Choose a Printer");
+    user.step("laser" + enter, at_accept);
+    user.step(enter, "queue of laser");
+}
+
+TEST_F(print_screens, a_lower_level_is_refused_until_he_is_granted_access_and_mailed_once) {
+    if (!has_other_users()) GTEST_SKIP() << "needs the super-user";
+    text_report(1, ' ', "Wages");
+    const std::string ledger = xml_report();
+    run("chown daemon reports/*");
+    for (const std::string& name : {std::string("#P1"), ledger}) {
+        EXPECT_HOLDS(zorprint("-t '" + name + "' /dev/null", "nobody"), "higher security level");
+        for (const char* users : {"nobody", "root nobody daemon"}) {
+            clerk owner(command({name}, "daemon"));
+            owner.wait_for("Print/spool the report");
+            owner.extra("g", "User name(s) to allow access");
+            owner.step(users + enter + enter + enter + enter + enter + enter + enter, at_accept);
+            owner.close(enter, "Grant user(s)");
+            owner.step("x", "Extra Menu Options");
+        }
+        EXPECT_EQ(zorprint("-t -q '" + name + "' /dev/null", "nobody"), "<0>\n");
+    }
+    EXPECT_EQ(run("grep '<to' mails; cat reports/*.acl"),
+              "<to nobody>\n<to root>\n<to nobody>\n<to root>\nnobody,root\n");
+    EXPECT_EQ(contents("reports/#P1"),
+              " Wages\n66,80\n1\n\nnobody,root" + std::string(69, ' ') + "\n\fWages 1.1\n");
+    clerk user(command({"#P1"}, "nobody"));
+    user.wait_for("This report is owned by 'daemon'");
+    user.step("n", "Print/spool the report");
+    user.step("s", "Wages 1.1");
+}
+
+TEST_F(print_screens, two_managers_each_add_a_form_and_a_signal_releases_the_lock) {
+    text_report(1, ' ', "a");
+    clerk first(command({"#P1"})), second(command({"#P1"}));
+    for (clerk* user : {&first, &second}) {
+        user->wait_for("Print/spool the report");
+        user->extra("i", "Personal Default Forms");
+    }
+    for (const auto& [user, name] : {std::pair(&first, "A,'1'"), {&second, "B"}}) {
+        user->step("a", "Add a new system form");
+        user->step("a", "Form Description:");
+        user->step(name + enter + "lp" + enter + enter + enter + "5\" wide" + enter, at_accept);
+        user->close(enter, "Form Description:");
+        user->step(cancel, "Maintain the forms of all users");
+    }
+    EXPECT_EQ(contents("../lib/forms"), "1,\"A,'1'\",lp,\"5\"'\"'\" wide\",Y\n2,B,lp,\"5\"'\"'\" wide\",Y\n");
+    first.step("a", "Add a new system form");
+    EXPECT_HOLDS(first.screen(), "S B                       lp              5\" wide");
+    kill(first.process(), SIGTERM);
+    EXPECT_EQ(first.wait_for_end(), SIGTERM);
+    EXPECT_EQ(contents("../lib/forms.lok"), std::string(32, '\0'));
+}
+
+TEST_F(print_screens, a_personal_default_form_chooses_the_printer_until_its_definition_is_gone) {
+    text_report(1, ' ', "a", 1, "INVOICE");
+    write_file("../lib/forms", "1,INVOICE,laser,\"White\",Y\n2,INVOICE,lp,\"Blue\"\n3,INVOICE,gone\n");
+    {
+        clerk user(command({"#P1"}));
+        user.wait_for("White");
+        user.extra("i", "Personal Default Forms");
+        user.step("m", "TALVEN System Form - 'INVOICE'");
+        user.step(keys::down + keys::down + enter, "U INVOICE");
+        user.close(cancel, "Personal Default Forms");
+        user.step("x", "Extra Menu Options");
+    }
+    clerk(command({"#P1"})).wait_for("Blue");
+    run("sed -i 2d ../lib/forms");
+    EXPECT_HOLDS(zorprint("-d"), "There are 1 personal default forms now invalid, Please check\n");
+    EXPECT_EQ(zorprint("-d"), "0 reports deleted\n<0>\n");
+}
+
+TEST_F(print_screens, an_ordinary_user_manages_the_reports_of_a_file_server) {
+    if (!has_other_users() || !own_network().ready) GTEST_SKIP() << "needs the super-user";
+    text_report(1, ' ', "Far", 2, "", 600);
+    const std::string ledger = xml_report();
+    run("mv reports far; chown nobody far/*; zorserver \"$PWD\" > server.log 2>&1");
+    const std::shared_ptr<void> server(nullptr, [this](void*) { run("zorserver -s"); });
+    clerk user(command({"-h", "127.0.0.1:" + (directory / "far").string()}, "nobody"));
+    user.open_list();
+    user.wait_for_rows("Far|LedgerB|");
+    user.step("p", "Print a report");
+    user.step(enter, remove_question);
+    user.close("n", remove_question);
+    EXPECT_HOLDS(contents("paper"), "sheet-3");
+    EXPECT_HOLDS(contents("far/" + ledger), "<printed>Y</printed>");
+    user.step("r", remove_question);
+    user.close("y", remove_question);
+    user.wait_for_rows("Far|");
+    user.step("s", "Display a Report");
+    user.step(enter, "Far 1.21");
+    user.step("t", "Far 2.21");
+    user.step("v", "Far 1.21");
+    user.step(cancel, remove_question);
+    user.step("n", "Untag-All");
+    user.step("o", "TALVEN Printers");
+    user.step("la" + enter, remove_question);
+    EXPECT_HOLDS(contents("jobs"), "Far 2.600");
+    EXPECT_EQ(run("ls far; head -1 far/*; find \"$TMPDIR\" -type f"), "#P1\nPFar\n");
+}
+
+TEST_F(print_screens, a_workstation_gets_the_pages_of_an_xml_report_and_a_file) {
+    const std::string ledger = xml_report();
+    for (const auto& [version, pages_at_start] : {std::pair("6.5V8F", 0), {"4.0V", 3}}) {
+        scripted_client user(command({ledger}), {.version = version});
+        const auto viewer_call = [&](int function) {
+            return *std::find_if(
+                user.messages.rbegin(), user.messages.rend(),
+                [&](const client_message& one) { return one.command == "xv" && one['F'] == function; });
+        };
+        user.click("Show");
+        user.request();
+        EXPECT_EQ(viewer_call(1)['A'], pages_at_start);
+        EXPECT_EQ(viewer_call(2)['A'], 3);
+        const std::string start = user.transfers[viewer_call(1)['I']].data;
+        EXPECT_TRUE(start.find("sheet-1") != start.npos && start.find("sheet-2") == start.npos) << start;
+        user.reply("r" + std::to_string(0x7FFF0002) + "S;find=next,text=sheet-3");
+        user.request();
+        EXPECT_HOLDS(user.transfers[viewer_call(5)['T']].data, "sheet-3");
+        user.reply("r0S");
+        user.wait_for(remove_question);
+        user.click("No");
+
+        user.click("Xtra");
+        user.click("Send to Zorclient");
+        user.enter("c:\\ledger.xml");
+        user.enter("x");
+        user.click("Accept");
+        user.wait_for("PC text file 'c:/ledger.xml' created");
+        std::string sent = user.line.bytes();
+        std::erase(sent, '\r');
+        EXPECT_HOLDS(sent, "\33dPc:/ledger.xml" + contents("reports/" + ledger) + '\24');
+    }
+}
+
+TEST_F(print_screens, the_list_and_the_summary_work_at_a_workstation) {
+    text_report(1, ' ', "Stock");
+    text_report(2, ' ', "Debtors");
+    scripted_client user(command({}));
+    user.press(client_keys::enter);
+    user.press(client_keys::enter);
+    user.wait_for("Debtors");
+    user.click("Xtra");
+    user.click("User-Summary");
+    user.click("Number-of-reports");
+    user.wait_for("(Number of reports order)");
+    user.click("List");
+    user.press(client_keys::up);
+    user.click("Remove");
+    user.click("Yes");
+    user.press(client_keys::cancel);
+    user.press(client_keys::cancel);
+    user.wait_for("Debtors");
+    EXPECT_EQ(user.screen().find("Stock"), std::string::npos) << user.screen();
+    EXPECT_EQ(states(), "#P2 ");
+}
+
+}  // namespace
