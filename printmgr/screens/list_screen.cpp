@@ -1,4 +1,6 @@
 // Many reports, a row for each, to be tagged and handled together.
+#include <utility>
+
 #include "printmgr/screens/screens.h"
 #include "printmgr/settings/user_defaults.h"
 

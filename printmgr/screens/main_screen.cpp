@@ -1,4 +1,6 @@
 // The first screen: which reports, whose, and how they are to be printed.
+#include <utility>
+
 #include "lib/site/user_registration.h"
 #include "printmgr/reports/access.h"
 #include "printmgr/screens/screens.h"

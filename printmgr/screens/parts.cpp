@@ -1,6 +1,7 @@
 #include "printmgr/screens/parts.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "lib/site/user_registration.h"
 
