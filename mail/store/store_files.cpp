@@ -49,19 +49,15 @@ bool append_whole(int file, std::string_view bytes) {
     return false;
 }
 
-static bool write_in_place(const std::string& path, std::string_view bytes) {
-    file_descriptor file(path, O_WRONLY | O_TRUNC);
-    return file && write_all(file.get(), bytes) && (fsync(file.get()) == 0 || errno == EINVAL) &&
-           file.close();
+static bool write_to_device(const std::string& path, std::string_view bytes) {
+    file_descriptor file(path, O_WRONLY);
+    return file && write_all(file.get(), bytes) && file.close();
 }
 
 bool write_user_file(const std::string& path, std::string_view bytes, int mode) {
     struct stat status {};
-    if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) return write_in_place(path, bytes);
-    // The file may be his to write in a directory that isn't.
-    if (!replace_file(path, bytes, 0600) &&
-        !((errno == EACCES || errno == EPERM) && write_in_place(path, bytes)))
-        return false;
+    if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) return write_to_device(path, bytes);
+    if (!replace_file(path, bytes, 0600)) return false;
     if (const file_descriptor file = open_regular(path, O_RDONLY)) give_to_user(file.get(), mode);
     return true;
 }

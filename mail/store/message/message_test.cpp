@@ -1,0 +1,82 @@
+// Header fields, addresses, MIME fields and encodings.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "mail/store/message/encodings.h"
+#include "mail/store/message/header_fields.h"
+#include "mail/store/message/mime.h"
+
+TEST(header_fields, only_a_dated_from_line_is_a_separator) {
+    const std::pair<const char*, bool> cases[] = {
+        {"From ann Mon Mar  1 09:00:00 2021\n", true},   {"from ann MONDAY march 31 23:59 CET 2021\n", true},
+        {"From ann Mon Mar  1 24:00:00 2021\n", false},  {"From ann Mon Mar  1 12:3x 2021\n", false},
+        {"From ann Mon Mar 32 09:00:00 2021\n", false},  {"From ann Mon Mar  1 09:00:00\n", false},
+        {"From here on we go by the new list\n", false}, {">From ann Mon Mar  1 09:00:00 2021\n", false}};
+    for (const auto& [line, valid] : cases) EXPECT_EQ(is_separator_line(line), valid) << line;
+    EXPECT_TRUE(is_separator_line(separator_line("two words\n", 0)));
+}
+
+TEST(header_fields, an_empty_line_before_a_status_or_separator_does_not_end_the_header) {
+    const std::string text = "Subjects: no\nSubject: one\n\ttwo\n\nStatus: G\n\nTo: body\n";
+    EXPECT_EQ(get_unfolded_field(text, "subject", arpa_subject), "Subject: one two\n");
+    EXPECT_EQ(status_letter(text), 'G');
+    EXPECT_EQ(get_mail_field(text, "to", arpa_to), "");
+    EXPECT_EQ(body_of("A: 1\n\n>From ann Mon Mar  1 09:00:00 2021\n\nbody\n"), "body\n");
+}
+
+TEST(header_fields, a_reply_goes_to_the_first_sound_address) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"From: Ann <ann@a.org>\nReply-To: sales@b.org (Sales)\n", "sales @b.org"},
+        {"From: Ann\n <ann@a.org>\nReply-To: <x@b.org>\n", "ann @a.org"},
+        {"From: gate!ann\n", "ann @gate"},
+        {"From: ann@a.org (Ann\n", "envelope @c.org"},
+        {"From: \"Ann <ann@a.org>\n", "envelope @c.org"}};
+    for (const auto& [header, expected] : cases) {
+        mail_msg message;
+        message.separator = separator_line("envelope@c.org", 0);
+        message.set_text(header);
+        const reply_address found = get_reply_to(message);
+        EXPECT_EQ(found.reply_to + ' ' + found.host, expected) << header;
+    }
+}
+
+TEST(mime, parameters_are_read_from_the_unfolded_field) {
+    const mime_content content = read_mime_content(
+        "Content-Type: Image/JPEG; filename=x; flag;\n\tNAME=\"a; b.jpg\" ;boundary=b=1\n"
+        "Content-Transfer-Encoding: BASE64 \nContent-Description: \"a cat\"\n");
+    EXPECT_EQ(std::tuple(content.type, content.subtype, content.encoding, content.description),
+              std::tuple(mime_image, image_jpeg, encoding_base64, "a cat"));
+    EXPECT_EQ(content.parameter("name"), "a; b.jpg");
+    EXPECT_EQ(content.parameter("boundary"), "b=1");
+}
+
+TEST(mime, fields_take_the_place_of_old_ones_and_a_name_adds_none) {
+    std::string text = "Content-Type: text/html;\n charset=x\nSubject: s\n\n indented\n";
+    add_in_mime_hdr(text, {.with_version = true, .name = "a\"\nBcc: x"});
+    EXPECT_EQ(text,
+              "Content-Type: text/plain; charset=us-ascii; name=\"a__Bcc: x\"\nSubject: s\nMime-Version: 1.0\n"
+              "Content-Transfer-Encoding: 7bit\n\n indented\n");
+}
+
+TEST(encodings, quoted_printable_leaves_no_line_that_mail_programs_act_on) {
+    EXPECT_EQ(encode_quoted_printable("a=b.\t\n.\nFrom x \nend"), "a=3Db.=09\n=2E\n=46rom x=20\nend=\n");
+    const std::string full(74, 'x');
+    EXPECT_EQ(encode_quoted_printable(full + "From x\n"), full + "=\n=46rom x\n");
+    EXPECT_EQ(decode_quoted_printable("caf=e9=\n =ZZ=\r\n!"), "caf\xe9 =ZZ!");
+}
+
+TEST(encodings, give_back_any_bytes) {
+    std::mt19937 random(1);
+    for (std::size_t size = 0; size < 200; size++) {
+        std::string bytes;
+        while (bytes.size() < size) bytes += random() % 2 ? " \n.=\r"[random() % 6] : static_cast<char>(random());
+        ASSERT_EQ(decode_quoted_printable(encode_quoted_printable(bytes)), bytes);
+        ASSERT_EQ(decode_base64_lines(encode_base64_lines(bytes)), bytes);
+        const std::string encoded = uu_encode(bytes, 0640, "f") + "more text\n";
+        ASSERT_EQ(uu_decode(std::string_view(encoded).substr(first_line(encoded).size())), bytes);
+    }
+    EXPECT_EQ(uu_encode("Cat", 0644, "a b"), "begin 644 a_b\n#0V%T\nend\n");
+    EXPECT_EQ(uu_header("begin 4755 x\n")->mode, 0755);
+    EXPECT_FALSE(uu_header("begin 9 x\n"));
+}

@@ -1,0 +1,328 @@
+// Mailboxes, folders, locks and delivery, in an installation of the test's own.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "lib/file_contents.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+#include "mail/store/boxes/folders.h"
+#include "mail/store/boxes/mail_format.h"
+#include "mail/store/boxes/mail_lock.h"
+#include "mail/store/boxes/mailbox.h"
+#include "mail/store/delivery/daemon_client.h"
+#include "mail/store/delivery/delivery.h"
+#include "mail/store/message/header_fields.h"
+#include "mail/store/services/mail_profile.h"
+#include "mail/store/services/news.h"
+#include "mail/store/services/pick_lists.h"
+#include "mail/store/session.h"
+
+namespace fs = std::filesystem;
+using namespace std::literals;
+
+namespace {
+
+const std::string from = "From bob Mon Mar  1 09:00:00 2021\n";
+std::string said;
+
+std::string letter(const std::string& subject, char status = 'N') {
+    return from + "Subject: " + subject + "\nStatus: " + status + "\n\ntext\n";
+}
+
+std::string subjects(const mail_list& messages) {
+    std::string all;
+    for (const mail_msg& message : messages) all += word_of(get_mail_field(message.text(), "subject", arpa_any), 1);
+    return all;
+}
+
+struct mail_store : testing::Test {
+    std::string root = testing::TempDir() + "mailXXXXXX";
+
+    mail_store() {
+        root = mkdtemp(root.data()) + "/"s;
+        for (const char* directory : {"lib", "diary", "mail", "news"}) fs::create_directory(root + directory);
+        put(root + "lib/zoruser", "ann:9:E::Ann Archer\n9to5\nbob:5\nannabel:5\n");
+        setenv("TALVEN", root.c_str(), 1);
+        setenv("HOME", root.c_str(), 1);
+        setenv("MAIL", (root + "mail/ann").c_str(), 1);
+        get_talven();
+        user_name = "ann";
+        start_mail_session();
+        newsdir = root + "news/";
+        sendmaildir = root + "transfer";
+        put(sendmaildir, "#!/bin/sh\n{ echo \"$# $1\"; cat; } > \"$0.got\"\n");
+        fs::permissions(sendmaildir, fs::perms::owner_all);
+        said.clear();
+        dialogue.message = dialogue.acknowledged = dialogue.box = [](const std::string& text) { said += text; };
+        claim_notedir();
+    }
+    ~mail_store() override {
+        daemon_session = {};
+        user_name_list.clear();
+        fs::remove_all(root);
+    }
+
+    static void put(const std::string& path, const std::string& bytes) { std::ofstream(path) << bytes; }
+    static std::string got(const std::string& path) { return file_contents(path).value_or("none"); }
+    static mailbox opened(mailbox box) {
+        read_mail(box);
+        return box;
+    }
+    static mail_msg& nth(mailbox& box, int index) { return *std::next(box.messages.begin(), index); }
+
+    // Runs in a child whose files can't grow beyond the limit; gives its wait status.
+    template <class work>
+    static int with_file_limit(std::size_t bytes, const work& run) {
+        if (const pid_t child = fork(); child != 0) {
+            int status = 0;
+            waitpid(child, &status, 0);
+            return status;
+        }
+        const rlimit limit{bytes, bytes};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        _exit(run() ? 0 : 1);
+    }
+};
+
+TEST_F(mail_store, a_mailbox_splits_only_where_a_message_begins) {
+    const auto multipart = [](const std::string& subtype) {
+        return from + "Subject: a\nMime-Version: 1.0\nContent-Type: multipart/" + subtype + ";\n boundary=b\n\n--b\n\n" +
+               letter("x");
+    };
+    const std::pair<std::string, const char*> cases[] = {
+        {"junk\n" + letter("a") + "From here on\n" + letter("b"), "ab"},
+        {letter("a") + "<< attached note >>\n" + letter("x") + letter("b"), "ab"},
+        {multipart("digest") + "--b--\n" + letter("b"), "ab"},
+        {multipart("mixed") + "--b--\n" + letter("b"), "axb"},
+        {multipart("digest") + letter("b"), "axb"}};
+    for (const auto& [bytes, expected] : cases)
+        EXPECT_EQ(subjects(read_the_mail(bytes, type_mailbox).messages), expected) << bytes;
+}
+
+TEST_F(mail_store, a_rewrite_keeps_what_others_did_meanwhile) {
+    const std::string odd = letter("c") + "zero\0byte"s + std::string(9000, 'x') + '\n';
+    put(maildir, "Forward to x\n" + letter("a") + letter("a") + letter("b") + odd + letter("d"));
+    mailbox box = opened(inbox());
+    delete_subject(box, nth(box, 0), true);
+    change_status_subject(box, nth(box, 2), true);
+    change_status_subject(box, nth(box, 4), true);
+    // One message has gone and two have come, all of the same sender and second.
+    put(maildir, "Forward to x\n" + letter("a") + letter("a") + letter("b") + odd + letter("a") + letter("e"));
+    const file_descriptor held_open(maildir, O_RDONLY);
+    ASSERT_TRUE(rewrite_mail(box));
+    EXPECT_EQ(got("/proc/self/fd/" + std::to_string(held_open.get())),
+              "Forward to x\n" + letter("a") + letter("b", 'R') + odd + letter("a") + letter("e"));
+    EXPECT_EQ(subjects(box.messages), "abcae");
+    EXPECT_TRUE(fs::is_empty(notedir));
+}
+
+TEST_F(mail_store, markers_frame_each_message_and_belong_to_none) {
+    put(root + "lib/startofmail", "\1\1\n");
+    put(root + "lib/endofmail", "\2\n");
+    check_mail_type();
+    put(maildir, "\1\1\n" + letter("a") + "\2\n\1\1\n" + letter("b") + "\2\n");
+    mailbox box = opened(inbox());
+    EXPECT_EQ(from + std::string(nth(box, 0).text()), letter("a"));
+    delete_subject(box, nth(box, 1), true);
+    ASSERT_TRUE(write_mail("ann", "", "Subject: c\n\n", false));
+    ASSERT_TRUE(rewrite_mail(box));
+    EXPECT_EQ(subjects(box.messages), "ac");
+    EXPECT_TRUE(got(maildir).starts_with("\1\1\n" + letter("a") + "\2\n\1\1\nFrom ann "));
+}
+
+TEST_F(mail_store, a_filed_or_edited_message_stays_one_message) {
+    ASSERT_TRUE(write_note("f", from + from + "Subject: a\nStatus: G\n\nStatus\n\fpage"));
+    EXPECT_EQ(got(make_notefile("f")), "\f\n" + from + ">>" + from + "Subject: a\nStatus: R\n\nStatus\n \fpage\n");
+    put(maildir, letter("b"));
+    for (mailbox box : {opened(folder_box("f")), opened(inbox())}) {
+        replace_subject(box, nth(box, 0), "Subject: c\n\n\f\n" + letter("x"));
+        ASSERT_TRUE(rewrite_mail(box));
+        EXPECT_EQ(subjects(opened(box).messages), "c");
+    }
+    EXPECT_FALSE(create_new_folder("../x", false));
+}
+
+TEST_F(mail_store, a_write_that_fails_changes_nothing) {
+    const std::string before = from + "Subject: no status\n\n" + letter("b"), body(500, 'x');
+    put(maildir, before);
+    put(make_notefile("f"), "\f\nold\n");
+    const auto grow = [&] {
+        mailbox box = opened(inbox());
+        replace_subject(box, nth(box, 0), body);
+        return !rewrite_mail(box) && said.ends_with("Can't re-write '" + maildir + "'");
+    };
+    EXPECT_EQ(with_file_limit(10, grow), 0);  // already the copy fails
+    EXPECT_EQ(with_file_limit(200, grow), 0);
+    EXPECT_EQ(with_file_limit(200, [&] { return !write_mail("ann", "", body, false) && !write_note("f", body); }), 0);
+    EXPECT_EQ(with_file_limit(200, [&] { return !write_news(body); }), 0);
+    EXPECT_EQ(got(maildir), before);
+    EXPECT_EQ(got(make_notefile("f")), "\f\nold\n");
+    EXPECT_TRUE(fs::is_empty(newsdir));
+    recover_mail();
+    EXPECT_FALSE(access_folder("Recovered", false));
+}
+
+TEST_F(mail_store, a_kill_in_the_middle_of_a_rewrite_leaves_the_folder_recovered) {
+    put(maildir, letter("a") + letter("b"));
+    const int status = with_file_limit(200, [&] {
+        std::signal(SIGXFSZ, [](int) { raise(SIGKILL); });
+        mailbox box = opened(inbox());
+        replace_subject(box, nth(box, 0), std::string(500, 'x'));
+        return rewrite_mail(box);
+    });
+    ASSERT_TRUE(WIFSIGNALED(status));
+    ASSERT_EQ(got(maildir).find("Subject"), std::string::npos);
+    recover_mail();
+    recover_mail();
+    EXPECT_EQ(subjects(opened(folder_box("Recovered")).messages), "ab");
+}
+
+TEST_F(mail_store, a_lock_waits_for_each_kind_and_removes_only_its_own) {
+    put(maildir, "");
+    for (const std::string& suffix : {""s, ".lock"s, ".lok"s}) {
+        file_descriptor other(maildir + suffix, O_RDWR | O_CREAT);
+        ASSERT_TRUE(!suffix.empty() || lockf(other.get(), F_LOCK, 0) == 0);
+        std::atomic<bool> let_go = false;
+        std::jthread holder([&] {
+            std::this_thread::sleep_for(30ms);
+            let_go = true;
+            other.close();
+            if (!suffix.empty()) fs::remove(maildir + suffix);
+        });
+        const mail_lock lock = create_lock(maildir);
+        EXPECT_TRUE(lock && let_go) << suffix;
+        EXPECT_TRUE(fs::exists(maildir + ".lock") && fs::exists(maildir + ".lok"));
+    }
+    put(maildir + ".lock", "");
+    fs::last_write_time(maildir + ".lock", fs::file_time_type::clock::now() - 6min);
+    EXPECT_TRUE(create_lock(maildir));
+    EXPECT_FALSE(fs::exists(maildir + ".lock") || fs::exists(maildir + ".lok"));
+}
+
+TEST_F(mail_store, registered_mail_is_acknowledged_once) {
+    put(maildir, letter("a", 'G'));
+    mailbox box = opened(inbox());
+    change_status_subject(box, nth(box, 0), true);
+    delete_subject(box, nth(box, 0), true);
+    const mailbox bobs = opened(mailbox_at(root + "mail/bob"));
+    ASSERT_EQ(bobs.messages.size(), 1u);
+    EXPECT_TRUE(got(bobs.path).ends_with(
+        "From: Ann Archer <ann>\nTo: bob\nSubject: Mail received/read\nStatus: N\n\n>Subject: a\n"));
+    EXPECT_EQ(fs::status(bobs.path).permissions(), fs::perms{0660});
+}
+
+TEST_F(mail_store, no_address_reaches_a_file_or_an_option) {
+    put(root + "secret", "");
+    fs::create_symlink(root + "secret", root + "mail/link");
+    const std::pair<const char*, const char*> cases[] = {{"../secret", ""}, {".hidden", ""}, {"link", ""},
+                                                         {"bob.lok", ""},   {"-oQ", "@x"},   {"a", "@x\nb"}};
+    for (const auto& [name, host] : cases) EXPECT_FALSE(write_mail(name, host, "Subject: a\n\n", false)) << name;
+    EXPECT_EQ(got(root + "secret") + got(sendmaildir + ".got"), "none");
+    EXPECT_EQ(std::distance(fs::directory_iterator(root + "mail"), {}), 1);
+}
+
+TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
+    user_name_list = {{.name = "bob", .selected = true}, {.name = "carl", .selected = true}};
+    ASSERT_TRUE(write_mail("bob", "@b.org", "Subject: a\n\n.\nend", true));
+    EXPECT_EQ(got(sendmaildir + ".got"), "1 bob@b.org\nSubject: a\n\n. \nend\n\nCc: carl\n");
+
+    put(root + "mail/bob", "Forward to carl\n");
+    ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));
+    EXPECT_TRUE(got(sendmaildir + ".got").starts_with("1 carl\nFrom ann "));
+
+    put(root + "mail/bob", "Reply-To: carl\n");
+    ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));
+    EXPECT_NE(got(root + "mail/carl").find("\nForwarded by bob\nDate: "), std::string::npos);
+
+    put(sendmaildir, "#!/bin/sh\ncat > /dev/null; exit 1\n");
+    EXPECT_FALSE(write_mail("bob", "@b.org", "Subject: a\n\n", false));
+    EXPECT_EQ(said, "Error 256 sending unix mail");
+}
+
+TEST_F(mail_store, the_pick_lists_are_sorted_and_hold_no_lock_files) {
+    put(pubnotedir + "LStaff", "bob\nx@y.org\n");
+    put(pubnotedir + "LStaff.lok", "");
+    put(notedir + ".internet", "Carl:c@c.org:y\nhidden:h@h.org\n");
+    ASSERT_TRUE(load_names() && select_users(pubnotedir + "LStaff"));
+    std::string names;
+    for (const pick_entry& entry : user_name_list) names += entry.name + (entry.selected ? "* " : " ");
+    EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 ");
+    EXPECT_EQ(get_full_name("anna") + get_full_name("ann"), "annabelann");
+    put(root + "lib/zoruser", "rootling\n");
+    EXPECT_EQ(get_full_name("root"), "root");
+}
+
+TEST_F(mail_store, news_counts_until_it_is_seen_and_goes_with_age) {
+    ASSERT_TRUE(write_news("Subject: new\n"));
+    put(newsdir + "old", "Subject: old\n");
+    put(news_stamp_path(), "");
+    fs::last_write_time(newsdir + "old", fs::file_time_type::clock::now() - 94 * 24h);
+    fs::last_write_time(news_stamp_path(), fs::file_time_type::clock::now() - 1h);
+    EXPECT_EQ(subjects(read_the_news(false)), "new");
+    delete_news(3);
+    EXPECT_EQ(said + subjects(read_the_news(true)), "1 news items deletednew");
+}
+
+// The daemon's answers are in the connection before the client asks.
+struct remote_store : mail_store {
+    file_descriptor daemon;
+
+    void answers(const std::string& bytes) {
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+        daemon = file_descriptor(ends[0]);
+        daemon_session.socket = file_descriptor(ends[1]);
+        write_all(ends[0], bytes);
+        shutdown(ends[0], SHUT_WR);
+        is_user_home = false;
+        nominated_host = "home";
+    }
+    std::string requests() const {
+        daemon_session.socket.close();
+        std::string bytes;
+        read_blocks(daemon.get(), [&](std::string_view block) { return bytes += block, true; });
+        return bytes;
+    }
+    static std::string word(int value) { return {static_cast<char>(value >> 8), static_cast<char>(value)}; }
+    static std::string str(std::string_view text) { return word(static_cast<int>(text.size())).append(text); }
+    static std::string lines(std::string_view text) {
+        std::string bytes;
+        for (const mail_line line : split_lines(text)) bytes += str(line);
+        return bytes;
+    }
+};
+
+TEST_F(remote_store, reads_files_and_deletes_with_the_daemon) {
+    const std::string full = "Subject: b\nStatus: N\n\nall of it\n";
+    answers(word(1) + word(0) + lines(letter("a") + letter("b")) + word(-1) + lines(full) + word(0) + word(0) +
+            word(1) + word(0) + word(0) + str("D"));
+    mailbox box = opened(inbox());
+    ASSERT_TRUE(read_subject(box, nth(box, 1), true) && file_message("f", nth(box, 1)));
+    delete_subject(box, nth(box, 1), true);
+    ASSERT_TRUE(rewrite_mail(box));
+    EXPECT_EQ(subjects(box.messages) + read_profile(true, "s", "k", "") + said, "aD");
+    EXPECT_EQ(requests(), word(18) + word(12) + word(46) + word(1) + word(38) + str("f") +
+                              lines("\f\n" + from + "Subject: b\nStatus: R\n\nall of it\n") + word(0) + word(52) +
+                              word(1) + word(50) + word(1) + word(16) + word(30) + str("s") + str("k"));
+}
+
+TEST_F(remote_store, a_broken_connection_keeps_what_came_and_confirms_nothing) {
+    answers(word(1) + word(0) + lines(letter("a")) + word(40) + "From");
+    mailbox box = opened(inbox());
+    EXPECT_FALSE(read_subject(box, nth(box, 0), true) || file_message("f", nth(box, 0)) || rewrite_mail(box));
+    EXPECT_EQ(from + std::string(nth(box, 0).text()), letter("a"));
+    EXPECT_EQ(said,
+              "Can not read mail/folder over network Cannot read subject over network "
+              "Cannot send note over network Error on rewrite mail over the network");
+}
+
+}  // namespace
