@@ -76,10 +76,13 @@ void run_chain(code_link chain) {
                 program.push_field(get_code(op, op_push_field_operands::field),
                                    get_code(op, op_push_field_operands::subscript));
                 break;
-            case op_push_aggregate: program.push_aggregate(get_code(op, op_aggregate_operands::aggregate)); break;
+            case op_push_aggregate:
+                program.push_aggregate(get_code(op, op_aggregate_operands::aggregate));
+                break;
             case op_argument: run_chain(get_code(op, op_argument_operands::chain)); break;
             case op_function:
-                pushfunction(get_code(op, op_function_operands::function), get_code(op, op_function_operands::arguments));
+                pushfunction(get_code(op, op_function_operands::function),
+                             get_code(op, op_function_operands::arguments));
                 break;
             default:
                 if (!program.own_operation) operror();

@@ -40,7 +40,8 @@ std::string letter(const std::string& subject, char status = 'N') {
 
 std::string subjects(const mail_list& messages) {
     std::string all;
-    for (const mail_msg& message : messages) all += word_of(get_mail_field(message.text(), "subject", arpa_any), 1);
+    for (const mail_msg& message : messages)
+        all += word_of(get_mail_field(message.text(), "subject", arpa_any), 1);
     return all;
 }
 
@@ -62,7 +63,8 @@ struct mail_store : testing::Test {
         put(sendmaildir, "#!/bin/sh\n{ echo \"$# $1\"; cat; } > \"$0.got\"\n");
         fs::permissions(sendmaildir, fs::perms::owner_all);
         said.clear();
-        dialogue.message = dialogue.acknowledged = dialogue.box = [](const std::string& text) { said += text; };
+        dialogue.message = dialogue.acknowledged =
+            dialogue.box = [](const std::string& text) { said += text; };
         claim_notedir();
     }
     ~mail_store() override {
@@ -95,8 +97,8 @@ struct mail_store : testing::Test {
 
 TEST_F(mail_store, a_mailbox_splits_only_where_a_message_begins) {
     const auto multipart = [](const std::string& subtype) {
-        return from + "Subject: a\nMime-Version: 1.0\nContent-Type: multipart/" + subtype + ";\n boundary=b\n\n--b\n\n" +
-               letter("x");
+        return from + "Subject: a\nMime-Version: 1.0\nContent-Type: multipart/" + subtype +
+               ";\n boundary=b\n\n--b\n\n" + letter("x");
     };
     const std::pair<std::string, const char*> cases[] = {
         {"junk\n" + letter("a") + "From here on\n" + letter("b"), "ab"},
@@ -116,7 +118,8 @@ TEST_F(mail_store, a_rewrite_keeps_what_others_did_meanwhile) {
     change_status_subject(box, nth(box, 2), true);
     change_status_subject(box, nth(box, 4), true);
     // One message has gone and two have come, all of the same sender and second.
-    put(maildir, "Forward to x\n" + letter("a") + letter("a") + letter("b") + odd + letter("a") + letter("e"));
+    put(maildir,
+        "Forward to x\n" + letter("a") + letter("a") + letter("b") + odd + letter("a") + letter("e"));
     const file_descriptor held_open(maildir, O_RDONLY);
     ASSERT_TRUE(rewrite_mail(box));
     EXPECT_EQ(got("/proc/self/fd/" + std::to_string(held_open.get())),
@@ -141,7 +144,8 @@ TEST_F(mail_store, markers_frame_each_message_and_belong_to_none) {
 
 TEST_F(mail_store, a_filed_or_edited_message_stays_one_message) {
     ASSERT_TRUE(write_note("f", from + from + "Subject: a\nStatus: G\n\nStatus\n\fpage"));
-    EXPECT_EQ(got(make_notefile("f")), "\f\n" + from + ">>" + from + "Subject: a\nStatus: R\n\nStatus\n \fpage\n");
+    EXPECT_EQ(got(make_notefile("f")),
+              "\f\n" + from + ">>" + from + "Subject: a\nStatus: R\n\nStatus\n \fpage\n");
     put(maildir, letter("b"));
     for (mailbox box : {opened(folder_box("f")), opened(inbox())}) {
         replace_subject(box, nth(box, 0), "Subject: c\n\n\f\n" + letter("x"));
@@ -162,7 +166,9 @@ TEST_F(mail_store, a_write_that_fails_changes_nothing) {
     };
     EXPECT_EQ(with_file_limit(10, grow), 0);  // already the copy fails
     EXPECT_EQ(with_file_limit(200, grow), 0);
-    EXPECT_EQ(with_file_limit(200, [&] { return !write_mail("ann", "", body, false) && !write_note("f", body); }), 0);
+    EXPECT_EQ(
+        with_file_limit(200, [&] { return !write_mail("ann", "", body, false) && !write_note("f", body); }),
+        0);
     EXPECT_EQ(with_file_limit(200, [&] { return !write_news(body); }), 0);
     EXPECT_EQ(got(maildir), before);
     EXPECT_EQ(got(make_notefile("f")), "\f\nold\n");
@@ -190,7 +196,9 @@ TEST_F(mail_store, a_lock_waits_for_each_kind_and_removes_only_its_own) {
     put(maildir, "");
     for (const std::string& suffix : {""s, ".lock"s, ".lok"s}) {
         file_descriptor other(maildir + suffix, O_RDWR | O_CREAT);
-        ASSERT_TRUE(!suffix.empty() || lockf(other.get(), F_LOCK, 0) == 0);
+        struct flock whole {};
+        whole.l_type = F_WRLCK;
+        ASSERT_EQ(fcntl(other.get(), F_OFD_SETLK, &whole), 0);
         std::atomic<bool> let_go = false;
         std::jthread holder([&] {
             std::this_thread::sleep_for(30ms);
@@ -225,7 +233,8 @@ TEST_F(mail_store, no_address_reaches_a_file_or_an_option) {
     fs::create_symlink(root + "secret", root + "mail/link");
     const std::pair<const char*, const char*> cases[] = {{"../secret", ""}, {".hidden", ""}, {"link", ""},
                                                          {"bob.lok", ""},   {"-oQ", "@x"},   {"a", "@x\nb"}};
-    for (const auto& [name, host] : cases) EXPECT_FALSE(write_mail(name, host, "Subject: a\n\n", false)) << name;
+    for (const auto& [name, host] : cases)
+        EXPECT_FALSE(write_mail(name, host, "Subject: a\n\n", false)) << name;
     EXPECT_EQ(got(root + "secret") + got(sendmaildir + ".got"), "none");
     EXPECT_EQ(std::distance(fs::directory_iterator(root + "mail"), {}), 1);
 }
@@ -303,16 +312,17 @@ struct remote_store : mail_store {
 
 TEST_F(remote_store, reads_files_and_deletes_with_the_daemon) {
     const std::string full = "Subject: b\nStatus: N\n\nall of it\n";
-    answers(word(1) + word(0) + lines(letter("a") + letter("b")) + word(-1) + lines(full) + word(0) + word(0) +
-            word(1) + word(0) + word(0) + str("D"));
+    answers(word(1) + word(0) + lines(letter("a") + letter("b")) + word(-1) + lines(full) + word(0) +
+            word(0) + word(1) + word(0) + word(0) + str("D"));
     mailbox box = opened(inbox());
     ASSERT_TRUE(read_subject(box, nth(box, 1), true) && file_message("f", nth(box, 1)));
     delete_subject(box, nth(box, 1), true);
     ASSERT_TRUE(rewrite_mail(box));
     EXPECT_EQ(subjects(box.messages) + read_profile(true, "s", "k", "") + said, "aD");
     EXPECT_EQ(requests(), word(18) + word(12) + word(46) + word(1) + word(38) + str("f") +
-                              lines("\f\n" + from + "Subject: b\nStatus: R\n\nall of it\n") + word(0) + word(52) +
-                              word(1) + word(50) + word(1) + word(16) + word(30) + str("s") + str("k"));
+                              lines("\f\n" + from + "Subject: b\nStatus: R\n\nall of it\n") + word(0) +
+                              word(52) + word(1) + word(50) + word(1) + word(16) + word(30) + str("s") +
+                              str("k"));
 }
 
 TEST_F(remote_store, a_broken_connection_keeps_what_came_and_confirms_nothing) {

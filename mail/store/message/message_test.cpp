@@ -54,9 +54,10 @@ TEST(mime, parameters_are_read_from_the_unfolded_field) {
 TEST(mime, fields_take_the_place_of_old_ones_and_a_name_adds_none) {
     std::string text = "Content-Type: text/html;\n charset=x\nSubject: s\n\n indented\n";
     add_in_mime_hdr(text, {.with_version = true, .name = "a\"\nBcc: x"});
-    EXPECT_EQ(text,
-              "Content-Type: text/plain; charset=us-ascii; name=\"a__Bcc: x\"\nSubject: s\nMime-Version: 1.0\n"
-              "Content-Transfer-Encoding: 7bit\n\n indented\n");
+    EXPECT_EQ(
+        text,
+        "Content-Type: text/plain; charset=us-ascii; name=\"a__Bcc: x\"\nSubject: s\nMime-Version: 1.0\n"
+        "Content-Transfer-Encoding: 7bit\n\n indented\n");
 }
 
 TEST(encodings, quoted_printable_leaves_no_line_that_mail_programs_act_on) {
@@ -70,7 +71,8 @@ TEST(encodings, give_back_any_bytes) {
     std::mt19937 random(1);
     for (std::size_t size = 0; size < 200; size++) {
         std::string bytes;
-        while (bytes.size() < size) bytes += random() % 2 ? " \n.=\r"[random() % 6] : static_cast<char>(random());
+        while (bytes.size() < size)
+            bytes += random() % 2 ? " \n.=\r"[random() % 6] : static_cast<char>(random());
         ASSERT_EQ(decode_quoted_printable(encode_quoted_printable(bytes)), bytes);
         ASSERT_EQ(decode_base64_lines(encode_base64_lines(bytes)), bytes);
         const std::string encoded = uu_encode(bytes, 0640, "f") + "more text\n";
