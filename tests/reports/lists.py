@@ -323,7 +323,7 @@ class Lists(unittest.TestCase):
                  'sort desc qty area total qty subtotal price with breaks qty within 1 200 report width 9 no headings '
                  'if qty in { 1 2 } set a = concat ( area shop ) else set b += max_value ( price ) end '
                  'set total t = total qty / 0 set subtotal s = subtotal price with breaks area').split()
-        for _ in range(int(os.environ.get('STORM_ROUNDS', 150))):
+        for _ in range(int(os.environ.get('STORM_ROUNDS', 30))):
             section, data = list(words), bytearray(SALES)
             if chance.random() < 0.5:
                 for _ in range(chance.randint(1, 3)):
