@@ -81,6 +81,7 @@ static void put_number(double value, field_desc desc) {
 // --- fields ---
 
 int putfield(std::string_view name) {
+    if (supplied_operands) return supplied_operands->put_field(name);
     if (use_sel_fields) return put_sel_field(std::string(name));
     code_link object = 0;
     code_link field = get_fld(name, &object);
@@ -151,6 +152,12 @@ static int get_set(std::uint32_t mode) {
     flags() |= ex_arithmetic;
     for (bool first = true;; first = false) {
         getword();
+        if (first && wordid == kw_select && supplied_operands && supplied_operands->put_select_set) {
+            flags() &= ~ex_set_next;
+            if (putop(kw_in) || supplied_operands->put_select_set()) return 1;
+            getword();
+            break;
+        }
         if (wordid == kw_right_brace || wordid == kw_right_paren || (wordid & endstat)) break;
         if (!first && putop(op_word_in_or)) return 1;
         flags() &= ~ex_set_next;

@@ -65,7 +65,9 @@ struct operand_supplier {
     std::uint32_t (*field_reference)(std::string_view name);
     // `shape` is the argument's; there is none when rows are counted. Null: the program has no aggregates.
     std::uint32_t (*put_aggr)(word_id function, bool distinct, code_link argument) = nullptr;
-    bool counts_expressions = false;  // count(x) is taken, and counts rows
+    bool counts_expressions = false;                    // count(x) is taken, and counts rows
+    int (*put_field)(std::string_view name) = nullptr;  // for getexpr1
+    int (*put_select_set)() = nullptr;                  // behind "IN (", with SELECT as the current word
 };
 extern const operand_supplier* supplied_operands;  // null in the 4GL and in SQL
 

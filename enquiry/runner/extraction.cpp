@@ -1,0 +1,133 @@
+// The run of the main statement, from opening its files to the line that counts its records.
+#include <csignal>
+
+#include "display/process/notifications.h"
+#include "enquiry/runner/plan/planner.h"
+#include "enquiry/runner/run.h"
+#include "enquiry/runner/runner_texts.h"
+#include "enquiry/runner/selection/selection.h"
+#include "enquiry/runner/selection/values.h"
+#include "lib/values/value_stack.h"
+
+namespace {
+
+class counted_rows final : public row_output {
+  public:
+    counted_rows(std::unique_ptr<row_output> output, long& counter)
+        : next(std::move(output)), count(counter) {}
+    void write(const std::uint8_t* row) override {
+        check_for_signal();
+        ++count;
+        next->write(row);
+    }
+    void finish() override { next->finish(); }
+
+  private:
+    std::unique_ptr<row_output> next;
+    long& count;
+};
+
+// While it lives, signals only set a flag, which is looked at for each record.
+struct signals_noted {
+    signals_noted() { back_out_on_signals(); }
+    ~signals_noted() {
+        for (const int signal_number : {SIGINT, SIGQUIT, SIGHUP, SIGTERM, SIGXCPU})
+            std::signal(signal_number, SIG_DFL);
+        end_tidily_on_signals();
+    }
+};
+
+// A check must leave the file or sheet of the last run alone.
+std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
+    if (run.is_filter())
+        return text_lines(columns,
+                          run.to == destination::bars_on_output ? separated_by::bars : separated_by::commas);
+    switch (run.check_only ? output_format::list : enquiry.format) {
+        case output_format::commas: return make_extern(columns, separated_by::commas, run.shown_name());
+        case output_format::bars: return make_extern(columns, separated_by::bars, run.shown_name());
+        case output_format::spreadsheet: return initiate_excel(columns, enquiry.sheet_name);
+        default: return make_xtr(columns, run.is_debug, run.extract);
+    }
+}
+
+// An interrupt ends the reading only: what was read is still sorted and written.
+template <class Reading>
+void read_until_interrupted(Reading read) {
+    try {
+        if (!run.check_only) read();
+    } catch (const interruption&) {
+        const int signal_number = stop_signal;
+        if (signal_number != SIGINT && signal_number != SIGQUIT && signal_number != SIGHUP) throw;
+        stop_signal = 0;
+        must_backout = 0;
+        show_note(text_format("%s %d", text_of(runner_text::interrupted), signal_number));
+    }
+}
+
+void select_rows(query_head& head, row_output& output) {
+    row_stages stages(head, output);
+    bool has_rows = false;
+    read_until_interrupted([&] {
+        read_objects(head, [&] {
+            fill_row(head);
+            stages.first().write(head.row.data());
+            return has_rows = true;
+        });
+    });
+    if (has_rows && run.has_window() && !(head.row_order.empty() && head.group_order.empty())) {
+        disp_clear_area(std_win, 0, 0, 1, std_win->width, di_clear_all);
+        disp_text(std_win, di_fld_bold | di_fld_dim, 0, 0, text_of(runner_text::sorting));
+        drefresh();
+    }
+    stages.first().finish();
+}
+
+long run_statement(query_head& head) {
+    long count = 0;
+    std::unique_ptr<row_output> output;
+    if (head.kind == statement_kind::insert) output = inserted_rows(head, count);
+    if (head.kind == statement_kind::select)
+        output = std::make_unique<counted_rows>(chosen_output(visible_columns(head)), count);
+    show_line(text_of(runner_text::processing), true);
+    try {
+        const signals_noted flag_only;
+        if (output)
+            select_rows(head, *output);
+        else
+            read_until_interrupted([&] { change_records(head, count); });
+        check_for_signal();
+    } catch (const interruption&) {
+        must_backout = 0;
+        end_by_signal(stop_signal);
+    }
+    return count;
+}
+
+runner_text verb_of(statement_kind kind) {
+    switch (kind) {
+        case statement_kind::insert: return runner_text::inserted;
+        case statement_kind::update: return runner_text::updated;
+        case statement_kind::remove: return runner_text::deleted;
+        default: return runner_text::extracted;
+    }
+}
+
+}  // namespace
+
+void extract() {
+    def_cmp_collate = cmp_collating;
+    open_data();
+    for (query_head& head : enquiry.heads) {
+        join_objs(head);
+        open_cursors(head);
+        lay_out_row(head);
+    }
+    const long count = run_statement(enquiry.statement());
+    close_data();
+    run.has_run = true;
+    show_line(text_of(runner_text::finished_query), true);
+    show_line(text_format("%ld %s %s (%s %ld %s)", count,
+                          text_of(count == 1 ? runner_text::record : runner_text::records),
+                          text_of(verb_of(enquiry.statement().kind)), text_of(runner_text::from), recs_tested,
+                          text_of(runner_text::records_tested)));
+}

@@ -1,0 +1,61 @@
+// One run of zorsql: what its command line asks for, how it talks to the user, and how it ends.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "enquiry/runner/query.h"
+#include "lib/text.h"
+
+enum class destination { spool_file, screen, bars_on_output, commas_on_output };
+enum class html_form { none, plain, table };
+
+struct runner_run {
+    std::string whoami;
+    std::string filename;      // of the enquiry
+    std::string display_name;  // -f: the file is then a temporary copy
+    std::vector<std::string> arguments;
+    destination to = destination::spool_file;
+    bool ask_to_screen = true, send_to_batch = true;
+    bool no_pause = false, check_only = false, develop_mode = false;
+    bool is_debug = false;  // work files have fixed names and are kept
+    html_form html = html_form::none;
+    std::string html_file, html_format_file;
+
+    // Removed at the end.
+    std::string preprocessed, extract, unfinished_spool_file;
+    bool is_found = false;  // the enquiry file
+    bool has_run = false;
+
+    const std::string& shown_name() const { return display_name.empty() ? filename : display_name; }
+    bool is_filter() const {
+        return to == destination::bars_on_output || to == destination::commas_on_output;
+    }
+    bool has_window() const { return !is_filter() && html == html_form::none; }
+};
+inline runner_run run;
+
+// command_line.cpp
+bool read_command_line(const std::vector<std::string>& words);  // false: the usage is to be shown
+[[noreturn]] void show_usage();
+
+// run_messages.cpp. Without a window failures go to standard error, and progress nowhere.
+void install_error_reports();
+void show_line(const std::string& text, bool highlighted = false);  // on the next line of the window
+void show_note(const std::string& text);                            // on the message line
+[[noreturn]] void fail(const std::string& text);
+[[noreturn]] void suberror(const query_field& field, long subscript);
+
+// run_end.cpp
+void start_cpu_stats();
+void write_cpu_stats(const std::string& directory);
+[[noreturn]] void end_run(int status);
+[[noreturn]] void end_by_signal(int signal_number);
+
+// extraction.cpp
+void extract();  // plans and runs the statement, and shows how many records it took
+
+// hand_over.cpp
+bool get_confirmation();  // of a statement that changes records
+void start_generator_on_extract();

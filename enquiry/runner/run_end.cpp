@@ -1,0 +1,118 @@
+// The one way out of zorsql, which leaves no work file behind, and the line of statistics before it.
+#include <fcntl.h>
+#include <sys/times.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <utility>
+
+#include "dbaccess/dictionary/dictionary.h"
+#include "enquiry/runner/run.h"
+#include "enquiry/runner/runner_texts.h"
+#include "enquiry/runner/selection/selection.h"
+#include "language/compile_messages.h"
+#include "language/scanner.h"
+#include "lib/descriptor.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/user_registration.h"
+#include "lib/values/dates.h"
+#include "lib/values/value_format.h"
+#include "spool/screen_print.h"
+
+// --- statistics ---
+
+static std::int64_t start_time;
+static std::clock_t start_ticks;
+
+void start_cpu_stats() {
+    tms unused{};
+    start_ticks = times(&unused);
+    start_time = ztime();
+}
+
+void write_cpu_stats(const std::string& directory) {
+    constexpr std::size_t longest_line = 512;
+    const std::string path = environment_text("ZORCPUSTATS");
+    if (path.empty()) return;
+    tms used{};
+    const std::clock_t elapsed = times(&used) - start_ticks;
+    const auto seconds = [](std::clock_t ticks) {
+        return static_cast<double>(ticks) / static_cast<double>(std::max(sysconf(_SC_CLK_TCK), 1L));
+    };
+    std::string line =
+        user_name + '|' + directory + (_batched ? "|S|B|" : "|S|I|") + run.shown_name() + '|' +
+        fmt_val(static_cast<double>(start_time / seconds_per_day + day_of_1970), desc_time, 'D') + '|' +
+        fmt_val(static_cast<double>(start_time % seconds_per_day), desc_time, 'T') +
+        text_format("|%g|%g|%g|", seconds(elapsed), seconds(used.tms_utime + used.tms_cutime),
+                    seconds(used.tms_stime + used.tms_cstime)) +
+        "||||||||||||||" + text_format("||||%zu|", run.arguments.size());
+    for (const std::string& argument : run.arguments) {
+        if (line.size() + argument.size() + 2 > longest_line) break;
+        line += argument + '|';
+    }
+    line += '\n';
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+    if (file < 0) return;
+    [[maybe_unused]] const ssize_t written =
+        write(file, line.data(), line.size());  // statistics never stop a run
+    close(file);
+}
+
+// --- the end ---
+
+static void remove_work_files() {
+    const auto remove_file = [](const std::string& path) {
+        if (!path.empty()) unlink(path.c_str());
+    };
+    remove_file(run.unfinished_spool_file);
+    if (run.is_debug) return;
+    remove_file(run.extract);
+    remove_file(run.preprocessed);
+    if (!run.display_name.empty() && run.is_found) remove_file(run.filename);
+}
+
+static void say_what_was_made() {
+    constexpr int completed_row = 20, completed_column = 27;
+    if (!run.has_run || run.to != destination::spool_file || run.check_only ||
+        enquiry.statement().kind != statement_kind::select)
+        return;
+    const bool has_commas = enquiry.format == output_format::commas;
+    if (has_commas || enquiry.format == output_format::bars)
+        message("%s '%s' %s", text_of(has_commas ? runner_text::lotus_file : runner_text::external_file),
+                extern_file(has_commas ? separated_by::commas : separated_by::bars, run.shown_name()).c_str(),
+                text_of(runner_text::created));
+    else
+        disp_textf(std_win, di_fld_bold, completed_row, completed_column, "*** %s ***",
+                   text_of(runner_text::completed));
+}
+
+void end_run(int status) {
+    static bool is_leaving;  // a signal may come while the user is asked
+    if (!std::exchange(is_leaving, true)) {
+        remove_work_files();
+        close_dict();
+        close_spec(0);
+        close_err_file();
+        close_data();
+        end_utab();
+        fin_print_screen(0);
+        if (std_win && run.has_window()) {
+            if (status == 0) say_what_was_made();
+            drefresh();
+            if (!run.no_pause) press_return(std_win);
+        }
+    }
+    end_disp_int();
+    io_terminate(status);
+    std::exit(status);
+}
+
+void end_by_signal(int signal_number) {
+    show_note(text_format("*** %s %d ***", text_of(runner_text::terminated), signal_number));
+    run.no_pause = true;
+    end_run(signal_number);
+}

@@ -1,0 +1,154 @@
+// Nested reading of a statement's objects in the planned order. Limits only save reads: every combination is
+// tested against the automatic joins and the whole WHERE condition.
+#include <algorithm>
+#include <cstring>
+
+#include "dbaccess/dbaccess.h"
+#include "display/process/notifications.h"
+#include "enquiry/runner/plan/planner.h"
+#include "enquiry/runner/selection/selection.h"
+#include "enquiry/runner/selection/values.h"
+#include "lib/program_hooks.h"
+#include "lib/values/stored_values.h"
+#include "lib/values/value_format.h"
+
+long recs_tested;
+static db_program files;
+static std::vector<std::uint8_t> record_area;
+
+void open_data() {
+    files.objects = std::vector<object_info>(enquiry.objects.size());
+    object_info* file = files.objects.data();
+    for (query_object& object : enquiry.objects) {
+        object.file = file++;
+        object.file->program = &files;
+        object.file->layout = object.layout;
+        object.file->layout.record = static_cast<std::uint32_t>(record_area.size());
+        record_area.resize(record_area.size() + static_cast<std::size_t>(object.layout.record_size));
+    }
+    files.data = record_area.data();
+    files.lock_wait = _batched ? 2 : 0;
+    db_programs.push_back(db_current = &files);
+    for (query_object& object : enquiry.objects)
+        if (open_file(*object.file, std::nullopt, 0) != 0) ioerror("OPEN", object.file, -1);
+}
+
+void close_data() {
+    for (object_info& file : files.objects)
+        if (file.o_fd >= 0) close_file(file, false);
+}
+
+bool is_read_by(const query_head& head, const query_object& object) {
+    return std::ranges::any_of(head.objects, [&object](const query_object* other) {
+        return vername(*other->file) == vername(*object.file);
+    });
+}
+
+void check_for_signal() {
+    if (stop_signal != 0) throw interruption{};
+}
+
+void data_failure(const char* operation, const query_object& object, bool show_key) {
+    if (is_locked_error()) check_for_signal();  // it ends the wait for a lock
+    ioerror(operation, object.file, -1, show_key);
+}
+
+// --- one combination ---
+
+static const query_field* calculate_columns(query_head& head) {
+    const query_field* too_large = nullptr;
+    for (const query_field* const column : head.selected)
+        if (column->is_calculated && !column->has_aggregate && !calculate_column(*column, head.row.data()) &&
+            !too_large)
+            too_large = column;
+    return too_large;
+}
+
+bool passes_where(query_head& head) {
+    if (head.where_uses_columns) calculate_columns(head);
+    return head.where == 0 || chain_holds(head.where);
+}
+
+void fill_row(query_head& head) {
+    if (const query_field* const column = calculate_columns(head)) column_overflow(*column);
+    for (const query_field* const field : head.fields)
+        if (field->in_row && !field->is_calculated)
+            std::memcpy(head.row.data() + field->offset, value_of(*field),
+                        static_cast<std::size_t>(field->width()));
+}
+
+static bool valid_rec(query_head& head) {
+    if (!head.parent) ++recs_tested;
+    for (const query_field* const field : head.fields)
+        if (field->copy_of &&
+            std::memcmp(field->place, field->copy_of->place, static_cast<std::size_t>(field->width())) != 0)
+            return false;
+    return passes_where(head);
+}
+
+// The record of an optional object without a match: joined fields have their partners' values.
+static void make_null(const query_head& head, query_object& object) {
+    for (const query_field* const field : head.fields) {
+        if (field->object != &object) continue;
+        set_null_val(field->place, field->desc, field->type, field->occurs);
+        const query_field* const partner = joined_field(*field, head.objects);
+        if (partner && partner->desc == field->desc && partner->occurs == field->occurs)
+            std::memcpy(field->place, value_of(*partner), static_cast<std::size_t>(field->width()));
+        else if (partner)
+            moveval(value_of(*partner), partner->desc, partner->type, field->place, field->desc, field->type);
+    }
+}
+
+// --- the nested loops ---
+
+namespace {
+
+class reader {
+  public:
+    reader(query_head& statement, const std::function<bool()>& taker) : head(statement), take(taker) {}
+    bool read_object(std::size_t position);  // false: no more is wanted
+
+  private:
+    query_head& head;
+    const std::function<bool()>& take;
+    long accepted = 0;
+};
+
+bool reader::read_object(std::size_t position) {
+    if (position == head.objects.size()) {
+        if (!valid_rec(head)) return true;
+        ++accepted;
+        return take();
+    }
+    query_object& object = *head.objects[position];
+    for (std::size_t part = 0; part < object.limits.size(); ++part)
+        if (const query_field* const partner = object.limits[part].joined_to)
+            object.cursor.pin(static_cast<int>(part), value_of(*partner), partner->form());
+    object.cursor.start();
+    const long before = accepted;
+    while (!object.cursor.is_spent()) {
+        if (object.cursor.read(true, head.read_lock) != 0) {
+            if (iserrno != ISERR_END) data_failure("READ", object, false);
+            break;
+        }
+        if (!read_object(position + 1)) return false;
+    }
+    if (!object.is_optional || accepted != before) return true;
+    make_null(head, object);
+    return read_object(position + 1);
+}
+
+}  // namespace
+
+void open_cursors(query_head& head) {
+    for (query_object* const object : head.objects) {
+        object->cursor.open(*object->file, object->index, 0, check_for_signal);
+        for (std::size_t part = 0; part < object->limits.size(); ++part)
+            if (!object->limits[part].joined_to)
+                object->cursor.limit(static_cast<int>(part), object->limits[part].ranges);
+    }
+}
+
+void read_objects(query_head& head, const std::function<bool()>& take) {
+    reader(head, take).read_object(0);
+}

@@ -1,0 +1,86 @@
+#include "enquiry/runner/selection/values.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "enquiry/runner/run.h"
+#include "enquiry/runner/selection/selection.h"
+#include "lib/text.h"
+#include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
+
+void lay_out_row(query_head& head) {
+    int length = 0;
+    const auto carry = [&length](query_field& field) {
+        if (std::exchange(field.in_row, true)) return;
+        field.offset = length;
+        length += field.width();
+    };
+    for (query_field* const column : head.selected) carry(*column);
+    if (length > xtr_longest_record) fail("The selected fields are too long for one row");
+    for (const auto* list : {&head.group, &head.row_order, &head.group_order})
+        for (const order_entry& entry : *list) carry(*entry.field);
+    for (query_field* const field : head.fields)
+        if (field->serves_groups && head.is_grouped()) carry(*field);
+
+    head.row.resize(static_cast<std::size_t>(length));
+    for (query_field* const field : head.fields) {
+        if (field->is_calculated) field->place = head.row.data() + field->offset;
+        if (field->object) field->place = field->object->cursor.record() + field->record_offset;
+    }
+}
+
+std::vector<xtr_column> visible_columns(const query_head& head) {
+    std::vector<xtr_column> columns;
+    for (const xtr_column* const column : head.selected) columns.push_back(*column);
+    return columns;
+}
+
+static long element_offset(const query_field& field, code_link subscript) {
+    if (subscript == 0) return 0;
+    const long element = subscript_value(subscript);
+    if (element < 1 || element > field.occurs) suberror(field, element);
+    return (element - 1) * field.length;
+}
+
+static void push_field(std::uint32_t number, code_link subscript) {
+    const query_field& field = field_numbered(number);
+    pushfld(value_of(field) + element_offset(field, subscript), field.desc, field.type);
+}
+
+static field_argument load_top_field(std::uint32_t number, bool) {
+    const query_field& field = field_numbered(number);
+    return {value_of(field), static_cast<std::uint16_t>(field.occurs),
+            static_cast<std::uint16_t>(field.length), field.desc, field.type};
+}
+
+const program_values enquiry_values{
+    .push_field = push_field,
+    .push_aggregate = [](std::uint32_t number) { enquiry.aggregates[number - 1].total.push(); },
+    .field = load_top_field,
+    .own_operation = pushselect,
+};
+
+bool calculate_column(const query_field& column, std::uint8_t* row) {
+    constexpr double precision = 1e-12;  // with room for what a conversion loses
+    evaluate(column.expression);
+    const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
+    store(row + column.offset, column.desc, column.type);
+    if (!is_numeric(column.desc)) return true;
+    double stored;
+    get_val(row + column.offset, column.desc, stored);
+    return std::fabs(stored - wanted) < 1 / power10(decimals(column.desc)) + std::fabs(wanted) * precision;
+}
+
+void column_overflow(const query_field& column) {
+    const std::vector<query_field*>& selected = column.head->selected;
+    const std::string number = std::to_string(std::ranges::find(selected, &column) - selected.begin() + 1);
+    fail("Value does not fit in column " + (column.name.empty() ? number : '\'' + column.name + '\''));
+}
+
+void assign(const assignment& set) {
+    sp = -1;
+    std::uint8_t* const element = set.field->place + element_offset(*set.field, set.subscript);
+    evaluate(set.value);
+    store(element, set.field->desc, set.field->type);
+}

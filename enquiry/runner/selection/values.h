@@ -1,0 +1,22 @@
+// The values of a running statement: where its fields lie, and what the evaluator gets for them.
+#pragma once
+
+#include "enquiry/common/evaluator.h"
+#include "enquiry/runner/query.h"
+
+extern const program_values enquiry_values;
+
+// Gives the columns their places in the row, and every field the place of its value. The files must be open.
+void lay_out_row(query_head& head);
+std::vector<xtr_column> visible_columns(const query_head& head);
+
+inline const std::uint8_t* value_of(const query_field& field) {
+    if (field.head->group_row && field.in_row) return field.head->group_row + field.offset;
+    return field.outer ? value_of(*field.outer) : field.place;
+}
+
+// Computes a column into a row. False when its bytes can't hold the value.
+bool calculate_column(const query_field& column, std::uint8_t* row);
+[[noreturn]] void column_overflow(const query_field& column);
+
+void assign(const assignment& set);

@@ -1,0 +1,174 @@
+// INPUT: a value that the user is asked for before the enquiry runs. It is compiled as a literal, which gets
+// its bytes with the answer.
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "compiler/clauses.h"
+#include "compiler/expressions/expressions.h"
+#include "display/display.h"
+#include "enquiry/runner/run.h"
+#include "enquiry/runner/statement/statement.h"
+#include "enquiry/runner/statement/statement_parts.h"
+#include "lib/program_hooks.h"
+#include "lib/text.h"
+#include "lib/values/dates.h"
+#include "lib/values/stored_values.h"
+#include "lib/values/value_format.h"
+
+// --- compiling ---
+
+static void give_type(char type, field_desc least) {
+    shape.type = type;
+    shape.add(least);
+}
+
+static int justify_clause(query_input& input) {
+    constexpr int widest = 60;
+    if (getword() != w_number) return outerr(ce_numeric_literal_expected);
+    if (decimals(word_desc) != 0 || word_num < 1 || word_num > widest)
+        return outerr(ce_numeric_value_invalid);
+    input.justify = static_cast<int>(word_num);
+    return 0;
+}
+
+// Ends with the first word that is none of them.
+static int input_clauses(query_input& input) {
+    for (;;) {
+        switch (getword()) {
+            case kw_alpha:
+            case kw_string: give_type('A', 1); break;
+            case kw_date: give_type('D', desc_date); break;
+            case kw_time: give_type('T', desc_time); break;
+            case kw_money:
+            case kw_numeric: give_type('N', binary_desc(1)); break;
+            case kw_upper_case:
+            case kw_lower_case: input.letter_case = wordid; break;
+            case kw_justify:
+                if (justify_clause(input)) return 1;
+                break;
+            case kw_help:
+                take_is();
+                if (getword() != w_string) return outerr(ce_alpha_literal_expected);
+                input.help = word;
+                break;
+            default: return 0;
+        }
+    }
+}
+
+int putinput() {
+    query_input input;
+    if (input_clauses(input)) return 1;
+    if (!shape.alpha() && !shape.numeric()) {
+        if (!scope->assigned) return err_msg("Type of INPUT not known here", word);
+        give_type(scope->assigned->type, scope->assigned->desc);
+    }
+    if ((input.letter_case != 0 || input.justify != 0) && !shape.alpha()) return outerr(ce_clause_duplicate);
+    if (wordid == kw_prompt) {
+        take_is();
+        getword();
+    }
+    if (wordid != w_string) return err_msg("INPUT requires a prompt in quotes", word);
+    input.prompt = word;
+    input.type = shape.alpha() ? 'A' : shape.type == 'D' || shape.type == 'T' ? shape.type : 'N';
+    input.literal = genop(op_push_input);
+    for (select_scope* user = scope; user; user = user->outer)
+        if (user->column) user->column->inputs.push_back(enquiry.inputs.size());
+    enquiry.inputs.push_back(input);
+    return 0;
+}
+
+// --- asking ---
+
+static std::string typed_text(const query_input& input, int row) {
+    constexpr int last_column = 38;
+    const int column = std::min(static_cast<int>(input.prompt.size()) + 3, last_column);
+    const int length = input.type == 'D' ? 11 : input.type == 'T' ? 8 : input.type == 'N' ? 20 : 40;
+    disp_text(std_win, di_fld_aligned | di_fld_right | di_fld_dim, row, column - 2, input.prompt + '?');
+    for (;; disp_beep()) {
+        std::string text(static_cast<std::size_t>(length) + 1, '\0');
+        helpline = input.help;
+        const int result = di_input(std_win, 0, row, column, text, length);
+        helpline.clear();
+        if (result > 0) return text.substr(0, static_cast<std::size_t>(result));
+        if (result == di_key_cancel || result == di_key_previous) {
+            run.no_pause = true;
+            end_run(0);
+        }
+    }
+}
+
+static void give_value(const query_input& input, const_bytes value, field_desc desc) {
+    put_code(input.literal, op_record::code, op_push_literal);
+    put_code(input.literal, op_literal_operands::literal, putlit(value));
+    put_code(input.literal, op_literal_operands::desc, desc);
+}
+
+static input_answer take_text(const query_input& input, std::string text) {
+    if (input.letter_case == kw_upper_case) map2upper(text);
+    if (input.letter_case == kw_lower_case) map2lower(text);
+    if (const auto width = static_cast<std::size_t>(input.justify); width > 0) {
+        text = strip_trail(std::string_view(text).substr(0, width));
+        text.insert(0, width - text.size(), ' ');
+    }
+    give_value(input, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()},
+               static_cast<field_desc>(text.size()));
+    return {text, false};
+}
+
+// None after a message.
+static std::optional<input_answer> take_number(const query_input& input, const std::string& text) {
+    constexpr int least_digits = 8;
+    double value = 0;
+    field_desc desc = float_desc(least_digits);
+    const char* fault = nullptr;
+    if (input.type == 'D' && (value = checkdate(text)) < 0) fault = "Invalid date - format is DD/MM/YY";
+    if (input.type == 'T' && (value = checktime(text)) <= 0) fault = "Time is invalid - format is HH:MM:SS";
+    if (input.type == 'N' && get_num(text, value, desc) != 0) fault = "Value must be numeric";
+    if (fault) {
+        message_str(fault);
+        return std::nullopt;
+    }
+    desc = signed_float_desc(std::max(integer_digits(desc), least_digits - decimals(desc)), decimals(desc));
+    std::vector<std::uint8_t> bytes(static_cast<std::size_t>(bytesize(desc)));
+    store_val(value, desc, bytes.data());
+    give_value(input, bytes, desc);
+    if (input.type == 'N' || value == 0) return input_answer{plain_number(value), true};
+    return input_answer{std::string(trimmed(fmt_val(value, desc, input.type))), true};
+}
+
+static input_answer do_input(const query_input& input) {
+    move_err();
+    const int row = std_win->cursor_row;
+    for (;;) {
+        const std::string text = typed_text(input, row);
+        if (input.type == 'A') return take_text(input, text);
+        if (const std::optional<input_answer> answer = take_number(input, text)) return *answer;
+    }
+}
+
+static void widen(query_field& column, field_desc value) {
+    if (is_numeric(column.desc) != is_numeric(value)) return;
+    if (is_numeric(value)) {
+        const int digits =
+            std::min(std::max(integer_digits(column.desc), integer_digits(value)), most_column_digits);
+        const int places = std::max(decimals(column.desc), decimals(value));
+        column.desc = signed_float_desc(digits, std::min(places, most_column_digits - digits));
+    } else {
+        column.desc = std::max(column.desc, value);
+    }
+    column.length = bytesize(column.desc);
+}
+
+std::vector<input_answer> ask_inputs() {
+    std::vector<input_answer> answers;
+    for (const query_input& input : enquiry.inputs) {
+        if (_batched) fail(text_format("INPUT can't be answered in batch: '%s'", input.prompt.c_str()));
+        answers.push_back(do_input(input));
+    }
+    for (query_field& column : enquiry.fields)
+        for (const std::size_t input : column.inputs)
+            widen(column, get_code(enquiry.inputs[input].literal, op_literal_operands::desc));
+    return answers;
+}

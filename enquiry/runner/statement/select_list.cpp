@@ -1,0 +1,108 @@
+// The select list: fields, whole objects and calculated columns.
+#include <algorithm>
+
+#include "compiler/clauses.h"
+#include "compiler/definitions/name_checks.h"
+#include "compiler/expressions/expressions.h"
+#include "enquiry/runner/statement/statement_parts.h"
+#include "language/function_table.h"
+#include "lib/scoped_value.h"
+#include "lib/values/value_format.h"
+
+static void take_shape(query_field& column) {
+    constexpr int longest_text = fd_packed - 1;  // that a descriptor can tell
+    column.type = column.dtype = shape.type;
+    if (shape.numeric()) {
+        const int places = std::min(shape.decs, most_column_digits);
+        const int digits = shape.ints + (get_code(column.expression, op_record::next) != 0);
+        const bool is_signed = shape.type != 'D' && shape.type != 'T';
+        column.desc = make_desc(is_signed ? fd_binary | fd_signed : fd_binary,
+                                std::min(digits, most_column_digits - places), places);
+    } else {
+        column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
+        if (column.type != 'S') column.type = column.dtype = 'A';
+    }
+    column.length = bytesize(column.desc);
+}
+
+// The field when the chain pushes it, without a subscript, and does nothing else.
+static query_field* only_field_of(code_link chain) {
+    if (get_code(chain, op_record::code) != op_push_field || get_code(chain, op_record::next) != 0 ||
+        get_code(chain, op_push_field_operands::subscript) != 0)
+        return nullptr;
+    return &field_numbered(get_code(chain, op_push_field_operands::field));
+}
+
+// `first_name` is the expression's first word when that is read already.
+static int sel_expr(const std::string& name, const std::string& first_name) {
+    query_head& head = *scope->head;
+    query_field made;
+    const scoped_value collecting(scope->column, &made);
+    scope->names_whole_array = false;
+    startproc();
+    const int failed = (first_name.empty() ? getexpr() : getexpr1(first_name)) || flushop();
+    const code_link chain = endproc();
+    if (failed || check_sub_selects(chain)) return 1;
+    if (query_field* const field = name.empty() ? only_field_of(chain) : nullptr) {
+        select_field(*field, head.selected.size());
+        return 0;
+    }
+    if (scope->names_whole_array) return err_msg("Can't reference entire array here", word);
+    if (shape.mixed()) return outerr(ce_mixed_operands);
+    query_field& column = new_field(head);
+    column.name = name;
+    column.is_calculated = true;
+    column.expression = chain;
+    column.has_aggregate = made.has_aggregate;
+    column.inputs = made.inputs;
+    take_shape(column);
+    select_field(column, head.selected.size());
+    return 0;
+}
+
+static int sel_field() {
+    std::string written = word;
+    const qualified_name named = split_name(written);
+    if (named.name == "*") {
+        scope->stars.push_back({named.prefix, scope->head->selected.size()});
+        return 0;
+    }
+    if (!skip_word(kw_equal)) return sel_expr("", written);
+    if (!named.prefix.empty()) return err_msg("Object prefix not allowed", written);
+    if (checkname(written) != name_good) return outerr_ex(ce_name_invalid, written);
+    const auto is_taken = [&named](const query_field* field) {
+        return field->name == named.name && !field->serves_inner_only;
+    };
+    if (std::ranges::any_of(scope->head->fields, is_taken)) return outerr_ex(ce_field_defined, written);
+    return sel_expr(named.name, "");
+}
+
+static int select_item() {
+    switch (wordid) {
+        case w_name: return sel_field();
+        case kw_set: return err_msg("SET in not required in SELECT clause", word);
+        case w_number:
+        case w_string:
+        case w_date:
+        case w_time:
+        case kw_left_paren: break;
+        default:
+            if (!(wordid & special) && !find_function(wordid)) return outerr(ce_field_name_expected);
+    }
+    put_back();
+    return sel_expr("", "");
+}
+
+int do_fld_select() {
+    const scoped_value in_list(scope->clause, select_scope::select_list);
+    const scoped_value aggregates(aggregate_ok, true);
+    scope->head->is_distinct = skip_word(kw_distinct);
+    if (skip_word(kw_star)) {
+        scope->stars.push_back({"", 0});
+        return peek_word() & endstat ? 0 : err_msg("No other selections allowed", word);
+    }
+    if (peek_word() & endstat) return outerr(ce_field_name_expected);
+    while (!(getword() & endstat))
+        if (select_item()) return 1;
+    return 0;
+}

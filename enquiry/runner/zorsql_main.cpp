@@ -1,0 +1,128 @@
+// zorsql runs one enquiry: it preprocesses and compiles the text, selects or changes the records, and hands
+// the rows to a file, to standard output, or to the list or report generator.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "dbaccess/dbaccess.h"
+#include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/remote/server_link.h"
+#include "display/process/child_process.h"
+#include "display/process/notifications.h"
+#include "enquiry/common/exit_status.h"
+#include "enquiry/runner/run.h"
+#include "enquiry/runner/runner_texts.h"
+#include "enquiry/runner/statement/statement.h"
+#include "language/scanner.h"
+#include "lib/program_hooks.h"
+#include "lib/site/paths.h"
+#include "lib/site/session_table.h"
+#include "lib/site/settings.h"
+#include "lib/site/user_registration.h"
+#include "lib/standard_files.h"
+#include "runtime/program/working_directory.h"
+
+// The libraries give a status above 0 for a signal only.
+static void end_early(int status) {
+    status > 0 ? end_by_signal(status) : end_run(status);
+}
+
+static void start_program() {
+    fill_standard_files();
+    hooks.texts = runner_texts;
+    di_install_hooks();
+    db_install_hooks();
+    hooks.tidy_up = end_early;
+    get_talven();
+    zor_ctrl();
+    zor_user();
+    end_tidily_on_signals();
+}
+
+static void open_window() {
+    if (!run.has_window()) return;
+    di_get_std_win(text_of(runner_text::title) + (" - " + run.shown_name()));
+    dmove(2, 0);
+}
+
+static void find_enquiry() {
+    change_ext(run.filename, ".enq");
+    const std::string found = findfile(run.filename, environment_text("ZORPATH"));
+    if (found.empty()) fail(text_of(runner_text::no_enquiry_file));
+    run.filename = found;
+    run.is_found = true;
+    gw_err_file = run.shown_name();
+    unlink(change_ext(gw_err_file, ".err").c_str());
+}
+
+static void preprocess() {
+    constexpr int first_row = 3;
+    if (run.is_debug)
+        run.preprocessed = "Spreproc";
+    else if (get_tmp_name_ext(run.preprocessed, "", "", true) != 0)
+        fail(file_error_text(runner_text::cant_create, get_tmp_dir()));
+    const arg_vector command{talvenbin + "zorpp", run.filename, run.preprocessed};
+    const int result = _batched ? fexecw(command[0], command)
+                                : run_child(command, DISP_LINES - first_row, DISP_COLS, first_row, 0, 0);
+    if (result != 0) fail(text_format("%s (%d)", text_of(runner_text::preprocessing_failed), result));
+}
+
+static void compile() {
+    open_dict("", true);
+    find_enquiry();
+    preprocess();
+    if (open_spec(run.preprocessed) != 0)
+        fail(text_format("%s '%s'", text_of(runner_text::cant_open), run.preprocessed.c_str()));
+    gw_argc = static_cast<int>(run.arguments.size());
+    gw_argv = run.arguments;
+    gw_argv.insert(gw_argv.begin(), run.filename);
+    parse_enquiry();
+    close_spec(0);
+    close_dict();
+}
+
+static void run_enquiry() {
+    constexpr int level_for_changes = 9;
+    const std::vector<input_answer> answers = ask_inputs();
+    show_line(text_of(runner_text::recognised), true);
+    const bool selects = enquiry.statement().kind == statement_kind::select;
+    if (!selects && security < level_for_changes) fail(text_of(runner_text::level_9_required));
+    if (!selects && !_batched && !get_confirmation()) end_run(-1);
+    if (run.send_to_batch) {
+        put_in_batch(
+            {run.filename, run.preprocessed, run.arguments, answers, run.is_debug, run.display_name});
+        end_run(0);
+    }
+    extract();
+    const bool is_printed = enquiry.format == output_format::list || enquiry.format == output_format::report;
+    if (selects && is_printed && !run.is_filter()) start_generator_on_extract();
+}
+
+int main(int argc, char** argv) {
+    run.whoami = argv[0];
+    const bool is_usable = read_command_line({argv + 1, argv + argc});
+    start_program();
+    if (!is_usable) {
+        init_disp_int();
+        show_usage();
+    }
+    start_cpu_stats();
+    if (access((talvendir + "batch/LOCK_A").c_str(), F_OK) != 0) run.send_to_batch = false;
+    std::ranges::replace(run.filename, '\\', '/');
+    conn_server();
+    const std::string directory = start_directory();
+    zor_utab(run.filename, directory);
+    zor_db();
+    init_disp_int();
+    open_window();
+    install_error_reports();
+
+    compile();
+    if (errflg == 0)
+        run_enquiry();
+    else if (!run.has_window())
+        std::fputc('\n', stderr);
+    write_cpu_stats(directory);
+    end_run(error_status());
+}
