@@ -29,6 +29,7 @@ Harbour Garage       Hull
   less  2.5 % discount                    134.94
 
 All customers                             418.04
+The enquiries: a list and a report in the spool, stock.prn for a spreadsheet, and the list again as sales.html
 Price list: 0 items added, 4 changed
 Order 1 refused: entered before
 Order 2 refused: entered before
@@ -50,5 +51,6 @@ Harbour Garage       Hull
   less  2.5 % discount                    134.94
 
 All customers                             418.04
+The enquiries: a list and a report in the spool, stock.prn for a spreadsheet, and the list again as sales.html
 OUTPUT
 ) -
