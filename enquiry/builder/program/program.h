@@ -1,0 +1,32 @@
+// What all screens of the enquiry builder share: the program's settings, its ends, and its child programs.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "display/process/child_process.h"
+
+struct builder_settings {
+    std::string query_directory;  // whose enquiries the file manager lists
+    std::string data_directory;   // the process's current directory
+    std::string editor, editor_parameters;
+    std::string runner;
+    std::string system_dictionary, user_dictionary;  // the second is empty when there is none
+};
+extern builder_settings builder;
+
+extern bool rethelp;  // the help key is handed to the screen that reads it, instead of showing the help file
+extern bool viewchange;  // a screen has changed the model so that its caller must load its lists again
+
+// For `tidy_up`, which unwinds the screens by an exception: to the file manager when that drives the program.
+constexpr int status_failed = -6;
+
+// Runs a program, its path first, with the screen put aside. False, after a message, when it can't be
+// started.
+bool enq_do_child(const arg_vector& command);
+bool run_editor(const std::string& path);
+
+std::string make_absolute_file(std::string_view directory, std::string_view name);
+
+// The file manager's menu "Others": data directory, dictionaries and editor.
+void do_others();
