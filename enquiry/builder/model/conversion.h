@@ -1,0 +1,18 @@
+// Turns a list enquiry into a report enquiry that prints the same. The model must be fresh from the reader,
+// and is to be read again afterwards: the conversion changes it.
+#pragma once
+
+#include <string>
+
+namespace zorenq {
+
+struct converted_enquiry {
+    std::string text;  // the list enquiry as comments, then the statement and the report's source
+    bool headings_dropped = false;  // a line of column headings got too long
+};
+converted_enquiry convert_to_report();
+
+// Replaces the file, once, and shows the messages. False when the old file stays.
+bool convert_rpt(const std::string& path);
+
+}  // namespace zorenq

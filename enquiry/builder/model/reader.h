@@ -1,0 +1,32 @@
+// Reads enquiries into the model, and checks what the user has typed. The dictionaries must be open; the
+// records in `dict` stay as they were, but not the places from which nxt_field and nxt_record read on.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "enquiry/builder/model/model.h"
+
+namespace zorenq {
+
+enum class error_reports {
+    none,
+    listed,  // as compile errors, through `err_print`
+    boxes,   // each as a message to acknowledge
+};
+
+enum class reading {
+    statement,
+    empty,   // nothing but comments, which are in the model
+    errors,  // the model is partial and must not be saved
+    cant_open,
+};
+
+// Both replace `enq`. A file that can't be opened leaves it alone, and the message to the caller.
+reading read_enquiry(std::string_view source_name, std::string text, error_reports reports);
+reading read_enquiry_file(const std::string& path, error_reports reports);
+
+// Whether the lines are one where or having condition and nothing more. The model stays as it is.
+bool is_condition(const text_lines& lines, error_reports reports);
+
+}  // namespace zorenq

@@ -1,0 +1,18 @@
+// Turns the model into the text of an enquiry file.
+#pragma once
+
+#include <string>
+
+namespace zorenq {
+
+// An enquiry without objects is its comments alone. Inputs of an insert that have no name get one.
+std::string enquiry_text();
+
+// Replaces the file. False after the message "Can't overwrite": the old file is whole then.
+bool save_changes(const std::string& path);
+
+// The pieces that the conversion to a report shares.
+std::string statement_text();  // the comments and the statement, without the format
+bool store_enquiry(const std::string& path, const std::string& text);
+
+}  // namespace zorenq
