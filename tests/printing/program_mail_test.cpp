@@ -25,6 +25,13 @@ struct mail : site {
     const std::string all_files = "reports/#P00001 reports/00002.xml reports/00002.xsl note\n";
 };
 
+// With the real sender, and a mailbox in the data directory.
+struct delivered_mail : site {
+    delivered_mail() { run("echo clerk >> ../lib/zoruser"); }
+    std::string run_main() const { return run("MAIL=$PWD/own zorspl -b main"); }
+    std::string received() const { return run("sed -n '/^Subject/,$p' clerk"); }
+};
+
 TEST_F(mail, a_message_reaches_the_sender_with_its_files) {
     EXPECT_EQ(results({R"(mail_add_line("early"))", R"(mail_start("Subject: Sales  "))",
                        R"(mail_add_line(" one  "))", R"(mail_add_line(" "))",
@@ -71,13 +78,13 @@ TEST_F(mail, a_report_that_is_still_open_goes_with_all_its_lines) {
     EXPECT_EQ(sent(), "\fdue\n");
 }
 
-TEST_F(mail, a_child_program_has_a_message_of_its_own) {
+TEST_F(delivered_mail, a_child_program_has_a_message_of_its_own) {
     compile("child",
             R"(PROCEDURE main MESSAGE str(mail_add_line("child")) str(mail_start("child")) END-PROCEDURE)");
     compile("main", R"(PROCEDURE main MESSAGE str(mail_start("parent")) CALL "child"
-                       MESSAGE str(mail_send("ann", 1, 0)) END-PROCEDURE)");
-    EXPECT_EQ(run_batch(), "1\n01\n1\n");
-    EXPECT_EQ(sent(), "[ann]\nparent\n");
+                       MESSAGE str(mail_send("clerk", 1, 0)) END-PROCEDURE)");
+    EXPECT_EQ(run_main(), "1\n01\n1\n");
+    EXPECT_EQ(received(), "Subject: parent\nStatus: N\n\n");
 }
 
 TEST_F(mail, is_read_line_by_line) {
