@@ -249,7 +249,7 @@ class Delivery(unittest.TestCase):
     def test_a_failed_run_reaches_the_administrator(self):
         (SITE / "lib/admin.usr").write_text("bob\n")
         self.addCleanup((SITE / "lib/admin.usr").unlink)
-        self.compile("main", 'SET n = 3 SET month[n] = 1', "FIELD n PIC 9 FIELD month PIC 9 OCCURS 2")
+        self.compile("main", 'SET n = 3 SET pair[n] = 1', "FIELD n PIC 9 FIELD pair PIC 9 OCCURS 2")
         self.assertNotEqual(run("ann", "zorspl", "-b", "main")[0], 0)
         [message] = messages("bob")
         self.assertEqual(message["Subject"], "The following error occurred:")

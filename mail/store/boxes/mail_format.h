@@ -17,6 +17,7 @@ struct mail_file {
 
 // What the daemon sends is split at every separator, also inside a digest.
 mail_file read_the_mail(std::string bytes, mail_type type, bool from_daemon = false);
+mail_file read_the_mail(std::shared_ptr<const std::string> bytes, mail_type type, bool from_daemon = false);
 
 void append_mailbox_form(std::string& file, std::string_view separator, std::string_view text);
 // A message as it is filed: with its form feed, marked as read, and nothing in it that would split it.

@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "display/display.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
 
@@ -77,11 +78,11 @@ struct lock_taker {
         for (auto pause = 1ms; (result = (this->*attempt)()) == busy; pause += pause < 50ms ? 1ms : 0ms) {
             const auto waited = std::chrono::steady_clock::now() - start;
             if (waited >= 10s) break;
-            if (waited >= 1s && !std::exchange(told, true)) screen_message("%s", waiting_text);
+            if (waited >= 1s && use_curses && !std::exchange(told, true)) info_msg("%s", waiting_text);
             std::this_thread::sleep_for(pause);
         }
         const int reason = errno;
-        if (told && use_curses) dialogue.message("");
+        if (told) dialogue.message("");
         errno = reason;
         return result;
     }

@@ -126,10 +126,18 @@ std::string merged(const mail_file& now, mailbox& box) {
     return bytes;
 }
 
+// Mostly the file is as it was read, and needn't be in memory twice.
+std::shared_ptr<const std::string> read_again(const mailbox& box, int file) {
+    std::string bytes;
+    if (lseek(file, 0, SEEK_SET) != 0 || !read_rest(file, bytes)) return nullptr;
+    const auto known = box.messages.empty() ? nullptr : box.messages.front().file;
+    return known && *known == bytes ? known : std::make_shared<const std::string>(std::move(bytes));
+}
+
 bool rewrite_locked(mailbox& box, const mail_lock& lock) {
-    std::string before;
-    if (lseek(lock.file(), 0, SEEK_SET) != 0 || !read_rest(lock.file(), before)) return false;
-    const mail_file now = read_the_mail(std::move(before), box.type);
+    const std::shared_ptr<const std::string> before = read_again(box, lock.file());
+    if (!before) return false;
+    const mail_file now = read_the_mail(before, box.type);
     std::string after = merged(now, box);
     if (after != *now.bytes && !(box.type == type_folder ? replace_file(box.path, after)
                                                          : rewrite_in_place(lock.file(), *now.bytes, after)))
