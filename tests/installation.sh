@@ -23,6 +23,7 @@ cp "$(dirname "$0")/4gl/hello.spl" "$TALVEN"
 expect 0 "Hello, world"
 [ "$(stat -c %a "$TALVEN/lib/zorutab" "$TALVEN/lib/error.log" | uniq)" = 666 ]
 [ "$(stat -c %a "$TALVEN/bin" "$TALVEN/bin/zorspl" "$TALVEN/lib" | uniq)" = 755 ]  # all users may run the programs
+[ "$(id -u)" != 0 ] || [ -u "$TALVEN/bin/zornotify" ]
 
 # The site's registration stays when the system is installed again.
 echo "someone else:1" > "$TALVEN/lib/zoruser"
