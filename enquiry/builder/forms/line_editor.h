@@ -6,6 +6,8 @@
 
 #include "display/display.h"
 
+namespace zorenq {
+
 struct line_area {
     int first_row, last_row, first_column, last_column;
     int bottom_offset = 0;  // of the buttons, from the window's last row
@@ -21,3 +23,5 @@ enum class line_kind {
 // a line holds beyond its width while it is not typed over, stay. False: cancelled, and nothing has changed.
 bool mod_lines(di_window* window, std::vector<std::string>& lines, const line_area& area,
                line_kind kind = line_kind::text);
+
+}  // namespace zorenq

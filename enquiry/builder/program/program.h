@@ -6,6 +6,8 @@
 
 #include "display/process/child_process.h"
 
+namespace zorenq {
+
 struct builder_settings {
     std::string query_directory;  // whose enquiries the file manager lists
     std::string data_directory;   // the process's current directory
@@ -14,6 +16,16 @@ struct builder_settings {
     std::string system_dictionary, user_dictionary;  // the second is empty when there is none
 };
 extern builder_settings builder;
+
+extern std::string enquiry_path;  // of the enquiry in hand
+extern bool changed;              // the model differs from its file
+
+enum class enquiry_age { existing, fresh, insert_walk };
+extern enquiry_age new_enq;
+
+// Opens the dictionaries as the reader and the runner see them. They stay open while an enquiry is edited: a
+// screen that closes them to look at one alone calls this afterwards.
+void open_dictionaries();
 
 extern bool rethelp;  // the help key is handed to the screen that reads it, instead of showing the help file
 extern bool viewchange;  // a screen has changed the model so that its caller must load its lists again
@@ -30,3 +42,5 @@ std::string make_absolute_file(std::string_view directory, std::string_view name
 
 // The file manager's menu "Others": data directory, dictionaries and editor.
 void do_others();
+
+}  // namespace zorenq

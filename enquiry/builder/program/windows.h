@@ -4,13 +4,14 @@
 #include <array>
 #include <string_view>
 
+#include "display/client/client_styles.h"
 #include "display/widgets/menus.h"
 #include "display/widgets/owned_window.h"
 
-constexpr std::uint32_t fld_list_item =
-    0x40000;  // tells the workstation client that a text is a line of a list
+namespace zorenq {
+
 constexpr std::uint32_t title_look = di_fld_reverse;
-constexpr std::uint32_t current_item_look = fld_list_item | di_fld_reverse;
+constexpr std::uint32_t current_item_look = di_fld_left | di_fld_reverse;
 
 // Null, after the message that says so, when it can't be made. Only a window with a title has a frame with a
 // line for it; every other has a plain frame around it, where the screen leaves room.
@@ -24,3 +25,5 @@ void show_centred(di_window* window, std::uint32_t look, int row, std::string_vi
 // Accept and Correct, centred on a row of the window.
 enum { accept_button = 0, correct_button = 1 };
 std::array<menu_button, 2> accept_menu(di_window* window, int row);
+
+}  // namespace zorenq
