@@ -1,0 +1,28 @@
+// One-line answers with a default, at a row and column of a window.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "display/display.h"
+
+// The user has finished the form early: the following answers take their defaults without asking. Whoever
+// begins a series of questions clears it.
+extern bool do_def;
+extern bool dontunder;  // the next answer is asked again: its field stays as the user left it
+extern bool sel_mouse;  // a click elsewhere ends an answer with di_key_mouse_select
+
+// Both give the answer's length, or a key code: cancel, previous, up (for left too) or a click; `answer` then
+// stays as it was. It may be the default itself. A width of 0 reaches to column 77. A default that is longer
+// than the width comes back whole when it is not typed over.
+
+// Insists on an answer.
+int getanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
+              std::string& answer);
+// Takes an empty answer, and blanks for one. The down and right arrows give di_key_down.
+int getdanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
+               std::string& answer);
+
+// 1 yes, 0 no, or cancel, previous, up or down.
+int getyn(di_window* window, int row, int column, bool default_yes);
+constexpr int yes_or_no_text = 15252;  // its complaint, which the program has among its texts

@@ -1,0 +1,43 @@
+// What the pick lists show of the data dictionary. A dictionary is given by its number among the open ones,
+// -1 for any. All of these use the records in `dict`.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct browse_field {
+    std::string name;
+    int occurrence = 1;  // from 1
+    int occurrences = 1;
+    bool selected = false;  // for whoever keeps the list
+    char type = ' ';        // the dictionary's letter
+};
+
+// Read the record into `dict`, and give the dictionary that has it or -1.
+int read_object(int dictionary, std::string_view name);
+int read_field(int dictionary, std::string_view name);
+
+// The names of the objects, in order.
+std::vector<std::string> load_objects(int dictionary);
+// The first name that is not below the text over the text's length, or else the last.
+int nearest_name(const std::vector<std::string>& names, std::string_view text);
+
+// The object's fields in record order, an array as one entry or as one for each occurrence. None when there
+// is no such object.
+std::optional<std::vector<browse_field>> load_fields(int dictionary, std::string_view object,
+                                                     bool each_occurrence);
+
+struct browse_key {
+    bool unique = true;
+    std::vector<std::string> fields;
+};
+// The object's keys in the order of their numbers. None unless it is an indexed file.
+std::optional<std::vector<browse_key>> object_keys(int dictionary, std::string_view object);
+// The names of their first 32 fields.
+std::vector<std::string> load_keys(int dictionary, std::string_view object);
+
+enum class documentation_kind { object = 1, field = 2, validations = 3 };
+// None when there is no such object or field.
+std::optional<std::vector<std::string>> load_documentation(documentation_kind kind, std::string_view name);
