@@ -42,6 +42,7 @@ bool read_command_line(const std::vector<std::string>& words);  // false: the us
 
 // run_messages.cpp. Without a window failures go to standard error, and progress nowhere.
 void install_error_reports();
+void end_compile_reports();
 void show_line(const std::string& text, bool highlighted = false);  // on the next line of the window
 void show_note(const std::string& text);                            // on the message line
 [[noreturn]] void fail(const std::string& text);

@@ -13,9 +13,16 @@
 #include "lib/values/value_format.h"
 #include "runtime/program/database_error.h"
 
+static bool is_line_open;  // on standard error: compile reports don't end theirs
+
 static void print_error(std::string_view text) {
+    if (!text.empty()) is_line_open = text.back() != '\n';
     std::fwrite(text.data(), 1, text.size(), stderr);
     std::fflush(stderr);
+}
+
+void end_compile_reports() {
+    if (is_line_open) print_error("\n");
 }
 
 void show_line(const std::string& text, bool highlighted) {

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary/dictionary.h"
@@ -119,10 +118,8 @@ int main(int argc, char** argv) {
     install_error_reports();
 
     compile();
-    if (errflg == 0)
-        run_enquiry();
-    else if (!run.has_window())
-        std::fputc('\n', stderr);
+    end_compile_reports();
+    if (errflg == 0) run_enquiry();
     write_cpu_stats(directory);
     end_run(error_status());
 }

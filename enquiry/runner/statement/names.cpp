@@ -41,6 +41,7 @@ qualified_name split_name(std::string_view written) {
 }
 
 query_object* add_object(const std::string& name, const std::string& dictionary_name) {
+    const auto blamed = at_last_word();
     const dictionary_layout found = gen_ob_dict(dictionary_name);
     if (found.fault == layout_fault::no_object || found.fault == layout_fault::record_size) {
         outerr_ex(found.dictionary < 0 ? ce_object_not_in_dictionary : ce_record_size_invalid,
@@ -120,6 +121,7 @@ static bool clashes(const qualified_name& named) {
 
 query_field* add_field(const qualified_name& named) {
     if (query_field* const known = find_field(*scope->head, named)) return known;
+    const auto blamed = at_last_word();
     if (clashes(named)) return nullptr;
     const query_object* const object = object_named(*scope->head, named.prefix);
     std::uint8_t* const entry = dict.fld.data();

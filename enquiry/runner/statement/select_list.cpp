@@ -43,6 +43,7 @@ static int sel_expr(const std::string& name, const std::string& first_name) {
     const int failed = (first_name.empty() ? getexpr() : getexpr1(first_name)) || flushop();
     const code_link chain = endproc();
     if (failed || check_sub_selects(chain)) return 1;
+    const auto blamed = at_last_word();
     if (query_field* const field = name.empty() ? only_field_of(chain) : nullptr) {
         select_field(*field, head.selected.size());
         return 0;

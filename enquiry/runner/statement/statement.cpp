@@ -161,6 +161,7 @@ void parse_enquiry() {
     select_scope statement{.head = &enquiry.heads.emplace_back()};
     const scoped_value current(scope, &statement);
     if (do_statement(*statement.head) || errflg != 0) return;
+    const auto blamed = at_last_word();
     end_query();
     if (errflg == 0 && statement.head->target) check_insert(*statement.head);
 }

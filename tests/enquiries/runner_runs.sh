@@ -1,0 +1,161 @@
+#!/usr/bin/env bash
+# zorsql over the sample's files: what the language has beyond SQL, its errors, and runs that go wrong.
+# TALVEN names the installation.
+set -u
+examples=$(cd "$(dirname "$0")/../../examples" && pwd)
+. "$(dirname "$0")/../support/script_checks.sh"
+mkdir spool tmp
+export PATH=$TALVEN/bin:$PATH REPORTDIR=$work/spool ZORDICT=firm
+"$examples/run" . > messages 2>&1 < /dev/null || { cat messages; exit 1; }
+export TMPDIR=$work/tmp
+program more << 'END'
+FIELD slot PIC 99  FIELD sales PIC 999 OCCURS 3  FIELD note PIC X(6)  FIELD nr PIC 9(5)  FIELD filling PIC X(60)
+OBJECT plans TYPE SEQUENTIAL FILE "plans" RECORD slot sales note END-RECORD
+OBJECT many TYPE ISAM FILE "many" RECORD nr filling END-RECORD  KEY IS nr UNIQUE
+PROCEDURE main  OPEN plans CREATE  OPEN many CREATE
+  FOR slot = 1 TO 4  SET sales[1] = slot  SET sales[2] = 10 * slot  SET note = "n"  INSERT plans  END-FOR
+  FOR nr = 1 TO 3000  INSERT many  END-FOR
+END-PROCEDURE
+END
+zorspl -b more < /dev/null
+zordict load firm more.op6 > /dev/null
+
+ask() { # TEXT [OPTION]: the lines that are shown, and the status
+    printf '%s\n' "$1" > q.enq
+    zorsql "${2:--e}" q 7 2>&1 < /dev/null | tr -d '\r' | tr -s '\n ' '/ '
+    echo "${PIPESTATUS[0]}"
+}
+gives() { check "$1" "$(ask "$1")" "$2"; }
+says() { # TEXT PATTERN [OPTION]
+    local shown
+    shown=$(ask "$1" "${3:--e}")
+    [[ $shown == *$2 ]] || check "$1" "$shown" "*$2"
+}
+
+# --- rows
+gives 'select cust-name orders.* from customers, orders where cust-no = 1002' \
+    'Harbour Garage|1|02-NOV-2026|1002/Harbour Garage|4|23-NOV-2026|1002/0'
+gives 'select c.town o.order-no from c = customers, o = orders where c.cust-no = o.cust-no order by o.order-no desc' \
+    'Leeds|6/Hull|4/Leeds|2/Hull|1/0'
+gives 'select cust-no order-no from customers outer orders where town <> "Hull"' '1001|2/1001|6/1003|0/0'
+gives 'select cust-no count from customers outer orders where town <> " " group by cust-no' '1001|2/1002|2/1003|1/0'
+gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where order-no > 0 group by cust-no having n > 2' \
+    '1002|3|14.000000/0'
+says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
+    'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
+gives 'select sum(quantity) from order-lines where order-no > 99' 0
+gives 'select * from customers order by town' '1002|Harbour Garage|Hull/1001|Baker & Sons|Leeds/1003|Mill Lane School|York/0'
+gives 'select item-no from items where stock > 0 sort by stock desc' 'B-100/N-100/S-005/D-450/0'
+gives 'select twice = stock * 2 from items where twice > 20 order on twice' 52/72/0
+gives 'select cust-no from customers where not cust-no > all (select cust-no from orders)' 1001/1002/0
+gives 'select town (select max(order-no) from orders where orders.cust-no = customers.cust-no) from customers
+       where town < "Y"' 'Leeds|6/Hull|4/0'
+gives "select order-no from orders where ordered-on > {d '20/11/2026'} and order-no < num(\$1) - 1" 4/0
+gives 'select sales sales[2] + 1 sum-array(sales, 1, 3) from plans where slot = 2' '2|20|0|21|22.000000/0'
+says 'select cust-no town order-no from orders customers where cust-no > 1001 order by cust-no' \
+    '1: customers (index 1)/ cust-no range/2: orders (index 2)/ cust-no joined to customers.cust-no/*performs sort/*2 records extracted (from 2 records tested)*/0' -bd
+says 'select cust-no from customers on index cust-name, orders' 'using FROM order)/1: customers (index 2)/*/0' -bd
+
+# --- errors of the text
+while IFS='|' read -r text message; do says "$text" "ERROR $message*/1"; done << 'END'
+drop orders|Statement not implemented
+select town from customers union select town from customers|Statement is invalid or not known
+select town town from customers|Field already selected
+select town from items|Field not contained in any objects referenced
+select a.town from items|Object not declared in FROM clause
+select town from customers where customers.town = "x"|All references must have all or no object prefixes
+select town from customers order by cust-no|Field not in SELECT list
+select town from customers on index 3|No such index for object
+select sales + 1 from plans|Can't reference entire array here
+select town from customers having town > "a"|HAVING may only contain aggregates and literals
+select town from customers where count > 1|Aggregate functions invalid here
+select town from customers where (select cust-no from orders)|EXISTS required
+select town from customers where cust-no = (select cust-no from orders) + 1|Illegal use of SELECT statement
+select town from customers where cust-no in (select * from orders)|Sub-query must only SELECT one field
+select town from customers where town = input justify 61 "Town"|Numeric value invalid or out of range
+select town from customers format is foo|Unknown report format
+update customers set town = 1|Mixed numeric and alpha
+insert into plans (slot) select town from customers|INSERTed field incompatible
+END
+says $'select town\nnothing\nfrom customers' 'Field not defined*/2'
+check 'the error file' "$(grep -c 'line 2.*nothing' q.err)" 1
+says "$(printf '\n%.0s' {1..255}; echo 'select nothing from customers')" /255
+
+# --- errors of the run
+says 'select sales[slot] from plans' 'Field name : sales/Subscript value : 4/255'
+says 'select big = price * price * price * price * price * price from items' "column 'big'/255"
+says 'select town from customers where cust-no = (select cust-no from orders)' 'returned 4 records, use ALL/ANY SELECT/255'
+says 'select town from customers where town = input "Town"' "INPUT can't be answered in batch*/255"
+says 'insert into customers select * from customers' 'Operation : INSERT/*Key is :/ cust-no: 1001/255'
+
+# --- changes meet each record once
+gives 'update plans set sales[3] = slot + 1 note = "u" where slot > 2' 0
+gives 'insert into plans (slot sales[2]) select slot + 10, sales[3] from plans where slot > 3' 0
+gives 'select * from plans where slot > 2' '3|3|30|4|u/4|4|40|5|u/14|0|5|0| /0'
+says 'update customers set cust-no = cust-no + 10' '3 records updated (from 3 records tested)/0' -b
+gives 'select cust-no from customers' 1011/1012/1013/0
+
+# --- as a part of something else
+echo 'select town from customers format is external' > copy.enq
+zorsql -b -f towns copy < /dev/null > /dev/null
+check 'a temporary copy' "$(tr -d '\r' < towns.txt | xargs) $(ls copy.enq 2> /dev/null)" 'Leeds Hull York '
+echo 'select town from customers where cust-no = num($1) format is external' > town.enq
+program caller <<< 'PROCEDURE main  ENQUIRE "town" PARAMETERS ARE "1012"  END-PROCEDURE'
+zorspl -b caller < /dev/null > messages 2>&1
+check ENQUIRE "$(cat town.txt messages | head -n 1)" $'Hull\r'
+ZORCPUSTATS=stats zorsql -e town 1012 > /dev/null
+check statistics "$(cut -d '|' -f 3,4,29- stats)" 'S|B|1|1012|'
+
+# --- signals, a full disk, a damaged file
+endless='select a.nr b.filling from a = many, b = many'
+signalled() { # SIGNAL: sent once the first row has come
+    echo "$endless" > q.enq
+    mkfifo rows
+    zorsql -e q > rows 2> messages < /dev/null &
+    { read -r && kill "-$1" $! && cat > /dev/null; } < rows
+    wait $!
+    echo "$? $(cat messages)"
+    rm rows
+}
+check SIGINT "$(signalled INT)" '0 Query interrupted with signal 2'
+check SIGTERM "$(signalled TERM)" '15 *** Terminated with signal 15 ***'
+(
+    trap '' XFSZ
+    ulimit -f 100
+    says "$endless order by b.filling desc" 'errno=27*/255' -b
+    says "$endless" 'Error writing to*/255' -b
+    exit $failed
+) || failed=1
+truncate -s 1000 many.dat
+says 'select nr filling from many' 'I/O ERROR*Object : many*/255'
+
+# --- cut and spoilt texts end with a report
+python3 - << 'END' || failed=1
+import os, random, subprocess, sys
+chance = random.Random(int(os.environ.get('STORM_SEED', 1)))
+texts = ['select distinct c.town o.* n = count ( distinct o.order-no ) from c = customers outer o = orders on index 2 where '
+         'c.cust-no = o.cust-no and not ( c.town like "H%" or c.cust-no between 1 and - 2 ) group by c.town having n > 0 order by c.town desc',
+         'select sales [ 1 ] * 2 slot from plans where slot not in ( select stock from items where exists ( select * from orders '
+         'where order-no = plans.slot ) ) or slot >= any ( select max ( stock ) from items ) and slot in ( 1 , 2 ) format is csv',
+         'update plans set sales [ slot ] = abs ( slot ) % 3 note = upper-case ( note ) where note = input alpha "x"',
+         'insert into plans ( slot sales [ 2 ] ) select stock , price / 2 from items where item-no ascii < "C"']
+words = ' '.join(texts).split()
+for _ in range(int(os.environ.get('STORM_ROUNDS', 60))):
+    text = chance.choice(texts).split()
+    for _ in range(chance.randint(1, 2)):
+        at = chance.randrange(len(text))
+        text[at:at + chance.choice([0, 1, 1, 2, 3, 99])] = chance.choices(words, k=chance.randint(at == 0, 2))
+    open('q.enq', 'w').write(' '.join(text) + '\n')
+    done = subprocess.run(['zorsql', '-e', 'q'], stdin=subprocess.DEVNULL, capture_output=True, text=True)
+    if done.returncode < 0 or any(sign in done.stderr for sign in ('Sanitizer', 'runtime error', 'Internal')):
+        sys.exit(f'{" ".join(text)}\nended with {done.returncode}: {done.stderr}')
+END
+check 'temporary files' "$(ls -A tmp)" ''
+
+# --- an object above the user's level
+python3 -c 'import glob
+with open(glob.glob("firmO[0-9].dat")[0], "r+b") as file:
+    file.seek(file.read().index(b"items") + 76)
+    file.write(bytes([0, 10]))'
+says 'select stock from items' 'You have insufficient security to access object*/1'
+exit $failed
