@@ -40,4 +40,5 @@ std::vector<std::string> load_keys(int dictionary, std::string_view object);
 
 enum class documentation_kind { object = 1, field = 2, validations = 3 };
 // None when there is no such object or field.
-std::optional<std::vector<std::string>> load_documentation(documentation_kind kind, std::string_view name);
+std::optional<std::vector<std::string>> load_documentation(int dictionary, documentation_kind kind,
+                                                           std::string_view name);

@@ -1,9 +1,6 @@
 // The grid from which objects and fields are picked: pages of two columns, filled down the left one first.
 #pragma once
 
-#include <string_view>
-#include <vector>
-
 #include "display/display.h"
 
 struct pick_grid {

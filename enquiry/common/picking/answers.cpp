@@ -1,0 +1,116 @@
+// The answer fields. All of them show the default, let the user type over it, and show the outcome as a text.
+#include "enquiry/common/picking/answers.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "curses/curses.h"
+#include "display/client/client_styles.h"
+#include "lib/letter_case.h"
+#include "lib/scoped_value.h"
+#include "lib/site/message_texts.h"
+
+bool do_def, dontunder, sel_mouse;
+
+namespace {
+
+constexpr int last_answer_column = 77;
+
+struct answer_field {
+    di_window* window;
+    int row, column, width;
+    std::string text;  // the default, and then the answer
+    bool arrows_lead_on;
+
+    answer_field(di_window* in, int at_row, int at_column, int columns, std::string_view default_answer,
+                 bool with_down)
+        : window(in),
+          row(at_row),
+          column(at_column),
+          width(std::max(columns > 0 ? columns : last_answer_column - at_column, 1)),
+          text(default_answer),
+          arrows_lead_on(with_down) {}
+
+    int edit();
+    int ask();
+    void show() const {
+        disp_clear_area(window, row, column, 1, width, di_clear_all);
+        disp_text_sz(window, di_fld_left, row, column, text, width);
+    }
+};
+
+// One input: 0 when `text` is the answer, else the key that has ended it.
+int answer_field::edit() {
+    std::string buffer = text;
+    buffer.resize(static_cast<std::size_t>(width));
+    const scoped_value<std::uint8_t> mouse(x_mouse_allowed, sel_mouse);
+    const int result =
+        di_input_ex(window, di_fld_left | di_fld_underline, row, column, buffer, width, di_in_row_arrows);
+    if (result > 0) text = buffer.substr(0, static_cast<std::size_t>(result));
+    return std::min(result, 0);
+}
+
+int answer_field::ask() {
+    if (std::exchange(dontunder, false) || text.empty()) do_def = false;
+    while (!do_def) {
+        switch (const int key = edit()) {
+            case di_key_enter:
+            case di_key_cancel:
+            case di_key_previous: return key;
+            case di_key_timeout: return di_key_cancel;
+            case di_key_close:
+            case di_key_finish: do_def = !text.empty(); return 0;
+            case di_key_up:
+            case di_key_left: return di_key_up;
+            case di_key_down:
+            case di_key_right:
+                if (arrows_lead_on) return di_key_down;
+                break;
+            case di_key_mouse_select:
+                if (sel_mouse) return key;
+                break;
+            default: break;
+        }
+    }
+    return 0;
+}
+
+int give_answer(answer_field& field, int key, std::string& answer) {
+    field.show();
+    if (key < 0) return key;
+    answer = std::move(field.text);
+    return static_cast<int>(answer.size());
+}
+
+}  // namespace
+
+int getanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
+              std::string& answer) {
+    answer_field field(window, row, column, width, default_answer, false);
+    int key;
+    do key = field.ask();
+    while (key == 0 && field.text.empty());
+    if (key == di_key_up) field.text.clear();
+    return give_answer(field, key, answer);
+}
+
+int getdanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
+               std::string& answer) {
+    answer_field field(window, row, column, width, default_answer, true);
+    const int key = field.ask();
+    if (field.text.find_first_not_of(' ') == std::string::npos) field.text.clear();
+    return give_answer(field, key, answer);
+}
+
+int getyn(di_window* window, int row, int column, bool default_yes) {
+    for (;;) {
+        answer_field field(window, row, column, 1, default_yes ? "Y" : "N", true);
+        const int key = field.ask();
+        field.text = upper_case(field.text);
+        if (field.text == "Y" || field.text == "N") {
+            field.show();
+            return key < 0 ? key : field.text == "Y";
+        }
+        message_str(lang_trans(yes_or_no_text));
+    }
+}

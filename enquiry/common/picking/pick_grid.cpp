@@ -1,0 +1,104 @@
+// The cursor of the pick grid, and its page markers.
+#include "enquiry/common/picking/pick_grid.h"
+
+#include "curses/curses.h"
+
+namespace {
+
+constexpr int rows = pick_grid::rows;
+
+struct page_marker {
+    di_key key;
+    int column, last_column;
+    std::string_view label;
+
+    void show(di_window* window) const {
+        const int width = static_cast<int>(label.size());
+        activate_field(define_field(di_button_field, window, key, 0, 1, width, 0, column), label);
+    }
+    bool is_clicked(const di_window* window) const {
+        const int at = x_mouse_col - window->col;
+        return x_mouse_row == window->row && at >= column && at <= last_column;
+    }
+};
+constexpr page_marker back_marker{100, 69, 73, " <-- "}, forward_marker{101, 75, 79, " --> "};
+
+int line_of(const pick_grid& grid) {
+    return grid.current % rows;
+}
+
+bool has_item_below(const pick_grid& grid) {
+    return line_of(grid) < rows - 1 && grid.current + 1 < grid.count;
+}
+
+void turn_page(pick_grid& grid, int pages) {
+    grid.current = grid.first() + pages * pick_grid::page_size;
+}
+
+}  // namespace
+
+void up_o(pick_grid& grid) {
+    if (line_of(grid) > 0)
+        --grid.current;
+    else
+        while (has_item_below(grid)) ++grid.current;
+}
+
+void down_o(pick_grid& grid) {
+    grid.current += has_item_below(grid) ? 1 : -line_of(grid);
+}
+
+void left_o(pick_grid& grid) {
+    if (grid.on_the_right(grid.current)) {
+        grid.current -= rows;
+        return;
+    }
+    if (grid.current + rows < grid.count) grid.current += rows;
+    if (line_of(grid) > 0) --grid.current;
+}
+
+void right_o(pick_grid& grid) {
+    if (grid.on_the_right(grid.current)) {
+        grid.current -= rows;
+    } else if (grid.current + rows < grid.count) {
+        grid.current += rows;
+        return;
+    }
+    if (has_item_below(grid)) ++grid.current;
+}
+
+bool mouse_o(const di_window* window, pick_grid& grid) {
+    const int line = x_mouse_row - window->row - grid.first_row, column = x_mouse_col - window->col;
+    if (line < 0 || line >= rows || column < 0 || column >= 2 * grid.column_distance) return false;
+    const int item = grid.first() + column / grid.column_distance * rows + line;
+    if (item >= grid.count) return false;
+    grid.current = item;
+    return true;
+}
+
+bool steer_grid(const di_window* window, pick_grid& grid, int key) {
+    const bool right = grid.on_the_right(grid.current);
+    switch (key) {
+        case di_key_up: up_o(grid); break;
+        case di_key_down: down_o(grid); break;
+        case di_key_left: !right&& grid.has_page_before() ? turn_page(grid, -1) : left_o(grid); break;
+        case di_key_right: right&& grid.has_page_after() ? turn_page(grid, 1) : right_o(grid); break;
+        case di_key_mouse_select:
+            if (back_marker.is_clicked(window) && grid.has_page_before())
+                turn_page(grid, -1);
+            else if (forward_marker.is_clicked(window) && grid.has_page_after())
+                turn_page(grid, 1);
+            else
+                mouse_o(window, grid);
+            break;
+        default: return false;
+    }
+    return true;
+}
+
+void show_page_markers(di_window* window, const pick_grid& grid) {
+    disp_clear_area(window, 0, back_marker.column, 1, forward_marker.last_column - back_marker.column + 1,
+                    di_clear_all);
+    if (grid.has_page_before()) back_marker.show(window);
+    if (grid.has_page_after()) forward_marker.show(window);
+}
