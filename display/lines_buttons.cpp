@@ -278,6 +278,7 @@ int di_curses_button(di_window* window, di_key current) {
     x_mouse_allowed = mouse_before;
     if (key == di_key_mouse_select) {
         key = di_key_field_clicked;
+        x_field_id = 0;  // or a click beside the buttons would press the one that was clicked last
         for (auto& field : window->fields)
             if (field->type == di_button_field && mouse_is_on(field.get())) x_field_id = field->key;
     }

@@ -3,6 +3,7 @@
 #include "display/widgets/menus.h"
 
 #include "display/internal.h"
+#include "display/widgets/letter_menu.h"
 #include "display/widgets/menu_buttons.h"
 #include "display/widgets/moves.h"
 
@@ -157,8 +158,8 @@ int di_get_option(di_window* window, std::span<menu_button> table, int current, 
     }
 }
 
-int di_get_mode_arrow(di_window* window, std::span<menu_button> table, int current, bool draw,
-                      int button_width) {
+static int choose_beside_arrows(di_window* window, std::span<menu_button> table, int current, bool draw,
+                                int button_width, std::string_view letters) {
     if (!window && !(window = di_get_std_win())) return di_key_cancel;
     selection menu{window, table, current, true, button_width};
     if (!start_at(menu, current)) return di_key_cancel;
@@ -197,7 +198,18 @@ int di_get_mode_arrow(di_window* window, std::span<menu_button> table, int curre
             default:
                 if (const int found = find_hot_letter(menu.places(), -1, key).first; found >= 0)
                     return menu.choose(found);
+                if (key > 0 && letters.find(static_cast<char>(key)) != letters.npos) return key;
                 disp_beep();
         }
     }
+}
+
+int di_get_mode_arrow(di_window* window, std::span<menu_button> table, int current, bool draw,
+                      int button_width) {
+    return choose_beside_arrows(window, table, current, draw, button_width, {});
+}
+
+int di_get_mode_or_letter(di_window* window, std::span<menu_button> table, bool draw,
+                          std::string_view letters) {
+    return choose_beside_arrows(window, table, 0, draw, 0, letters);
 }

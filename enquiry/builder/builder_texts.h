@@ -6,6 +6,19 @@
 namespace zorenq {
 
 enum class builder_text {
+    // Of the libraries' own
+    yes_label = 4,
+    no_label = 5,
+    cancel_label = 7,
+    remove_label = 10,
+    find_label = 11,
+    next_screen_label = 14,
+    previous_screen_label = 15,
+    select_label = 17,
+    directory_label = 18,
+    type_label = 19,
+    next_screen_hint = 1014,
+    previous_screen_hint = 1015,
 #define BUILDER_TEXT(name, number, text) name = number,
 #include "enquiry/builder/builder_texts.inc"
 #undef BUILDER_TEXT

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string_view>
-#include <vector>
 
 #include "enquiry/common/picking/dictionary_lists.h"
 
@@ -15,10 +14,7 @@ enum class view_mode { fields, aliases };
 // when the enquiry has a selected field afterwards.
 bool view(view_start start, view_mode mode = view_mode::fields);
 
-// The fields that the field browser shows now, or showed last.
-const std::vector<browse_field>& browsed_fields();
-
 // Shows the documentation of an object or a field, or a field's validations, page by page.
-void show_val(documentation_kind kind, std::string_view name);
+void show_val(documentation_kind kind, std::string_view name, int dictionary = -1);
 
 }  // namespace zorenq

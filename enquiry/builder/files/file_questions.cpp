@@ -1,0 +1,148 @@
+// The questions that begin a new enquiry, the one of Find, and the confirmation box.
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "enquiry/builder/files/files.h"
+#include "enquiry/builder/files/name_list.h"
+#include "enquiry/builder/program/program.h"
+#include "enquiry/common/picking/answers.h"
+#include "lib/letter_case.h"
+#include "lib/new_file.h"
+
+namespace zorenq {
+
+namespace {
+
+using enum builder_text;
+
+constexpr std::size_t longest_file_name = 14;
+constexpr int heading_column = 31, name_row = 3, question_row = 5, answer_column = 38;
+
+bool exists(const std::string& path) {
+    return ::access(path.c_str(), F_OK) == 0;
+}
+
+// None, after a message, when it can't be an enquiry's.
+std::optional<std::string> path_for(std::string name) {
+    if (base_name(name).find('.') == std::string::npos) name += enquiry_extension;
+    const std::string path =
+        base_name(name) == name ? make_absolute_file(builder.query_directory, name) : name;
+    if (!path.ends_with(enquiry_extension))
+        message("%s '%s'", text_of(extension_must_be), std::string(enquiry_extension).c_str());
+    else if (!exists(path) && base_name(path).size() > longest_file_name)
+        message_str(text_of(file_name_too_long));
+    else
+        return path;
+    return std::nullopt;
+}
+
+bool may_write(const std::string& path) {
+    if (exists(path)) return ::access(path.c_str(), W_OK) == 0;
+    const std::string directory = std::filesystem::path(path).parent_path();
+    return ::access(directory.empty() ? "." : directory.c_str(), W_OK | X_OK) == 0;
+}
+
+void ask_on_row(di_window* window, int column, std::string_view question) {
+    disp_clear_area(window, question_row, 1, 1, window->width - 2, di_clear_all);
+    disp_text(window, 0, question_row, column, question);
+}
+
+// Asks whether to, and for the comment. Nothing is written before the last answer, so that going back to the
+// name leaves an old file whole.
+bool create(di_window* window, const std::string& path) {
+    const bool is_new = !exists(path);
+    ask_on_row(window, is_new ? 2 : 7, text_of(is_new ? create_question : overwrite_question));
+    if (getyn(window, question_row, answer_column, is_new) != 1) return false;
+    if (may_write(path)) {
+        ask_on_row(window, 2, text_of(file_comment_prompt));
+        std::string comment;
+        if (getdanswer(window, question_row, 12, 0, "", comment) == di_key_up || must_backout) return false;
+        if (!comment.empty()) comment = (comment.starts_with("//") ? "" : "//") + comment + '\n';
+        if (replace_file(path, comment)) return true;
+    }
+    message("%s '%s'", text_of(cant_create_file), path.c_str());
+    return false;
+}
+
+}  // namespace
+
+std::optional<std::string> askfile(std::string_view preset) {
+    std::string name(base_name(preset));
+    if (const std::size_t length = preset.size() - name.size(); length > 0)
+        builder.query_directory = preset.substr(0, std::max<std::size_t>(length - 1, 1));
+    const window_owner window = open_wide_window(7, 16);
+    if (!window) return std::nullopt;
+    disp_text(window.get(), title_look, 1, heading_column, text_of(addition_heading));
+    disp_text(window.get(), 0, name_row, 5, text_of(file_name_prompt));
+    for (;;) {
+        ask_on_row(window.get(), 2, "");
+        do_def = false;
+        const int result = getanswer(window.get(), name_row, answer_column, 0, name, name);
+        if (result == di_key_up) continue;
+        if (result < 0) return std::nullopt;
+        const auto path = path_for(std::string(trimmed(name)));
+        const bool created = path && create(window.get(), *path);
+        do_def = false;
+        if (created) return path;
+    }
+}
+
+statement_kind ask_type_enquiry() {
+    constexpr int rows = 6;
+    const window_owner window = open_wide_window(rows, 17);
+    if (!window) return statement_kind::none;
+    disp_box(window.get(), 0, 0, 0, rows, window->width);
+    disp_text(window.get(), title_look, 1, heading_column, text_of(addition_heading));
+    disp_text(window.get(), 0, 3, 2, text_of(kind_question));
+    for (;;) {
+        std::string answer;
+        do_def = false;
+        const int result = getdanswer(window.get(), 3, 69, 1, "S", answer);
+        do_def = false;
+        if (result == di_key_up || result == di_key_down) continue;
+        if (result <= 0) return statement_kind::none;
+        switch (lower_case(answer)[0]) {
+            case 's': return statement_kind::select;
+            case 'u': return statement_kind::update;
+            case 'i': return statement_kind::insert;
+            case 'd': return statement_kind::remove;
+            default: message_str(text_of(kind_letters));
+        }
+    }
+}
+
+std::optional<std::string> ask_name_to_find(std::string_view prompt) {
+    constexpr int rows = 5;
+    const window_owner window = open_wide_window(rows, 18);
+    if (!window) return std::nullopt;
+    disp_box(window.get(), 0, 0, 0, rows, window->width);
+    disp_text(window.get(), 0, 2, 2, prompt);
+    std::string name;
+    if (getdanswer(window.get(), 2, 11, 0, "", name) <= 0) return std::nullopt;
+    return name;
+}
+
+int confirm(std::string_view text, bool yes_preselected) {
+    constexpr int least_columns = 24, margin = 2, button_row = 3;
+    enum { yes_button, no_button };
+    stop_exit_all();
+    const int columns =
+        std::min(std::max(static_cast<int>(text.size()) + 2 * margin, least_columns), DISP_COLS);
+    const window_owner window = open_builder_window(5, columns, 9, (DISP_COLS - columns) / 2);
+    if (!window) return confirm_cancel;
+    disp_text(window.get(), 0, 1, margin, text);
+    const auto button = [](std::int16_t column, builder_text label, builder_text help) {
+        return menu_button{button_row, column, static_cast<int>(label), static_cast<int>(help)};
+    };
+    menu_button buttons[] = {button(2, yes_label, yes_help), button(9, no_label, no_help),
+                             button(15, cancel_label, cancel_help)};
+    int choice = di_get_mode(window.get(), buttons, yes_preselected ? yes_button : no_button, true, 0);
+    while (choice == di_key_up || choice == di_key_down || choice == di_key_mouse_select ||
+           choice == di_key_lookup)
+        choice = di_get_mode(window.get(), buttons, current_menu_opt, false, 0);
+    return choice == yes_button ? confirm_yes : choice == no_button ? confirm_no : confirm_cancel;
+}
+
+}  // namespace zorenq
