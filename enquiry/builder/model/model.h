@@ -29,6 +29,7 @@ struct enq_object {
     // The target of an insert that is not read from. Whoever picks a value from it clears this; it is left
     // out of the from list while there is another object.
     bool only_target = false;
+    int from_place = 0;  // of such a target that is read from: how many objects stand before it
 
     const std::string& dictionary_name() const { return object.empty() ? name : object; }
 };
@@ -38,6 +39,8 @@ struct enq_field;
 struct enq_field_ref {
     enq_field* field = nullptr;
     std::string prefix{};  // as the file had it; when empty the field's own is written
+    bool bare = false;     // but not here: a name that "*" covers joins its objects when it has no prefix
+    bool whole = false;    // the file had an array without a subscript
 };
 using field_refs = std::vector<enq_field_ref>;
 
@@ -56,6 +59,11 @@ struct enq_field {
     bool target = false;    // a field of the object that an insert fills
     int place = 0;          // among the values of an update or insert as read; those with 0 are written last
 
+    // The item "object.*" that the field came from, and the number of its nodes, when the statement needs it
+    // written in that form: it names one of the fields without a prefix elsewhere.
+    std::string star;
+    int star_nodes = 0;
+
     text_lines expression;
     std::string calculation_name;  // what an insert's select part calls the value
     std::string prompt, help;      // without quotes
@@ -73,7 +81,7 @@ struct enq_field {
 
     bool is_input() const { return !prompt.empty(); }
     bool is_calculation() const { return !is_input() && !expression.empty(); }
-    bool is_unnamed() const { return !name.empty() && name[0] >= '0' && name[0] <= '9'; }
+    bool is_unnamed() const { return !name.empty() && name.find_first_not_of("0123456789") == name.npos; }
     const std::string& qualifier() const {
         return alias_qualifier.empty() ? object_qualifier : alias_qualifier;
     }
@@ -132,6 +140,14 @@ void set_insert_target(std::string_view object);
 // this qualifier, or unselected. Targets of an insert are never found. `select` selects all occurrences.
 enq_field& add_field(std::string_view name, std::string_view qualifier, bool select,
                      int dictionary = any_dictionary);
+// Appends a node for each occurrence of `form`; the first of them.
+enq_field& append_field(field_list& list, enq_field form);
+// Name, type and size of a field from the dictionary; a blank type when that doesn't have it.
+enq_field dictionary_field(std::string_view name, int dictionary = any_dictionary);
+// The same for all fields of an object, in record order; none when there is no such object.
+std::optional<std::vector<enq_field>> dictionary_fields(std::string_view object);
+// The dictionary that has the object, or `any_dictionary`.
+int dictionary_of(std::string_view object);
 // Selects all fields of a dictionary object.
 void loadfields(std::string_view object);
 // Takes out all occurrences, and every reference to them.

@@ -1,0 +1,205 @@
+// The operands that an enquiry adds to the expression reader: fields, INPUT, and sub-selects. A sub-select is
+// only text: nothing of it goes into the model.
+#include <algorithm>
+
+#include "enquiry/builder/model/reading.h"
+#include "lib/scoped_value.h"
+#include "lib/values/value_format.h"
+
+namespace zorenq {
+
+expression_notes notes;
+
+// --- fields ---
+
+static operand_size size_of_field(std::string_view name) {
+    const std::size_t dot = name.find('.');
+    if (dot == name.npos) notes.bare_names.emplace(name.substr(0, longest_name));
+    const auto size_of = [](const enq_field& field) {
+        return operand_size{field.desc, field.type == 'D' || field.type == 'T' ? field.type : 'N'};
+    };
+    const enq_field* const known = getfield(name, selected_items());
+    return known ? size_of(*known) : size_of(dictionary_field(name.substr(dot + 1)));
+}
+
+// --- INPUT ---
+
+static char input_type_of(word_id id) {
+    switch (id) {
+        case kw_alpha: return 'A';
+        case kw_string: return 'S';
+        case kw_date: return 'D';
+        case kw_time: return 'T';
+        case kw_money: return '1';
+        case kw_numeric: return 'N';
+        default: return 0;
+    }
+}
+
+static void size_input(expression_size& size, char type) {
+    constexpr int digits = 8;
+    const bool is_amount = type == '1' || type == 'N';
+    size.type = type;
+    size.is_signed |= is_amount;
+    if (type == 'A' || type == 'S')
+        size.alphasize = std::max(size.alphasize, 1);
+    else
+        size.ints = std::max(size.ints, is_amount ? digits - size.decs : digits);
+}
+
+// "[is] TEXT" behind HELP or PROMPT.
+static std::string input_text(expression_reader& reader, std::string_view lead) {
+    take_is();
+    if (peek_word() != w_string) {
+        fault(builder_text::input_needs_prompt);
+        return {};
+    }
+    getword();
+    reader.copy(lead);
+    reader.copy_word();
+    return unquoted(word);
+}
+
+static void justify_clause(expression_reader& reader, input_clauses& input) {
+    constexpr double longest = 32767;
+    if (peek_word() != w_number) return void(fault(builder_text::justify_needs_length));
+    getword();
+    reader.copy_word();
+    if (word_num < 1 || word_num > longest) return void(fault(ce_numeric_value_invalid));
+    input.justify = static_cast<int>(word_num);
+}
+
+static void putinput(expression_reader& reader) {
+    input_clauses input;
+    reader.copy_word();
+    for (;;) {
+        const word_id clause = peek_word();
+        const char type = input_type_of(clause);
+        const bool is_case = clause == kw_upper_case || clause == kw_lower_case;
+        if (!type && !is_case && clause != kw_justify && clause != kw_help) break;
+        getword();
+        if (clause == kw_help) {
+            input.help = input_text(reader, "help is ");
+            continue;
+        }
+        reader.copy_word();
+        if (is_case)
+            input.input_case = clause == kw_upper_case ? letter_case::upper : letter_case::lower;
+        else if (clause == kw_justify)
+            justify_clause(reader, input);
+        else if (input.type)
+            fault(builder_text::duplicate_input_clause);
+        else
+            size_input(reader.size, input.type = type);
+    }
+    skip_word(kw_prompt);
+    input.prompt = input_text(reader, "prompt is ");
+    notes.input = std::move(input);
+}
+
+// --- sub-selects ---
+
+static bool copied(expression_reader& reader, word_id id) {
+    if (!skip_word(id)) return false;
+    reader.copy_word();
+    return true;
+}
+
+static bool copy_from_list(expression_reader& reader) {
+    if (!copied(reader, kw_from)) return fault(builder_text::from_expected);
+    do {
+        if (!copied(reader, kw_optional)) copied(reader, kw_outer);
+        if (!copied(reader, w_name) || (copied(reader, kw_equal) && !copied(reader, w_name)))
+            return fault(ce_object_name_expected);
+    } while (!(peek_word() & endstat) && wordid != kw_right_paren);
+    return true;
+}
+
+static bool copy_clause(expression_reader& reader) {
+    if (copied(reader, kw_where) || copied(reader, kw_having)) return reader.read();
+    if (!copied(reader, kw_group)) return fault(wordid == kw_order ? ce_clause_invalid : ce_statement_unknown);
+    copied(reader, kw_by);
+    do {
+        if (!copied(reader, w_name)) return fault(ce_field_name_expected);
+        if (!reader.read_subscript()) return false;
+    } while (next_is(w_name));
+    return true;
+}
+
+// The value is as wide as the select list.
+static bool proc_select(expression_reader& reader) {
+    if (reader.brackets() == 0) fault(builder_text::sub_query_needs_brackets);
+    const scoped_value sets(reader.in_allowed, true), aggregates(reader.in_aggregate, false);
+    const scoped_value own_names(notes.bare_names);
+    reader.copy_word();
+    consume();
+    copied(reader, kw_distinct);
+    if (!copied(reader, kw_star)) {
+        do {
+            if (!reader.read()) return false;
+        } while (!(peek_word() & endstat) && wordid != kw_right_paren);
+    }
+    const scoped_value of_select_list(reader.size);
+    if (!copy_from_list(reader)) return false;
+    while (peek_word() != kw_right_paren && wordid != kw_format && wordid != w_end)
+        if (!copy_clause(reader)) return false;
+    return true;
+}
+
+// --- the host ---
+
+static std::optional<bool> enquiry_operand(expression_reader& reader) {
+    switch (wordid) {
+        case kw_input: putinput(reader); return true;
+        case kw_select: return proc_select(reader);
+        case kw_exists:
+        case kw_any:
+        case kw_all: reader.copy_word(); return reader.read();
+        default: return std::nullopt;
+    }
+}
+
+expression_reader new_expression() {
+    static constexpr expression_host host{
+        .field = size_of_field,
+        .function = size_of_function,
+        .operand = enquiry_operand,
+        .fault = [](int compile_error) { fault(compile_error); },
+        .ends_early = [] { fault(builder_text::end_in_expression); },
+    };
+    notes.input.reset();
+    return expression_reader(host);
+}
+
+static field_desc desc_of(const expression_size& size) {
+    constexpr int most_digits = 18;
+    if (!size.numeric()) return static_cast<field_desc>(std::max(size.alphasize, 1));
+    const int decs = std::min(size.decs, most_digits);
+    return make_desc(fd_binary | fd_signed, std::min(size.ints + (size.terms > 1), most_digits - decs), decs);
+}
+
+// An INPUT without a type takes that of the field that it is stored in.
+static char type_for(const enq_field& field) {
+    if (field.desc == 0) return 'N';
+    if (!is_numeric(field.desc)) return 'A';
+    return field.type == 'D' || field.type == 'T' || field.type == '1' ? field.type : 'N';
+}
+
+void take_value(enq_field& field, const expression_reader& value) {
+    const bool is_input =
+        notes.input && !notes.input->prompt.empty() && value.size.terms == 1 && !value.size.has_string;
+    if (is_input) {
+        field.type = notes.input->type ? notes.input->type : type_for(field);
+        field.prompt = notes.input->prompt;
+        field.help = notes.input->help;
+        field.input_case = notes.input->input_case;
+        field.justify = notes.input->justify;
+    } else {
+        field.type = value.size.type;
+        field.expression = value.lines;
+    }
+    field.desc = desc_of(value.size);
+    field.display_size = dispsize(field.desc, field.type);
+}
+
+}  // namespace zorenq

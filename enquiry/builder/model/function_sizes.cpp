@@ -1,0 +1,102 @@
+// How wide the results of the built-in functions are taken to be when a list is laid out.
+#include <algorithm>
+
+#include "enquiry/builder/model/reading.h"
+
+namespace zorenq {
+
+static constexpr struct function_size {
+    word_id function;
+    operand_size result;
+} function_sizes[] = {
+    {kw_a_and, {signed_float_desc(8, 6), 'N'}},
+    {kw_abs, {float_desc(8, 6), 'N'}},
+    {kw_add_month, {float_desc(4), 'D'}},
+    {kw_a_not, {signed_float_desc(8, 6), 'N'}},
+    {kw_a_or, {signed_float_desc(8, 6), 'N'}},
+    {kw_asc, {float_desc(4), 'N'}},
+    {kw_ascii_char, {1, 'A'}},
+    {kw_average, {signed_float_desc(8, 6), 'N'}},
+    {kw_batch, {float_desc(1), 'N'}},
+    {kw_cd, {float_desc(1), 'N'}},
+    {kw_char, {20, 'A'}},
+    {kw_col_no, {float_desc(4), 'N'}},
+    {kw_concat, {40, 'A'}},
+    {kw_count, {float_desc(8), 'N'}},
+    {kw_date2julian, {float_desc(4), 'D'}},
+    {kw_day, {float_desc(2), 'N'}},
+    {kw_day_name, {10, 'A'}},
+    {kw_days_in_month, {float_desc(2), 'N'}},
+    {kw_diary, {float_desc(1), 'N'}},
+    {kw_dir, {40, 'A'}},
+    {kw_dow, {float_desc(1), 'N'}},
+    {kw_escape, {float_desc(1), 'N'}},
+    {kw_finish_dir_search, {float_desc(1), 'N'}},
+    {kw_file_status, {float_desc(4), 'N'}},
+    {kw_fraction, {signed_float_desc(0, 10), 'N'}},
+    {kw_fstr, {20, 'A'}},
+    {kw_get_env, {40, 'A'}},
+    {kw_get_param, {40, 'A'}},
+    {kw_gid, {float_desc(4), 'N'}},
+    {kw_max_value, {0, 'N', 1}},
+    {kw_idx, {0, 'N', 2}},
+    {kw_integer, {signed_float_desc(10), 'N'}},
+    {kw_julian2date, {11, 'A'}},
+    {kw_julian, {float_desc(4), 'D'}},
+    {kw_leap_year, {float_desc(1), 'N'}},
+    {kw_left_justify, {40, 'A'}},
+    {kw_line_no, {float_desc(4), 'N'}},
+    {kw_login_id, {20, 'A'}},
+    {kw_lower_case, {40, 'A'}},
+    {kw_min_value, {0, 'N', 1}},
+    {kw_l_shift, {signed_float_desc(8, 6), 'N'}},
+    {kw_mail, {float_desc(1), 'N'}},
+    {kw_max, {signed_float_desc(8, 6), 'N', 1}},
+    {kw_max_screen_columns, {float_desc(4), 'N'}},
+    {kw_max_screen_lines, {float_desc(4), 'N'}},
+    {kw_min, {signed_float_desc(8, 6), 'N', 1}},
+    {kw_mode_name, {20, 'A'}},
+    {kw_month, {float_desc(2), 'N'}},
+    {kw_month_name, {10, 'A'}},
+    {kw_next_dir_entry, {40, 'A'}},
+    {kw_num, {signed_float_desc(10, 6), 'N'}},
+    {kw_occurance, {float_desc(4), 'N'}},
+    {kw_page_no, {float_desc(4), 'N'}},
+    {kw_pattern, {float_desc(1), 'N'}},
+    {kw_param_cnt, {float_desc(4), 'N'}},
+    {kw_pid, {float_desc(4), 'N'}},
+    {kw_power_of, {signed_float_desc(8, 6), 'N'}},
+    {kw_reserved, {float_desc(4), 'N'}},
+    {kw_justify, {40, 'A'}},
+    {kw_row_no, {float_desc(4), 'N'}},
+    {kw_r_shift, {signed_float_desc(8, 6), 'N'}},
+    {kw_screen_mode, {signed_float_desc(8), 'N'}},
+    {kw_search, {signed_float_desc(8), 'N'}},
+    {kw_security_level, {float_desc(1), 'N'}},
+    {kw_size_of, {float_desc(4), 'N'}},
+    {kw_sleep, {float_desc(4), 'N'}},
+    {kw_spool_file_name, {40, 'S'}},
+    {kw_square_root, {signed_float_desc(8, 6), 'N'}},
+    {kw_start_dir_search, {float_desc(1), 'N'}},
+    {kw_str, {20, 'A'}},
+    {kw_string_length, {float_desc(4), 'N'}},
+    {kw_sub_string, {40, 'A'}},
+    {kw_sum, {signed_float_desc(8, 6), 'N'}},
+    {kw_sum_array, {signed_float_desc(8, 6), 'N'}},
+    {kw_system_time, {float_desc(8), 'T'}},
+    {kw_tod, {float_desc(8), 'T'}},
+    {kw_today, {float_desc(5), 'D'}},
+    {kw_tty, {float_desc(4), 'N'}},
+    {kw_uid, {float_desc(4), 'N'}},
+    {kw_upper_case, {40, 'A'}},
+    {kw_user_group, {1, 'A'}},
+    {kw_year, {float_desc(4), 'N'}},
+    {kw_zstr, {20, 'A'}},
+};
+
+operand_size size_of_function(word_id function) {
+    const auto* const found = std::ranges::find(function_sizes, function, &function_size::function);
+    return found == std::end(function_sizes) ? operand_size{} : found->result;
+}
+
+}  // namespace zorenq

@@ -1,0 +1,79 @@
+// What the parts of the reader share. Strings keep their quotes while it reads. Calls that return false or
+// null have reported an error.
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+
+#include "compiler/clauses.h"
+#include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/model/model.h"
+#include "enquiry/common/expression_text.h"
+
+namespace zorenq {
+
+// --- errors, about the current word unless another is given; all return false ---
+
+bool fault(int compile_error, std::string_view about = word);
+bool fault(builder_text text, std::string_view about = word);
+bool has_faults();
+
+// --- words ---
+
+inline word_id take_word() {
+    getword();
+    consume();
+    return wordid;
+}
+std::string unquoted(std::string_view text);
+bool is_list_word();  // the current word starts a clause of the list section
+
+// --- expressions ---
+
+struct input_clauses {
+    char type = 0;  // 0 when none is given
+    letter_case input_case = letter_case::as_typed;
+    int justify = 0;
+    std::string help, prompt;
+};
+
+// What the expressions that were read have left behind.
+struct expression_notes {
+    std::optional<input_clauses> input;  // the latest
+    std::set<std::string> bare_names;    // of fields without a prefix
+};
+extern expression_notes notes;
+
+expression_reader new_expression();
+operand_size size_of_function(word_id function);
+// Gives the field what was read: an input that stands alone, or else an expression.
+void take_value(enq_field& field, const expression_reader& value);
+
+// --- fields ---
+
+field_list& selected_items();  // `selfields` of an insert, else `fields`
+// Reads the subscript behind a field's name, if there is one.
+std::optional<enq_field_ref> read_occurrence(enq_field& first);
+// Reads the name of a selected field with its subscript.
+std::optional<enq_field_ref> read_field();
+bool read_fields(field_refs& list);  // one or more, which are appended
+
+// --- clauses; their first word is read ---
+
+bool do_select();
+bool do_insert();
+bool do_update();
+bool do_delete();
+bool do_where();
+bool dosort(bool descending_follows);
+void lst_parse();
+
+// Reads a union part into the model. Its words are also left in `union_source`, on their own source lines.
+void do_union();
+extern std::string union_source;
+
+// The value that an item of an insert's select part gives to its target.
+text_lines value_of_item(const enq_field& item);
+
+}  // namespace zorenq

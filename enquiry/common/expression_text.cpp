@@ -1,0 +1,214 @@
+// An expression is an operand and any number of operators with their operands. Precedence doesn't matter
+// here, since nothing is calculated.
+#include "enquiry/common/expression_text.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "compiler/clauses.h"
+#include "lib/scoped_value.h"
+
+static constexpr int deepest_nesting = 100, most_digits = 18;
+
+void expression_size::add(field_desc desc) {
+    if (is_numeric(desc)) {
+        ints = std::max(ints, integer_digits(desc));
+        decs = std::max(decs, decimals(desc));
+    } else {
+        alphasize = std::max<int>(alphasize, desc);
+    }
+}
+
+// --- the text ---
+
+void expression_reader::copy(std::string_view text, int line) {
+    if (lines.empty() || line != source_line || lines.back().size() + text.size() > line_width)
+        lines.emplace_back();
+    source_line = line;
+    lines.back() += text;
+}
+
+void expression_reader::copy_word() {
+    copy((gwflag & gw_translate ? "translate " : "") + word + ' ');
+}
+
+void expression_reader::remove_blank() {
+    if (!lines.empty() && lines.back().ends_with(' ')) lines.back().pop_back();
+}
+
+// --- operands ---
+
+bool expression_reader::closed_by(word_id bracket, int compile_error) {
+    if (getword() != bracket) {
+        host.fault(compile_error);
+        return false;
+    }
+    copy_word();
+    return true;
+}
+
+std::optional<int> expression_reader::read_subscript() {
+    if (!skip_word(kw_left_bracket)) return no_subscript;
+    remove_blank();
+    copy("[");
+    const scoped_value outer(size, expression_size{});
+    const scoped_value no_sets(in_allowed, false);
+    if (!read()) return std::nullopt;
+    remove_blank();
+    if (!closed_by(kw_right_bracket, ce_syntax)) return std::nullopt;
+    const bool is_whole = size.terms == 1 && size.numbers == 1 && size.decs == 0 && !size.has_string;
+    return is_whole && size.last_number >= 1 && size.last_number <= INT_MAX ? static_cast<int>(size.last_number)
+                                                                            : computed_subscript;
+}
+
+bool expression_reader::field(const std::string& name) {
+    const operand_size found = host.field(name);
+    ++size.terms;
+    size.add(found.desc);
+    size.add_type(found.type);
+    size.is_signed |= is_numeric(found.desc) && found.desc & fd_signed;
+    return read_subscript().has_value();
+}
+
+bool expression_reader::bracketed() {
+    copy("(");
+    const scoped_value inside(open_brackets, open_brackets + 1);
+    return read() && closed_by(kw_right_paren, ce_operator_invalid);
+}
+
+bool expression_reader::set() {
+    copy_word();
+    while (peek_word() != kw_right_brace && !ends_statement())
+        if (!operand()) return false;
+    return closed_by(kw_right_brace, ce_operator_invalid);
+}
+
+static bool is_aggregate(word_id function) {
+    return function == kw_average || function == kw_count || function == kw_max || function == kw_min ||
+           function == kw_sum;
+}
+
+static operand_size as_wide_as(const expression_size& widest) {
+    if (!widest.numeric()) return {static_cast<field_desc>(widest.alphasize), widest.type};
+    const int ints = std::min(widest.ints, most_digits), decs = std::min(widest.decs, most_digits - ints);
+    const bool is_signed = widest.type != 'D' && widest.type != 'T';
+    return {is_signed ? signed_float_desc(ints, decs) : float_desc(ints, decs), widest.type};
+}
+
+bool expression_reader::arguments(word_id function, operand_size& result) {
+    copy("(");
+    if (function == kw_count && skip_word(kw_star)) copy("*");
+    if (skip_word(kw_distinct)) copy_word();
+    const expression_size outer = size;
+    expression_size widest;
+    int count = 0;
+    while (peek_word() != kw_right_paren && !ends_statement()) {
+        size.ints = size.decs = size.alphasize = 0;
+        size.type = 'N';
+        if (!read()) return false;
+        if (++count < result.follows_from) continue;
+        widest.ints = std::max(widest.ints, size.ints);
+        widest.decs = std::max(widest.decs, size.decs);
+        widest.alphasize = std::max(widest.alphasize, size.alphasize);
+        widest.add_type(size.type);
+    }
+    size.ints = outer.ints;
+    size.decs = outer.decs;
+    size.alphasize = outer.alphasize;
+    size.type = outer.type;
+    if (result.follows_from > 0 && count >= result.follows_from) result = as_wide_as(widest);
+    remove_blank();
+    return closed_by(kw_right_paren, ce_operator_invalid);
+}
+
+bool expression_reader::function() {
+    const word_id id = wordid;
+    copy_word();
+    if (is_aggregate(id) && in_aggregate) {
+        host.fault(ce_aggregates_nested);
+        return false;
+    }
+    const scoped_value inside(in_aggregate, in_aggregate || is_aggregate(id));
+    operand_size result = host.function(id);
+    if (skip_word(kw_left_paren) && !arguments(id, result)) return false;
+    size.add(result.desc);
+    size.add_type(result.type);
+    return true;
+}
+
+// Of the current word, without the quotes that it may have kept.
+static field_desc string_length() {
+    const bool has_quotes = put_quote && word.size() >= 2 && (word[0] == '"' || word[0] == '\'');
+    return static_cast<field_desc>(has_quotes ? word.size() - 2 : word_desc);
+}
+
+bool expression_reader::operand() {
+    const scoped_value deeper(depth, depth + 1);
+    if (depth > deepest_nesting) return host.fault(ce_expression_too_complex), false;
+    switch (getword()) {
+        case w_name: copy_word(); return field(std::string(word));
+        case w_string:
+            copy_word();
+            size.has_string = true;
+            size.type = 'A';
+            size.add(string_length());
+            return true;
+        case w_number:
+            copy_word();
+            ++size.terms;
+            ++size.numbers;
+            size.last_number = word_num;
+            size.add(word_desc);
+            return true;
+        case w_end:
+        case w_comment: return host.ends_early(), false;
+        case kw_right_paren:
+        case kw_right_bracket:
+        case kw_right_brace: return host.fault(ce_expression_invalid), false;
+        default: break;
+    }
+    ++size.terms;
+    if (const std::optional<bool> goes_on = host.operand(*this)) return *goes_on;
+    if (ends_statement()) return host.ends_early(), false;
+    if (wordid & special) return function();
+    if (wordid == kw_left_paren) return bracketed();
+    if (wordid == kw_left_brace) return set();
+    copy_word();
+    size.is_signed |= wordid == kw_minus;
+    if (wordid == kw_minus || wordid == kw_not) return operand();
+    size.ints = std::max(size.ints, 1);
+    return true;
+}
+
+// --- operators ---
+
+static bool is_operator(word_id id) {
+    constexpr word_id operators[] = {kw_slash,      kw_equal, kw_greater_sign, kw_greater_equal, kw_less_sign,
+                                     kw_less_equal, kw_minus, kw_star,         kw_not_equal,     kw_plus,
+                                     kw_percent,    kw_or,    kw_between,      kw_like,          kw_and};
+    return std::ranges::count(operators, id) > 0;
+}
+
+bool expression_reader::operators() {
+    for (;;) {
+        const bool negated = skip_word(kw_not);
+        if (negated) copy_word();
+        if (!is_operator(peek_word()) && !(wordid == kw_in && in_allowed)) {
+            if (negated) host.fault(ce_operator_invalid);
+            return !negated;
+        }
+        getword();
+        ++size.terms;
+        copy_word();
+        if (!operand()) return false;
+    }
+}
+
+bool expression_reader::read() {
+    return operand() && operators();
+}
+
+bool expression_reader::read_behind(const std::string& name, int line) {
+    copy(name + ' ', line);
+    return field(name) && operators();
+}

@@ -1,0 +1,83 @@
+// Reads an expression without compiling it, for the programs that edit sources: checks its syntax, copies its
+// words with even spacing, and works out how wide its value is when shown. The words come from `getword`.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "language/scanner.h"
+#include "lib/values/field_desc.h"
+
+// The widest of what was met.
+struct expression_size {
+    char type = 'N';
+    int ints = 0, decs = 0, alphasize = 0;
+    bool is_signed = false;
+    int terms = 0;    // operands and operators, without strings
+    int numbers = 0;  // numeric literals
+    double last_number = 0;
+    bool has_string = false;
+
+    bool numeric() const { return ints > 0 || decs > 0; }
+    void add(field_desc desc);  // a numeric descriptor's digits, or an alpha length
+    void add_type(char letter) { type = letter == 'N' || letter == 0 ? type : letter; }
+};
+
+struct operand_size {
+    field_desc desc = 0;
+    char type = 'N';       // 'N' and 0 leave the expression's type as it is
+    int follows_from = 0;  // of a function: its result is as wide as its arguments from this one on, from 1
+};
+
+class expression_reader;
+
+struct expression_host {
+    operand_size (*field)(std::string_view name);
+    operand_size (*function)(word_id function);
+    // Sees each keyword that stands as an operand, before it is copied. None when it isn't the host's, else
+    // whether the expression goes on.
+    std::optional<bool> (*operand)(expression_reader& reader);
+    // Both are about the current word.
+    void (*fault)(int compile_error);
+    void (*ends_early)();
+};
+
+// Calls that return false have reported an error. The word behind what was read stays to be read.
+class expression_reader {
+  public:
+    static constexpr std::size_t line_width = 99;  // a longer line is continued before a word
+    static constexpr int no_subscript = 0, computed_subscript = -1;
+
+    explicit expression_reader(const expression_host& its_host) : host(its_host) {}
+
+    bool read();
+    // The rest of an expression whose first word, a field's name on that source line, is read already.
+    bool read_behind(const std::string& name, int line);
+    // The value when it is one whole number above 0. None after an error.
+    std::optional<int> read_subscript();
+
+    void copy(std::string_view text, int line = lineno);  // as it stands
+    void copy_word();                                     // the current one, and a blank
+    int brackets() const { return open_brackets; }
+
+    std::vector<std::string> lines;  // a new one starts where the source's does
+    expression_size size;
+    bool in_allowed = true;
+    bool in_aggregate = false;
+
+  private:
+    bool operand();
+    bool operators();
+    bool field(const std::string& name);
+    bool bracketed();
+    bool set();
+    bool function();
+    bool arguments(word_id function, operand_size& result);
+    bool closed_by(word_id bracket, int compile_error);
+    void remove_blank();
+
+    const expression_host& host;
+    int source_line = 0, open_brackets = 0, depth = 0;
+};
