@@ -24,7 +24,7 @@ static operand_size size_of_field(std::string_view name) {
 
 // --- INPUT ---
 
-static char input_type_of(word_id id) {
+char type_letter_of(word_id id) {
     switch (id) {
         case kw_alpha: return 'A';
         case kw_string: return 'S';
@@ -74,7 +74,7 @@ static void putinput(expression_reader& reader) {
     reader.copy_word();
     for (;;) {
         const word_id clause = peek_word();
-        const char type = input_type_of(clause);
+        const char type = type_letter_of(clause);
         const bool is_case = clause == kw_upper_case || clause == kw_lower_case;
         if (!type && !is_case && clause != kw_justify && clause != kw_help) break;
         getword();

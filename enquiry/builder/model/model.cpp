@@ -9,7 +9,7 @@
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "display/display.h"
 #include "enquiry/builder/builder_texts.h"
-#include "enquiry/common/exit_status.h"
+#include "enquiry/builder/program/program.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/values/value_format.h"
@@ -213,6 +213,10 @@ std::string make_sub(int occurrences, int occurrence) {
 
 std::string subscripted_name(const enq_field& field) {
     return field.name + make_sub(field.occurrences, field.occurrence);
+}
+
+std::string full_name(const enq_field& field) {
+    return field.qualifier() + (field.qualifier().empty() ? "" : ".") + subscripted_name(field);
 }
 
 std::string quoted(std::string_view text) {

@@ -162,6 +162,7 @@ std::string nextname();   // of the next unnamed expression
 std::string dummyname();  // "temp-field-N", the first that no field and no value of an insert is called
 std::string make_sub(int occurrences, int occurrence);  // "[3]", or nothing for a plain field
 std::string subscripted_name(const enq_field& field);   // "sales[3]"
+std::string full_name(const enq_field& field);          // "c.sales[3]"
 
 // In double quotes, or in single ones when it holds a double quote.
 std::string quoted(std::string_view text);

@@ -141,17 +141,25 @@ bool union_parts_are_sound(std::string_view source_name) {
 
 // --- errors and words ---
 
+static bool is_comment(std::string_view about) {
+    return wordid == w_comment && about.data() == word.data();
+}
+
 // The word is copied, or the report would blame the one before a word that waits to be read again.
-bool fault(builder_text text, std::string_view about) {
-    if (wordid == w_comment && about.data() == word.data()) text = builder_text::comments_only_at_start;
+bool fault(const std::string& text, std::string_view about) {
+    const std::string said = is_comment(about) ? text_of(builder_text::comments_only_at_start) : text;
     const std::string blamed(about);
-    if (reports_wanted == error_reports::boxes) dispmsg("%s - %s", text_of(text), blamed.c_str());
-    err_msg(text_of(text), blamed);
+    if (reports_wanted == error_reports::boxes) dispmsg("%s - %s", said.c_str(), blamed.c_str());
+    err_msg(said, blamed);
     return false;
 }
 
+bool fault(builder_text text, std::string_view about) {
+    return fault(text_of(text), about);
+}
+
 bool fault(int compile_error, std::string_view about) {
-    if (wordid == w_comment && about.data() == word.data()) return fault(builder_text::comments_only_at_start);
+    if (is_comment(about)) return fault(builder_text::comments_only_at_start);
     outerr_ex(compile_error, std::string(about));
     return false;
 }

@@ -17,6 +17,7 @@ namespace zorenq {
 
 bool fault(int compile_error, std::string_view about = word);
 bool fault(builder_text text, std::string_view about = word);
+bool fault(const std::string& text, std::string_view about = word);
 bool has_faults();
 
 // --- words ---
@@ -28,6 +29,7 @@ inline word_id take_word() {
 }
 std::string unquoted(std::string_view text);
 bool is_list_word();  // the current word starts a clause of the list section
+char type_letter_of(word_id type_word);  // 0 for any other word
 
 // --- expressions ---
 
@@ -72,8 +74,5 @@ void lst_parse();
 // Reads a union part into the model. Its words are also left in `union_source`, on their own source lines.
 void do_union();
 extern std::string union_source;
-
-// The value that an item of an insert's select part gives to its target.
-text_lines value_of_item(const enq_field& item);
 
 }  // namespace zorenq

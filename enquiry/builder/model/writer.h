@@ -1,11 +1,12 @@
-// Turns the model into the text of an enquiry file.
+// Turns the model into the text of an enquiry file. What refers to a field that is no longer selected is left
+// out, and so is a field of an update or insert that has no value: the file could not be read with them.
 #pragma once
 
 #include <string>
 
 namespace zorenq {
 
-// An enquiry without objects is its comments alone. Inputs of an insert that have no name get one.
+// An enquiry without objects is its comments alone. Values of an insert that need a name get one.
 std::string enquiry_text();
 
 // Replaces the file. False after the message "Can't overwrite": the old file is whole then.
