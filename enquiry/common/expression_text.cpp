@@ -57,8 +57,9 @@ std::optional<int> expression_reader::read_subscript() {
     remove_blank();
     if (!closed_by(kw_right_bracket, ce_syntax)) return std::nullopt;
     const bool is_whole = size.terms == 1 && size.numbers == 1 && size.decs == 0 && !size.has_string;
-    return is_whole && size.last_number >= 1 && size.last_number <= INT_MAX ? static_cast<int>(size.last_number)
-                                                                            : computed_subscript;
+    return is_whole && size.last_number >= 1 && size.last_number <= INT_MAX
+               ? static_cast<int>(size.last_number)
+               : computed_subscript;
 }
 
 bool expression_reader::field(const std::string& name) {

@@ -34,7 +34,8 @@ static bool assignment(int place) {
     const std::size_t dot = written.find('.');
     if (dot == 0 || dot + 1 == written.size()) return fault(ce_field_name_expected);
     const std::string prefix = written.substr(0, dot == written.npos ? 0 : dot);
-    const std::optional<enq_field_ref> ref = read_occurrence(add_field(written.substr(dot + 1), prefix, false));
+    const std::optional<enq_field_ref> ref =
+        read_occurrence(add_field(written.substr(dot + 1), prefix, false));
     if (!ref) return false;
     if (ref->field->selected) return fault(ce_clause_duplicate, written);
     if (!skip_word(kw_equal)) return fault(ce_statement_unknown);

@@ -117,7 +117,8 @@ static bool copy_from_list(expression_reader& reader) {
 
 static bool copy_clause(expression_reader& reader) {
     if (copied(reader, kw_where) || copied(reader, kw_having)) return reader.read();
-    if (!copied(reader, kw_group)) return fault(wordid == kw_order ? ce_clause_invalid : ce_statement_unknown);
+    if (!copied(reader, kw_group))
+        return fault(wordid == kw_order ? ce_clause_invalid : ce_statement_unknown);
     copied(reader, kw_by);
     do {
         if (!copied(reader, w_name)) return fault(ce_field_name_expected);

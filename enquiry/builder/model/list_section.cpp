@@ -19,7 +19,8 @@ static bool expect(word_id id, int compile_error = ce_syntax) {
 
 static bool read_digits(std::string& digits) {
     constexpr std::size_t most_digits = 9;
-    if (peek_word() != w_number || word.find_first_not_of("0123456789") != word.npos || word.size() > most_digits)
+    if (peek_word() != w_number || word.find_first_not_of("0123456789") != word.npos ||
+        word.size() > most_digits)
         return fault(ce_numeric_value_invalid);
     digits = word;
     consume();
@@ -34,7 +35,8 @@ static bool read_picture(std::string& text, picture_form& form) {
     } while (getword() == kw_is);
     text = word;
     map2lower(text);
-    return (!ends_statement() && wordid != w_comment && picture(text, form) >= 0) || fault(ce_picture_invalid);
+    return (!ends_statement() && wordid != w_comment && picture(text, form) >= 0) ||
+           fault(ce_picture_invalid);
 }
 
 // --- title and label lines ---
@@ -103,7 +105,7 @@ static enq_field* field_behind(word_id optional_word) {
     return ref ? ref->field : nullptr;
 }
 
-static bool mark_fields(bool enq_field::* mark) {
+static bool mark_fields(bool enq_field::*mark) {
     field_refs named;
     if (!read_fields(named)) return false;
     for (const enq_field_ref& ref : named) ref.field->*mark = true;
@@ -123,7 +125,8 @@ static bool doorder() {
     field_refs named;
     if (!read_fields(named)) return false;
     for (const enq_field_ref& ref : named)
-        if (std::ranges::count(enq.fldorder, ref.field, &enq_field_ref::field) == 0) enq.fldorder.push_back(ref);
+        if (std::ranges::count(enq.fldorder, ref.field, &enq_field_ref::field) == 0)
+            enq.fldorder.push_back(ref);
     return true;
 }
 

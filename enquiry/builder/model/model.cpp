@@ -141,8 +141,8 @@ enq_field& add_field(std::string_view name, std::string_view qualifier, bool sel
             return field.name == name && field.occurrence == 1 && !field.target && fits(field);
         });
     };
-    auto known =
-        first_that([&](const enq_field& field) { return qualifier.empty() || field.qualifier() == qualifier; });
+    auto known = first_that(
+        [&](const enq_field& field) { return qualifier.empty() || field.qualifier() == qualifier; });
     if (known == enq.fields.end()) known = first_that([](const enq_field& field) { return !field.selected; });
     enq_field& first =
         known != enq.fields.end() ? *known : append_field(enq.fields, dictionary_field(name, dictionary));

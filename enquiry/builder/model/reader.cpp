@@ -59,8 +59,8 @@ void open_source(std::string_view name, std::string text) {
     gw_nextline = next_source_line;
     source = {.text = std::move(text)};
     notes = {};
-    set_word_classes({enquiry_classes.endstat, enquiry_classes.endclause,
-                      enquiry_classes.special | spl_classes.special});
+    set_word_classes(
+        {enquiry_classes.endstat, enquiry_classes.endclause, enquiry_classes.special | spl_classes.special});
 }
 
 // While it lives, the scanner and the reports of errors are the reader's.
@@ -68,7 +68,8 @@ struct reader_at_work {
     explicit reader_at_work(error_reports reports)
         : wanted(reports_wanted, reports),
           short_form(one_line_error, reports != error_reports::listed),
-          printer(err_print, reports == error_reports::listed ? err_print : [](std::string_view) {}) {}
+          printer(
+              err_print, reports == error_reports::listed ? err_print : [](std::string_view) {}) {}
 
     scoped_value<error_reports> wanted;
     scoped_value<bool> short_form;

@@ -28,7 +28,7 @@ inline word_id take_word() {
     return wordid;
 }
 std::string unquoted(std::string_view text);
-bool is_list_word();  // the current word starts a clause of the list section
+bool is_list_word();                     // the current word starts a clause of the list section
 char type_letter_of(word_id type_word);  // 0 for any other word
 
 // --- expressions ---

@@ -97,7 +97,8 @@ static bool from_entry(std::vector<enq_object>& from) {
     entry.optional = skip_word(kw_optional) || skip_word(kw_outer);
     if (!skip_word(w_name)) return fault(ce_object_name_expected);
     entry.name = short_name(word);
-    if (std::ranges::count(from, entry.name, &enq_object::name) > 0) return fault(ce_name_defined, entry.name);
+    if (std::ranges::count(from, entry.name, &enq_object::name) > 0)
+        return fault(ce_name_defined, entry.name);
     if (skip_word(kw_equal)) {
         if (!skip_word(w_name)) return fault(ce_object_name_expected);
         entry.object = short_name(word);
@@ -158,7 +159,8 @@ static void load_all_fields(const std::vector<enq_object>& from) {
 
 static bool load_stars(const std::vector<enq_object>& from) {
     field_list& items = selected_items();
-    for (auto item = items.begin(); (item = std::ranges::find(item, items.end(), "", &enq_field::name)) != items.end();) {
+    for (auto item = items.begin();
+         (item = std::ranges::find(item, items.end(), "", &enq_field::name)) != items.end();) {
         const auto object = std::ranges::find(from, item->star, &enq_object::name);
         if (object == from.end()) return fault(ce_object_not_in_from, item->star);
         field_list nodes = fields_of(*object);

@@ -45,8 +45,9 @@ const char* type_word(char type) {
 }
 
 bool has_value(const enq_field& field) {
-    return field.is_input() ||
-           std::ranges::any_of(field.expression, [](const std::string& text) { return !trimmed(text).empty(); });
+    return field.is_input() || std::ranges::any_of(field.expression, [](const std::string& text) {
+               return !trimmed(text).empty();
+           });
 }
 
 // Whether clauses may name the field.
@@ -69,7 +70,8 @@ std::string input_options(const enq_field& field, const std::string& separator) 
 
 std::string named_value(const std::string& name, const enq_field& field) {
     if (!field.is_input()) return lines_behind('\t' + name + " = ", field.expression);
-    return line('\t' + name + " = input" + input_options(field, "\n\t\t") + "prompt is " + quoted(field.prompt));
+    return line('\t' + name + " = input" + input_options(field, "\n\t\t") + "prompt is " +
+                quoted(field.prompt));
 }
 
 // Without a name, "- a" would continue the item before it, and "a = b" would be a calculation called a.
@@ -81,7 +83,8 @@ bool can_stand_alone(const text_lines& expression) {
     const std::size_t first_end = std::min(text.find_first_of(" \t(["), text.size());
     const word_id first = getverb(text.substr(0, first_end));
     if (first != 0) return first & (enquiry_classes.special | spl_classes.special);
-    const bool is_literal = text.find_first_of("\"'") < first_end || text.find_first_not_of("0123456789+-./:") >= first_end;
+    const bool is_literal =
+        text.find_first_of("\"'") < first_end || text.find_first_not_of("0123456789+-./:") >= first_end;
     return is_literal || !trimmed(std::string_view(text).substr(first_end)).starts_with("= ");
 }
 
@@ -91,8 +94,8 @@ std::vector<enq_field*> assigned_fields() {
     for (enq_field& field : enq.fields)
         if (field.selected && has_value(field) && field.target == (enq.kind == statement_kind::insert))
             assigned.push_back(&field);
-    std::ranges::stable_sort(assigned, {},
-                             [](const enq_field* field) { return std::pair(field->place == 0, field->place); });
+    std::ranges::stable_sort(
+        assigned, {}, [](const enq_field* field) { return std::pair(field->place == 0, field->place); });
     return assigned;
 }
 
@@ -227,7 +230,8 @@ std::string fields_line(const std::string& lead, const field_refs& refs, Name na
 
 // Only the list generator sorts by one occurrence of an array.
 bool is_sorted_in_list() {
-    return enq.format == output_format::list && std::ranges::any_of(enq.ordlist, [](const enq_field_ref& ref) {
+    return enq.format == output_format::list &&
+           std::ranges::any_of(enq.ordlist, [](const enq_field_ref& ref) {
                return ref.field->occurrences > 1 && !ref.whole;
            });
 }
@@ -240,11 +244,12 @@ std::string order_line() {
 }
 
 std::string select_part(const std::string& items) {
-    const std::string text =
-        (enq.distinct ? "select\ndistinct\n" : "select\n") + items + from_list() + condition("where", enq.where);
+    const std::string text = (enq.distinct ? "select\ndistinct\n" : "select\n") + items + from_list() +
+                             condition("where", enq.where);
     const std::string groups =
         fields_line("group by", enq.group_by, name_in_statement) + condition("having", enq.having);
-    return enq.union_part.empty() ? text + order_line() + groups : text + groups + enq.union_part + order_line();
+    return enq.union_part.empty() ? text + order_line() + groups
+                                  : text + groups + enq.union_part + order_line();
 }
 
 std::string insert_statement() {
@@ -257,7 +262,8 @@ std::string update_statement() {
     std::string text = line("update " + enq.objects[0].name) + "set\n";
     for (const enq_field* field : assigned_fields()) {
         if (field->is_input())
-            text += line('\t' + full_name(*field) + " = input" + input_options(*field, " ") + quoted(field->prompt));
+            text += line('\t' + full_name(*field) + " = input" + input_options(*field, " ") +
+                         quoted(field->prompt));
         else
             text += named_value(full_name(*field), *field);
     }
@@ -279,19 +285,22 @@ std::string for_each_field(Clause clause) {
     return text;
 }
 
-std::string marked_fields(const std::string& lead, bool enq_field::* mark) {
-    return for_each_field(
-        [&](const enq_field& field, const std::string& name) { return field.*mark ? line(lead + name) : ""; });
+std::string marked_fields(const std::string& lead, bool enq_field::*mark) {
+    return for_each_field([&](const enq_field& field, const std::string& name) {
+        return field.*mark ? line(lead + name) : "";
+    });
 }
 
 std::string page_clauses() {
     std::string text;
     if (!enq.labwidth.empty())
-        text += line("label width is " + enq.labwidth + (enq.labrepeat.empty() ? "" : " repeating " + enq.labrepeat));
+        text += line("label width is " + enq.labwidth +
+                     (enq.labrepeat.empty() ? "" : " repeating " + enq.labrepeat));
     if (!enq.repwidth.empty()) text += line("report width is " + enq.repwidth);
     if (enq.no_headings) text += "no headings\n";
     for (const title_line& title : enq.tlines)
-        text += line((enq.labels ? "label line " : "title line ") + std::to_string(title.number) + " is " + title.text);
+        text += line((enq.labels ? "label line " : "title line ") + std::to_string(title.number) + " is " +
+                     title.text);
     return text;
 }
 
@@ -336,11 +345,13 @@ std::string list_section() {
 
 std::string format_section() {
     switch (enq.format) {
-        case output_format::report: return "format is rpt" + enq.report + (enq.report.ends_with('\n') ? "" : "\n");
+        case output_format::report:
+            return "format is rpt" + enq.report + (enq.report.ends_with('\n') ? "" : "\n");
         case output_format::spreadsheet: return "format is lotus\n";
         case output_format::external: return "format is external\n";
         case output_format::excel:
-            return line("format is excel " + (enq.excel_sheetname.empty() ? "" : quoted(enq.excel_sheetname)));
+            return line("format is excel " +
+                        (enq.excel_sheetname.empty() ? "" : quoted(enq.excel_sheetname)));
         default: return "format is lst\n" + list_section();
     }
 }
@@ -349,7 +360,8 @@ std::string format_section() {
 
 std::string statement_text() {
     std::string text;
-    for (const std::string& comment : enq.comments) text += line((comment.starts_with("//") ? "" : "// ") + comment);
+    for (const std::string& comment : enq.comments)
+        text += line((comment.starts_with("//") ? "" : "// ") + comment);
     if (enq.objects.empty()) return text;
     switch (enq.kind) {
         case statement_kind::select: return text + select_part(select_list());
