@@ -10,7 +10,11 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -45,6 +49,21 @@ void append_utf8(std::string& text, std::uint32_t code) {
     }
 }
 
+// Whether a process of the session computes, or waits for a processor or the disk.
+bool is_at_work(pid_t session) {
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+        const pid_t process = std::atoi(entry.path().filename().c_str());
+        if (process <= 0 || getsid(process) != session) continue;
+        std::ostringstream status;
+        status << std::ifstream(entry.path() / "stat").rdbuf();
+        const std::string line = status.str();
+        const std::size_t name_end = line.rfind(") ");
+        if (name_end == std::string::npos || line[name_end + 2] == 'R' || line[name_end + 2] == 'D')
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 terminal::terminal(const std::vector<std::string>& command, const terminal_options& given) : options(given) {
@@ -71,7 +90,7 @@ terminal::~terminal() {
     vterm_free(model);
 }
 
-bool terminal::read_some(std::chrono::milliseconds limit) {
+bool terminal::read_some(std::chrono::milliseconds limit) const {
     pollfd input{line_descriptor, POLLIN, 0};
     if (poll(&input, 1, static_cast<int>(limit.count())) <= 0) return false;
     char bytes[4096];
@@ -82,7 +101,17 @@ bool terminal::read_some(std::chrono::milliseconds limit) {
     return true;
 }
 
+void terminal::let_drawing_end() const {
+    if (!std::exchange(may_be_drawing, false) || child < 0) return;
+    const auto end = clock_type::now() + std::chrono::seconds(5);  // some programs are meant to be busy
+    while (clock_type::now() < end) {
+        const bool at_work = is_at_work(child);  // asked first, so that all its output is there to be read
+        if (!read_some(std::chrono::milliseconds(at_work ? 5 : 0)) && !at_work) return;
+    }
+}
+
 void terminal::type(std::string_view keys) {
+    may_be_drawing = false;
     if (write(line_descriptor, keys.data(), keys.size()) != static_cast<ssize_t>(keys.size()))
         throw std::runtime_error("the program reads no keys");
 }
@@ -104,6 +133,7 @@ bool terminal::has_ended() const {
 
 void terminal::wait_until(const std::function<bool()>& condition, const std::string& what) {
     auto end = clock_type::now() + options.patience;
+    may_be_drawing = false;
     while (!condition()) {
         const bool ended = has_ended();  // asked first, so that its last output is there to be read
         auto left = std::chrono::ceil<std::chrono::milliseconds>(end - clock_type::now());
@@ -112,6 +142,7 @@ void terminal::wait_until(const std::function<bool()>& condition, const std::str
         if (left.count() <= 0 || (!any && ended && !condition()))
             throw std::runtime_error("waited in vain for " + what + " on this screen:\n" + screen());
     }
+    may_be_drawing = true;
 }
 
 void terminal::wait_for(const std::string& text) {
@@ -142,6 +173,7 @@ int terminal::wait_for_end() {
 }
 
 terminal_cell terminal::at(int row, int col) const {
+    let_drawing_end();
     VTermScreenCell from;
     terminal_cell cell;
     vterm_screen_get_cell(model_screen, {.row = row, .col = col}, &from);
@@ -173,6 +205,7 @@ std::string terminal::screen() const {
 }
 
 terminal::position terminal::cursor() const {
+    let_drawing_end();
     VTermPos at;
     vterm_state_get_cursorpos(vterm_obtain_state(model), &at);
     return {at.row, at.col};

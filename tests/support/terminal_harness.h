@@ -1,6 +1,7 @@
 // Runs a program on a pseudo-terminal as a user would, with a terminal model that knows what the screen
 // shows. Tests wait for texts, never for a time; what doesn't come within the patience ends the test with a
-// picture of the screen.
+// picture of the screen. The awaited text is seldom the last that a program draws, so the first look at the
+// screen after a wait lets it finish.
 #pragma once
 
 #include <sys/types.h>
@@ -61,12 +62,14 @@ class terminal {
     pid_t process() const { return child; }
 
   private:
-    bool read_some(std::chrono::milliseconds limit);  // false: nothing came, or the program has ended
+    bool read_some(std::chrono::milliseconds limit) const;  // false: nothing came, or the program has ended
+    void let_drawing_end() const;
 
     int line_descriptor = -1;
     pid_t child = -1;
     VTerm* model = nullptr;
     VTermScreen* model_screen = nullptr;
-    std::string received;
+    mutable std::string received;
+    mutable bool may_be_drawing = false;
     terminal_options options;
 };
