@@ -30,7 +30,7 @@ def setUpModule():
     unittest.addModuleCleanup(shutil.rmtree, site)
     site.chmod(0o755)
     subprocess.run([here / "../../install/configuration.sh", site], check=True)
-    for name in "zorapi zorapimgr zorapiports zorspl zorcmp zorpp".split():
+    for name in "zorapi zorapimgr zorapiports zorspl zorcmp zorpp zordict zorsql zorlst zorrpt".split():
         shutil.copy(built / name, site / "bin")
     with open(site / "lib/zoruser", "a") as users:
         users.write("nobody:5\n")
