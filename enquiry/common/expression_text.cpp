@@ -84,7 +84,7 @@ bool expression_reader::set() {
     return closed_by(kw_right_brace, ce_operator_invalid);
 }
 
-static bool is_aggregate(word_id function) {
+bool is_aggregate(word_id function) {
     return function == kw_average || function == kw_count || function == kw_max || function == kw_min ||
            function == kw_sum;
 }

@@ -31,6 +31,8 @@ struct operand_size {
     int follows_from = 0;  // of a function: its result is as wide as its arguments from this one on, from 1
 };
 
+bool is_aggregate(word_id function);
+
 class expression_reader;
 
 struct expression_host {

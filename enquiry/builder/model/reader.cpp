@@ -63,6 +63,12 @@ void open_source(std::string_view name, std::string text) {
         {enquiry_classes.endstat, enquiry_classes.endclause, enquiry_classes.special | spl_classes.special});
 }
 
+void open_lines(const text_lines& lines) {
+    std::string text;
+    for (const std::string& line : lines) text += '\t' + line + '\n';
+    open_source({}, std::move(text));
+}
+
 // While it lives, the scanner and the reports of errors are the reader's.
 struct reader_at_work {
     explicit reader_at_work(error_reports reports)
@@ -203,10 +209,19 @@ reading read_enquiry_file(const std::string& path, error_reports reports) {
 
 bool is_condition(const text_lines& lines, error_reports reports) {
     const reader_at_work at_work(reports);
-    std::string text;
-    for (const std::string& line : lines) text += '\t' + line + '\n';
-    open_source({}, std::move(text));
+    open_lines(lines);
     return new_expression().read() && peek_word() == w_end && !has_faults();
+}
+
+words_used words_in(const text_lines& expression) {
+    const reader_at_work at_work(error_reports::none);
+    open_lines(expression);
+    words_used used;
+    while (take_word() != w_end) {
+        if (wordid == w_name) used.names.insert(word);
+        used.needs_statement |= is_aggregate(wordid) || wordid == kw_input || wordid == kw_select;
+    }
+    return used;
 }
 
 }  // namespace zorenq

@@ -2,6 +2,7 @@
 // records in `dict` stay as they were, but not the places from which nxt_field and nxt_record read on.
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -28,5 +29,11 @@ reading read_enquiry_file(const std::string& path, error_reports reports);
 
 // Whether the lines are one where or having condition and nothing more. The model stays as it is.
 bool is_condition(const text_lines& lines, error_reports reports);
+
+struct words_used {
+    std::set<std::string> names;   // of fields, as they are written
+    bool needs_statement = false;  // an aggregate, an INPUT or a sub-select is among them
+};
+words_used words_in(const text_lines& expression);
 
 }  // namespace zorenq

@@ -358,7 +358,7 @@ std::string format_section() {
 
 }  // namespace
 
-std::string statement_text() {
+static std::string statement_text() {
     std::string text;
     for (const std::string& comment : enq.comments)
         text += line((comment.starts_with("//") ? "" : "// ") + comment);

@@ -12,8 +12,7 @@ std::string enquiry_text();
 // Replaces the file. False after the message "Can't overwrite": the old file is whole then.
 bool save_changes(const std::string& path);
 
-// The pieces that the conversion to a report shares.
-std::string statement_text();  // the comments and the statement, without the format
+// The same for any text.
 bool store_enquiry(const std::string& path, const std::string& text);
 
 }  // namespace zorenq

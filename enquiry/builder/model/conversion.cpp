@@ -1,0 +1,312 @@
+// Lays a list's columns out, and writes the report source that prints them.
+#include "enquiry/builder/model/conversion.h"
+
+#include <algorithm>
+#include <sstream>
+
+#include "display/display.h"
+#include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/model/report_names.h"
+#include "enquiry/builder/model/writer.h"
+#include "enquiry/common/column_layout.h"
+#include "lib/text.h"
+#include "lib/values/pictures.h"
+#include "lib/values/value_format.h"
+
+namespace zorenq {
+namespace {
+
+constexpr int usual_width = 132;
+constexpr const char *total_kind = "total-", *subtotal_kind = "sub-tot-", *unique_kind = "new-";
+
+using group = std::vector<const enq_field*>;
+
+struct column {
+    const enq_field* field = nullptr;
+    int size = 0;
+    title_lines title{};
+    int position = 0;
+};
+
+group group_of(const field_refs& refs) {
+    group fields;
+    for (const enq_field_ref& ref : refs) fields.push_back(ref.field);
+    return fields;
+}
+
+std::string in_col(int position) {
+    return " in col " + std::to_string(std::max(position, 1));
+}
+
+std::string picture_of(const enq_field& field) {
+    return field.picture.empty() ? "" : " pic is " + field.picture;
+}
+
+// Such a field prints its subtotal in the line of its unique record.
+bool shows_subtotal(const enq_field& field) {
+    return field.subtotal && !enq.unirec.empty() && group_of(field.breaks) == group_of(enq.unirec);
+}
+
+// --- the layout ---
+
+column measured(const enq_field& field) {
+    constexpr int most_title_lines = 20;
+    const field_desc desc = field.picture_desc != 0 ? field.picture_desc : field.desc;
+    column made{&field, std::max(dispsize(desc, field.type), dispsize(desc, field.display_type)),
+                field.titles};
+    if (picture_form form; !field.picture.empty() && picture(field.picture, form) > 0)
+        made.size = std::max(made.size, form.size);
+    if (made.title.empty() && !field.is_unnamed()) made.title = {field.name};
+    if (field.titles.empty() && made.size < title_width(made.title))
+        made.title = reflow_title(made.title, made.size, most_title_lines).value_or(made.title);
+    centre_title(made.title, title_width(made.title));
+    return made;
+}
+
+std::vector<column> lay_out(int width) {
+    group order = group_of(enq.fldorder);
+    for (const enq_field& field : enq.fields)
+        if (std::ranges::count(order, &field) == 0) order.push_back(&field);
+    std::vector<column> columns;
+    std::vector<int> widths;
+    for (const enq_field* field : order) {
+        if (field->suppress) continue;
+        const column& added = columns.emplace_back(measured(*field));
+        widths.push_back(std::max(added.size, title_width(added.title)));
+    }
+    const column_spacing spacing = space_columns(widths, width);
+    const std::vector<int> positions =
+        column_positions(widths, spacing, spacing.remainder > 0 ? spacing.gap : 1);
+    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].position = positions[i];
+    return columns;
+}
+
+// --- the top of a page ---
+
+std::string page_number(int label, int number, const char* indent) {
+    return "\"Pageno.\"" + in_col(label) + '\n' + indent + "pageno()" + in_col(number) + '\n';
+}
+
+// Date and time stand right of the first title line as far as there is room. `width` is 0 when none is set.
+std::string right_of_title(int title_end, int width) {
+    if (width == 0)
+        return std::string(title_end < 95 ? "\t\ttoday () in col 95\n" : "") +
+               (title_end < 108 ? "\t\ttod() in col 108\n" : "") + "\t\t" + page_number(118, 126, "\t\t");
+    const int date = width - 35, time = width - 22;
+    return "\t\t" + (title_end < date ? "today ()" + in_col(date) + "\n \t\t" : "") +
+           (title_end < time ? "tod()" + in_col(time) + "\n \t\t" : "") +
+           page_number(width - 12, width - 4, " \t\t");
+}
+
+std::string wr_heading(const title_line& title, int width) {
+    const int start = std::max((width > 0 ? width : usual_width) / 2 - title.width / 2, 1);
+    const int end = width > 0 ? start + title.width : usual_width / 2 + title.width / 2;
+    const std::string first = title.text.empty() ? "\" \"" : title.text.substr(0, title.first_piece);
+    return "\tprint " + first + in_col(start) +
+           std::string(strip_trail(std::string_view(title.text).substr(title.first_piece))) + '\n' +
+           (title.number == 1 ? right_of_title(end, width) : "");
+}
+
+std::string title_lines_of_header(int width) {
+    std::string text;
+    for (const title_line& title : enq.tlines) text += wr_heading(title, width);
+    if (!text.empty()) return text;
+    const int date = width == 0 ? 95 : width > 40 ? width - 35 : 1;
+    return "\tprint today()" + in_col(date) + "\n\t\ttod()" + in_col(date + 13) + "\n\t\t" +
+           page_number(date + 23, date + 31, "\t\t");
+}
+
+// --- the report ---
+
+class report_source {
+  public:
+    std::string text();
+    bool headings_dropped = false;
+
+  private:
+    std::string companion(const char* kind, const enq_field& field) {
+        return names.companion(kind, field) + make_sub(field.occurrences, field.occurrence);
+    }
+    std::string set_all(bool enq_field::*mark, const char* kind, const char* value);
+    std::string definitions();
+    std::string column_headings();
+    std::vector<group> groups() const;
+    std::string group_head(std::string head, const group& keys) const;
+    std::string wr_before(const group& keys);
+    std::string wr_detail();
+    std::string wr_print();
+    std::string wr_after(const group& keys);
+    std::string sums(const group& fields, const char* kind, const char* behind_suppressed);
+
+    const int width = leading_number(enq.repwidth);
+    // Laid out first: the columns that `names` adds are not printed, and its dummy names are no titles.
+    const std::vector<column> columns = lay_out(width > 0 ? width : usual_width);
+    report_names names;
+};
+
+std::string report_source::set_all(bool enq_field::*mark, const char* kind, const char* value) {
+    std::string text;
+    for (const enq_field& field : enq.fields)
+        if (field.*mark) text += "\tset " + companion(kind, field) + " = " + value + '\n';
+    return text;
+}
+
+std::string report_source::definitions() {
+    std::string text;
+    std::set<std::string> defined;
+    const auto define = [&](const char* kind, const enq_field& field, const std::string& form) {
+        const std::string name = names.companion(kind, field);
+        if (defined.insert(name).second) text += "field " + name + form + '\n';
+    };
+    for (const enq_field& field : enq.fields) {
+        if (field.total) define(total_kind, field, " like " + names.column(field));
+        if (field.subtotal) define(subtotal_kind, field, " like " + names.column(field));
+        if (field.unique)
+            define(unique_kind, field,
+                   field.occurrences > 1 ? " pic 9 occurs " + std::to_string(field.occurrences) : " pic 9");
+    }
+    return text;
+}
+
+std::string report_source::column_headings() {
+    constexpr std::size_t longest_statement = 800;
+    std::size_t levels = 0;
+    for (const column& shown : columns) levels = std::max(levels, shown.title.size());
+    std::string text;
+    for (std::size_t level = 0; level < levels; ++level) {
+        const std::string lead = "\tprint\n";
+        std::string statement = lead;
+        for (const column& shown : columns) {
+            if (level >= shown.title.size() || shown.title[level].empty()) continue;
+            if (statement.size() >= longest_statement)
+                headings_dropped = true;
+            else
+                statement += "\t\t" + quoted(shown.title[level]) + in_col(shown.position) + '\n';
+        }
+        if (statement != lead) text += statement;
+    }
+    return text;
+}
+
+std::vector<group> report_source::groups() const {
+    std::vector<group> all;
+    const auto add_before = [&](const group& keys) {
+        if (!keys.empty() && std::ranges::count(all, keys) == 0) all.push_back(keys);
+    };
+    for (const enq_field& field : enq.fields) {
+        if (field.unique && !field.suppress) add_before({&field});
+        if (field.subtotal) add_before(group_of(field.breaks));
+    }
+    add_before(group_of(enq.newpage));
+    add_before(group_of(enq.unirec));
+    return all;
+}
+
+std::string report_source::group_head(std::string head, const group& keys) const {
+    for (const enq_field* key : keys) head += ' ' + names.group_key(*key);
+    return head + '\n';
+}
+
+std::string report_source::wr_before(const group& keys) {
+    std::string text = group_head("before", keys);
+    for (const enq_field& field : enq.fields) {
+        if (field.unique && keys == group{&field})
+            text += "\tset " + companion(unique_kind, field) + " = 1\n";
+        if (field.subtotal && keys == group_of(field.breaks))
+            text += "\tset " + companion(subtotal_kind, field) + " = 0\n";
+    }
+    return text + (keys == group_of(enq.newpage) ? "\tpage\n" : "");
+}
+
+// A unique field is new until it is printed. With unique records that is behind their group, not here.
+std::string report_source::wr_detail() {
+    std::string text = "\ndetail\n" + (enq.unirec.empty() ? wr_print() : "");
+    for (const enq_field& field : enq.fields) {
+        if (field.total) text += "\tset " + companion(total_kind, field) + " += " + names.value(field) + '\n';
+        if (field.subtotal)
+            text += "\tset " + companion(subtotal_kind, field) + " += " + names.value(field) + '\n';
+        if (field.unique && enq.unirec.empty()) text += "\tset " + companion(unique_kind, field) + " = 0\n";
+    }
+    return text;
+}
+
+std::string report_source::wr_print() {
+    if (columns.empty()) return {};
+    const bool one_by_one =
+        std::ranges::any_of(columns, [](const column& shown) { return shown.field->unique; });
+    std::string text = one_by_one ? "" : "\tprint\n";
+    for (const column& shown : columns) {
+        const enq_field& field = *shown.field;
+        if (field.unique) text += "\tif (" + companion(unique_kind, field) + ")\n\t";
+        text += one_by_one ? "\tprint " : "\t\t";
+        text += shows_subtotal(field) ? companion(subtotal_kind, field) : names.value(field);
+        text += in_col(shown.position) + picture_of(field) + (one_by_one ? " no newline" : "");
+        text += field.unique ? "\n\tendif\n" : "\n";
+    }
+    return text + (one_by_one ? "\tskip\n" : "");
+}
+
+// The sums under their columns, and those of suppressed fields on lines of their own.
+std::string report_source::sums(const group& fields, const char* kind, const char* behind_suppressed) {
+    std::string underlines, values, suppressed;
+    for (const enq_field* field : fields) {
+        const auto shown = std::ranges::find(columns, field, &column::field);
+        const std::string sum = companion(kind, *field);
+        if (shown == columns.end()) {
+            suppressed +=
+                "\tprint " + quoted(subscripted_name(*field) + " = ") + ' ' + sum + picture_of(*field) + '\n';
+        } else {
+            underlines += "\n\t\t" + quoted(std::string(shown->size, '-')) + in_col(shown->position);
+            values += "\n\t\t" + sum + in_col(shown->position) + picture_of(*field);
+        }
+    }
+    return (values.empty() ? "" : "\tprint" + underlines + "\n\tprint" + values + '\n') +
+           (suppressed.empty() ? "" : suppressed + behind_suppressed);
+}
+
+std::string report_source::wr_after(const group& keys) {
+    std::string text = group_head("after", keys);
+    if (keys == group_of(enq.unirec)) text += wr_print() + set_all(&enq_field::unique, unique_kind, "0");
+    group summed;
+    for (const enq_field& field : enq.fields)
+        if (field.subtotal && !shows_subtotal(field) && keys == group_of(field.breaks))
+            summed.push_back(&field);
+    return text + (summed.empty() ? "" : sums(summed, subtotal_kind, "") + "\tskip\n");
+}
+
+std::string report_source::text() {
+    std::string text = definitions();
+    text += "report header\n\tpage\n" + set_all(&enq_field::total, total_kind, "0");
+    text += "header\n" + title_lines_of_header(width) + "\tskip 1\n" + column_headings() + "\tskip 1\n";
+    for (const group& keys : groups()) text += wr_before(keys);
+    text += wr_detail();
+    for (const group& keys : groups()) text += wr_after(keys);
+    group totalled;
+    for (const enq_field& field : enq.fields)
+        if (field.total) totalled.push_back(&field);
+    return text + "report footer\n" + sums(totalled, total_kind, "\n");
+}
+
+}  // namespace
+
+converted_enquiry convert_to_report() {
+    std::string text;
+    std::istringstream list(enquiry_text());
+    for (std::string line; std::getline(list, line);) text += "//" + line + '\n';
+    report_source report;
+    enq.format = output_format::report;
+    enq.report = '\n' + report.text();
+    return {text + enquiry_text(), report.headings_dropped};
+}
+
+bool convert_rpt(const std::string& path) {
+    const converted_enquiry converted = convert_to_report();
+    if (!store_enquiry(path, converted.text)) return false;
+    if (converted.headings_dropped) {
+        clrmsg();
+        message_str(text_of(builder_text::too_many_fields));
+    }
+    return true;
+}
+
+}  // namespace zorenq

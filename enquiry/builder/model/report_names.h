@@ -1,0 +1,33 @@
+// What a converted enquiry's report calls its values. A report knows the statement's columns by their names
+// alone, so a value that has no name of its own there gets a further column in the statement.
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+
+#include "enquiry/builder/model/model.h"
+
+namespace zorenq {
+
+class report_names {
+  public:
+    report_names();  // adds those columns to the model
+
+    std::string value(const enq_field& field) const;
+    std::string group_key(const enq_field& field) const;  // has no subscript
+    std::string column(const enq_field& field) const;     // likewise, for LIKE
+
+    // The report's own field that goes with a column, such as "total-qty", for all its occurrences.
+    std::string companion(const std::string& kind, const enq_field& field);
+
+  private:
+    const enq_field& stand_in_for(const enq_field& field);
+
+    std::map<const enq_field*, const enq_field*> stand_ins;
+    std::set<const enq_field*> hidden;  // another column has the same name
+    std::map<std::pair<std::string, const enq_field*>, std::string> companions;
+    std::set<std::string> taken;
+};
+
+}  // namespace zorenq

@@ -1,0 +1,28 @@
+// The builder without its screens: rewrite_enquiry save|convert FILE... reads each enquiry and replaces it as
+// the builder would. Errors are listed; the status is 1 when a file had some, and that file stays.
+#include <cstdio>
+#include <string_view>
+
+#include "dbaccess/dictionary/dictionary.h"
+#include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/model/conversion.h"
+#include "enquiry/builder/model/reader.h"
+#include "enquiry/builder/model/writer.h"
+#include "lib/program_hooks.h"
+
+int main(int count, char** arguments) {
+    using namespace zorenq;
+    hooks.texts = builder_texts;
+    if (count < 3 || open_dict({}, true) < 0) return 2;
+    const bool converts = std::string_view(arguments[1]) == "convert";
+    int status = 0;
+    for (int next = 2; next < count; ++next) {
+        const reading result = read_enquiry_file(arguments[next], error_reports::listed);
+        const bool is_read = result == reading::statement || result == reading::empty;
+        const bool is_list =
+            enq.kind == statement_kind::select && enq.format == output_format::list && !enq.labels;
+        if (!is_read || !(converts && is_list ? convert_rpt : save_changes)(arguments[next])) status = 1;
+    }
+    close_dict();
+    return status;
+}
