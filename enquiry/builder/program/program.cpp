@@ -3,23 +3,14 @@
 
 #include <sstream>
 
-#include "dbaccess/dictionary/dictionary.h"
-
 namespace zorenq {
 
 builder_settings builder;
 std::string enquiry_path;
 bool changed;
-enquiry_age new_enq;
+bool new_enq;
 bool rethelp;
 bool viewchange;
-
-void open_dictionaries() {
-    close_dict();
-    to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys |
-              dict_opens_documentation;
-    open_dict("", true);
-}
 
 bool enq_do_child(const arg_vector& command) {
     return do_child(command) != -1;

@@ -19,13 +19,7 @@ extern builder_settings builder;
 
 extern std::string enquiry_path;  // of the enquiry in hand
 extern bool changed;              // the model differs from its file
-
-enum class enquiry_age { existing, fresh, insert_walk };
-extern enquiry_age new_enq;
-
-// Opens the dictionaries as the reader and the runner see them. They stay open while an enquiry is edited: a
-// screen that closes them to look at one alone calls this afterwards.
-void open_dictionaries();
+extern bool new_enq;  // its first objects and fields are being picked
 
 extern bool rethelp;  // the help key is handed to the screen that reads it, instead of showing the help file
 extern bool viewchange;  // a screen has changed the model so that its caller must load its lists again

@@ -1,0 +1,319 @@
+// The main form works on copies and stores them when it is accepted. Subtotal and expression stand in a second
+// form below it, because they open editors of their own, which change the field at once.
+#include "enquiry/builder/forms/field_form.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "enquiry/builder/forms/form_parts.h"
+#include "enquiry/builder/forms/line_editor.h"
+#include "enquiry/builder/forms/ordered_list.h"
+#include "lib/letter_case.h"
+
+namespace zorenq {
+namespace {
+
+using enum builder_text;
+
+constexpr int prompt_column = 2, value_column = 17, first_value_row = 5;
+constexpr char money_type = '1';  // the user's M
+
+// What the form offers for a field, and how high it is for that.
+struct field_category {
+    int rows;
+    bool list_options, totals, input, expression;
+};
+constexpr field_category report_input{12, false, false, true, false}, list_input{21, true, true, true, false},
+    list_calculation{18, true, true, false, true}, list_number{17, true, true, false, false},
+    list_text{13, true, false, false, false};
+
+field_category list_category(const enq_field& field) {
+    if (field.is_input()) return list_input;
+    if (field.is_calculation()) return list_calculation;
+    const bool is_moment_or_flag = std::string_view("DTJB").find(field.type) != std::string_view::npos;
+    return is_numeric(field.desc) && !is_moment_or_flag ? list_number : list_text;
+}
+
+std::string type_letter(char type) {
+    return type == money_type ? "M" : type > ' ' ? std::string(1, type) : "";
+}
+
+char stored_type(const form_text& value) {
+    const char letter = upper_case(value.text())[0];
+    return letter == 'M' ? money_type : letter;
+}
+
+// A segment in quotes runs to the next such quote, one without them to the next quote of either kind.
+text_lines title_segments(std::string_view text) {
+    text_lines segments;
+    while (!(text = trimmed(text)).empty()) {
+        const bool is_quoted = text[0] == '"' || text[0] == '\'';
+        const std::size_t end = std::min(is_quoted ? text.find(text[0], 1) : text.find_first_of("\"'"), text.size());
+        segments.emplace_back(text.substr(is_quoted, end - is_quoted));
+        text.remove_prefix(std::min(end + is_quoted, text.size()));
+    }
+    return segments;
+}
+
+std::string title_text(const text_lines& titles, std::string_view separator) {
+    std::string text;
+    for (const std::string& title : titles) (text += text.empty() ? "" : separator) += zorenq::quoted(title);
+    return text;
+}
+
+int title_form(form_text& value) {
+    value.set(title_text(title_segments(value.text()), ""));
+    return field_accepted;
+}
+
+int disptype_form(form_text& value) {
+    value.set(upper_case(value.text()));
+    return std::string_view("MDASTN").find(value.text()) != std::string_view::npos
+               ? field_accepted
+               : refuse_entry(value, type_not_allowed);
+}
+
+int prompt_form(form_text& value) {
+    const auto prompt = typed_text(value.text());
+    if (!prompt) return refuse_entry(value, both_quotes, value.text());
+    return prompt->empty() ? field_missing : field_accepted;  // without one it would be no input
+}
+
+void mod_expression(enq_field& field) {
+    if (field.expression.empty()) return tell_user(no_expression);
+    const window_owner window = open_wide_window(11, 12);
+    if (!window) return;
+    const std::string name = field.is_unnamed() ? "<expr " + field.name + '>' : subscripted_name(field);
+    show_centred(window.get(), title_look, 1, text_of(field_calculation_heading) + (" - " + name));
+    show_prompt(window.get(), 3, 2, expression_prompt);
+    // A calculation without a text could not be read again; it is removed in the select list.
+    if (text_lines lines = field.expression; mod_lines(window.get(), lines, {3, 8, 13, 77}) && !lines.empty())
+        field.expression = std::move(lines);
+}
+
+class field_form {
+  public:
+    field_form(di_window* window, field_category category, enq_field& field);
+    void run_plain();
+    void run_array();
+
+  private:
+    using own_check = int (field_form::*)(form_text&);
+    form_text::check bound(own_check check) {
+        return [this, check](form_text& value) { return (this->*check)(value); };
+    }
+    void init_mod_field();
+    void init_mod_field_extra();
+    void set_field_val();
+    void back_field_val();
+    void show();
+    void show_breaks() const;
+    void run_second_form();
+    bool takes_text() const { return stored_type(input_type) == 'A' || stored_type(input_type) == 'S'; }
+    int inputtype_form(form_text& value);
+    int inputcase_form(form_text& value);
+    int justify_form(form_text& value);
+    int subtotal_form(form_text& value);
+    int exp_form(form_text& value);
+
+    di_window* window;
+    field_category category;
+    enq_field* field;
+    form_text suppress{1}, unique{1}, title{DISP_COLS - 21}, picture{29}, display_type{1}, total{1};
+    form_text input_type{1}, prompt{DISP_COLS - 21}, input_case{1}, justify{2};
+    form_text subtotal{1}, expression{1};
+    std::vector<screen_field> main_fields, second_fields;
+    int button_row = 0, subtotal_row = 0;
+};
+
+field_form::field_form(di_window* window, field_category category, enq_field& field)
+    : window(window), category(category), field(&field) {
+    show_heading(window, 33, field_modify_heading);
+    show_prompt(window, 3, prompt_column, field_prompt);
+    init_mod_field();
+    init_mod_field_extra();
+    set_field_val();
+    show();
+}
+
+void field_form::init_mod_field() {
+    int row = first_value_row;
+    const auto add = [&](builder_text label, form_text& value, form_text::check check, builder_text help = {}) {
+        show_prompt(window, row, prompt_column, label);
+        main_fields.push_back(value.field(row++, value_column, std::move(check), help));
+    };
+    if (category.list_options) {
+        add(suppress_prompt, suppress, ynbool, suppress_help);
+        add(unique_prompt, unique, ynbool, unique_help);
+        add(title_prompt, title, title_form, title_help);
+        add(picture_prompt, picture, {}, picture_help);
+        add(display_type_prompt, display_type, disptype_form, type_letters);
+    }
+    if (category.totals) add(total_prompt, total, ynbool);
+    if (category.input) {
+        add(input_type_prompt, input_type, bound(&field_form::inputtype_form), type_letters);
+        add(input_prompt_prompt, prompt, prompt_form);
+        add(input_case_prompt, input_case, bound(&field_form::inputcase_form), case_help);
+        add(input_justify_prompt, justify, bound(&field_form::justify_form), justify_help);
+    }
+    button_row = row + 1;
+}
+
+void field_form::init_mod_field_extra() {
+    if (!category.totals) return;
+    disp_box(window, 0, button_row + 1, 0, 1, DISP_COLS);
+    subtotal_row = button_row + 3;
+    show_prompt(window, subtotal_row, prompt_column, subtotal_prompt);
+    second_fields.push_back(
+        subtotal.field(subtotal_row, value_column, bound(&field_form::subtotal_form), subtotal_help));
+    if (!category.expression) return;
+    show_prompt(window, subtotal_row + 1, 0, modify_expression_prompt);
+    second_fields.push_back(
+        expression.field(subtotal_row + 1, value_column, bound(&field_form::exp_form), modify_expression_help));
+}
+
+void field_form::set_field_val() {
+    suppress.set(yes_no(field->suppress));
+    unique.set(yes_no(field->unique));
+    title.set(title_text(field->titles, " "));
+    picture.set(field->picture);
+    display_type.set(type_letter(field->display_type));
+    total.set(yes_no(field->total));
+    subtotal.set(yes_no(field->subtotal));
+    expression.set("Y");
+    input_type.set(type_letter(field->type));
+    prompt.set(field->prompt);
+    const bool upper = field->input_case == letter_case::upper, lower = field->input_case == letter_case::lower;
+    input_case.set(!takes_text() ? "" : upper ? "U" : lower ? "L" : "");
+    justify.set(takes_text() ? std::to_string(field->justify) : "");
+}
+
+void field_form::back_field_val() {
+    if (category.list_options) {
+        field->suppress = suppress.is_yes();
+        field->unique = unique.is_yes();
+        if (!title.text().empty()) field->titles = title_segments(title.text());
+        field->picture = trimmed(picture.text());
+        field->display_type = stored_type(display_type);
+    }
+    if (category.totals) field->total = total.is_yes();
+    if (!category.input) return;
+    field->type = stored_type(input_type);
+    if (prompt.text() != field->prompt) field->prompt = typed_text(prompt.text()).value_or(field->prompt);
+    if (!takes_text()) return;
+    const std::string letter = input_case.text();
+    field->input_case = letter == "U" ? letter_case::upper : letter == "L" ? letter_case::lower : letter_case::as_typed;
+    field->justify = leading_number(justify.text());
+}
+
+void field_form::show() {
+    constexpr int name_column = 10;
+    const std::string& alias = field->alias_qualifier;
+    disp_clear_area(window, 3, name_column, 1, DISP_COLS - name_column, di_clear_all);
+    disp_text(window, 0, 3, name_column, (alias.empty() ? "" : alias + '.') + subscripted_name(*field));
+    di_show_screen(window, main_fields);
+    di_show_screen(window, second_fields);
+    if (category.totals) show_breaks();
+}
+
+void field_form::show_breaks() const {
+    constexpr int column = value_column + 2;
+    disp_clear_area(window, subtotal_row, column, 1, DISP_COLS - column, di_clear_all);
+    if (field->breaks.empty()) return;
+    std::string text = "With break on: ";
+    for (const enq_field_ref& entry : field->breaks) text += subscripted_name(*entry.field) + ' ';
+    disp_text_sz(window, 0, subtotal_row, column, text, DISP_COLS - column - 1);
+}
+
+int field_form::inputtype_form(form_text& value) {
+    if (disptype_form(value) == field_refused) return field_refused;
+    if (takes_text()) return field_accepted;
+    input_case.set("");
+    justify.set("");
+    return field_changed_others;
+}
+
+int field_form::inputcase_form(form_text& value) {
+    value.set(upper_case(value.text()));
+    if (value.text().empty()) return field_accepted;
+    if (!takes_text()) return refuse_entry(value, only_for_text_inputs);
+    return value.text() == "U" || value.text() == "L" ? field_accepted : refuse_entry(value, case_letters);
+}
+
+int field_form::justify_form(form_text& value) {
+    if (value.text().empty()) return field_accepted;
+    if (!takes_text()) return refuse_entry(value, only_for_text_inputs);
+    return leading_number(value.text()) < 0 ? refuse_entry(value, invalid_length) : field_accepted;
+}
+
+int field_form::subtotal_form(form_text& value) {
+    if (!value.is_yes() && !value.text().empty() && upper_case(value.text()) != "N")
+        return refuse_entry(value, yes_or_no_only, yes_no(!field->breaks.empty()));
+    if (value.is_yes() && sc_finished) return field_accepted;
+    if (value.is_yes())
+        mod_ordlist(list_kind::breaks, field->breaks, subscripted_name(*field));
+    else
+        field->breaks.clear();
+    field->subtotal = !field->breaks.empty();
+    value.set(yes_no(field->subtotal));
+    show_breaks();
+    return field_accepted;
+}
+
+int field_form::exp_form(form_text& value) {
+    if (!value.is_yes())
+        return upper_case(value.text()) == "N" ? field_accepted : refuse_entry(value, yes_or_no_only, "Y");
+    if (!sc_finished) mod_expression(*field);
+    return field_accepted;
+}
+
+void field_form::run_second_form() {
+    set_field_val();
+    show();
+    if (!second_fields.empty()) di_get_screen(window, second_fields, false);
+}
+
+void field_form::run_plain() {
+    if (run_form(window, main_fields, button_row)) back_field_val();
+    run_second_form();
+}
+
+void field_form::run_array() {
+    enum { correct, previous, next };
+    std::array buttons{menu_entry(library_text::correct, modify_field_help, button_row),
+                       menu_entry(previous_field, previous_field_help, button_row),
+                       menu_entry(next_field, next_field_help, button_row)};
+    center_menu(window, buttons, 0);
+    for (int choice = correct; choice != di_key_cancel && choice != di_key_finish;) {
+        choice = di_get_mode(window, buttons, std::max(choice, 0), true, 0);
+        if (choice == correct) {
+            if (is_accepted(di_get_screen(window, main_fields, false))) back_field_val();
+            run_second_form();
+        } else if (choice == previous || choice == next) {
+            const int count = field->occurrences, step = choice == next ? 1 : count - 1;
+            if (enq_field* other = occurrence_of(*field, (field->occurrence - 1 + step) % count + 1)) field = other;
+        }
+        set_field_val();
+        show();
+    }
+}
+
+}  // namespace
+
+void mod_field(enq_field& field) {
+    constexpr int last_row = 22;
+    if (!field.selected) return;
+    if (field.is_unnamed()) return mod_expression(field);
+    const bool in_report = enq.format == output_format::report;
+    if (in_report && !field.is_input()) {
+        if (!field.alias_qualifier.empty()) return tell_user(alias_in_report);
+        return field.is_calculation() ? mod_expression(field) : tell_user(only_calculations_in_report);
+    }
+    const field_category category = in_report ? report_input : list_category(field);
+    const window_owner window = open_wide_window(category.rows, last_row + 1 - category.rows);
+    if (!window) return;
+    field_form form(window.get(), category, field);
+    field.occurrences > 1 ? form.run_array() : form.run_plain();
+}
+
+}  // namespace zorenq

@@ -1,0 +1,49 @@
+// The editor of a few lines of text.
+#include "enquiry/builder/forms/line_editor.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "enquiry/builder/forms/form_parts.h"
+#include "enquiry/builder/model/reader.h"
+#include "enquiry/builder/program/program.h"
+
+namespace zorenq {
+
+// One run of the form. The lines as the user left them, the empty ones too.
+static std::optional<text_lines> edit_once(di_window* window, text_lines lines, const line_area& area,
+                                           std::span<const screen_field> further_fields) {
+    const std::size_t rows = area.last_row - area.first_row + 1;
+    lines.resize(std::max(lines.size(), rows));
+    std::vector<form_text> texts;
+    for (std::size_t row = 0; row < rows; row++)
+        texts.emplace_back(area.last_column - area.first_column + 1, lines[row]);
+    std::vector<screen_field> fields;
+    for (int row = area.first_row; form_text& text : texts) fields.push_back(text.field(row++, area.first_column));
+    fields.insert(fields.end(), further_fields.begin(), further_fields.end());
+
+    if (!run_form(window, fields, window->height - 1 - area.bottom_offset)) return std::nullopt;
+    for (std::size_t row = 0; row < rows; row++) lines[row] = texts[row].text();
+    return lines;
+}
+
+bool mod_lines(di_window* window, text_lines& lines, const line_area& area, line_kind kind,
+               std::span<const screen_field> further_fields) {
+    const int rows = area.last_row - area.first_row + 1;
+    if (std::ssize(lines) > rows) tell_user(builder_text::too_many_lines);
+    for (std::optional edited = lines; (edited = edit_once(window, *edited, area, further_fields));) {
+        viewchange = true;
+        if (kind == line_kind::aliases && !std::equal(lines.begin(), lines.end(), edited->begin()))
+            tell_user(builder_text::alias_modified);
+        const auto window_end = edited->begin() + rows;
+        edited->erase(std::remove(edited->begin(), window_end, ""), window_end);
+        if (kind != line_kind::condition || edited->empty() || is_condition(*edited, error_reports::boxes)) {
+            lines = std::move(*edited);
+            return true;
+        }
+        tell_user(builder_text::errors_in_expression);
+    }
+    return false;
+}
+
+}  // namespace zorenq

@@ -1,0 +1,27 @@
+// Opening the builder's windows.
+#include "enquiry/builder/program/windows.h"
+
+#include <algorithm>
+
+#include "enquiry/builder/forms/form_parts.h"
+
+namespace zorenq {
+
+window_owner open_builder_window(int rows, int columns, int row, int column, std::string_view title) {
+    window_owner window = open_owned_window(0, rows, columns, row, column, title);
+    if (!window) info_str(text_of(builder_text::cant_define_window));
+    return window;
+}
+
+void show_centred(di_window* window, std::uint32_t look, int row, std::string_view text) {
+    disp_text(window, look, row, std::max((window->width - static_cast<int>(text.size())) / 2, 0), text);
+}
+
+std::array<menu_button, 2> accept_menu(di_window* window, int row) {
+    std::array buttons{menu_entry(library_text::accept, library_text::accept_help, row),
+                       menu_entry(library_text::correct, library_text::correct_help, row)};
+    center_menu(window, buttons, 0);
+    return buttons;
+}
+
+}  // namespace zorenq
