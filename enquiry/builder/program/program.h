@@ -17,6 +17,7 @@ struct builder_settings {
 };
 extern builder_settings builder;
 
+constexpr std::string_view enquiry_extension = ".enq";
 extern std::string enquiry_path;  // of the enquiry in hand
 extern bool changed;              // the model differs from its file
 extern bool new_enq;  // its first objects and fields are being picked
