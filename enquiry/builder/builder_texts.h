@@ -10,6 +10,7 @@ enum class builder_text {
     yes_label = 4,
     no_label = 5,
     cancel_label = 7,
+    correct_label = 9,
     remove_label = 10,
     find_label = 11,
     next_screen_label = 14,
@@ -17,8 +18,11 @@ enum class builder_text {
     select_label = 17,
     directory_label = 18,
     type_label = 19,
+    accept_label = 21,
+    correct_hint = 1009,
     next_screen_hint = 1014,
     previous_screen_hint = 1015,
+    accept_hint = 1021,
 #define BUILDER_TEXT(name, number, text) name = number,
 #include "enquiry/builder/builder_texts.inc"
 #undef BUILDER_TEXT

@@ -1,5 +1,5 @@
-// zorenq, the enquiry builder: its command line, its start and its end. With a file it edits that one enquiry;
-// without one the file manager hands it enquiries, and takes over again after each.
+// zorenq, the enquiry builder: its command line, its start and its end. With a file it edits that one
+// enquiry; without one the file manager hands it enquiries, and takes over again after each.
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -19,6 +19,7 @@
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
+#include "lib/text.h"
 #include "spool/key_services.h"
 
 namespace zorenq {
@@ -99,7 +100,8 @@ std::optional<std::string> settle_file(std::string path, bool add) {
     if (path.ends_with('/') || path.ends_with('\\')) return askfile(path);
     if (!path.ends_with(enquiry_extension)) path += enquiry_extension;
     std::error_code error;
-    if (std::filesystem::exists(path, error) && !(add && !std::filesystem::is_empty(path, error))) return path;
+    if (std::filesystem::exists(path, error) && !(add && !std::filesystem::is_empty(path, error)))
+        return path;
     return askfile(path);
 }
 
@@ -107,7 +109,8 @@ void edit_file(di_window* window, const std::string& path, bool add) {
     const std::optional<std::string> settled = settle_file(path, add);
     if (!settled) return;
     enquiry_path = *settled;
-    to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys | dict_opens_documentation;
+    to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys |
+              dict_opens_documentation;
     open_dict("", true);
     edit_enquiry(window);
 }

@@ -13,8 +13,6 @@
 
 namespace zorenq {
 
-inline constexpr std::string_view enquiry_extension = ".enq";
-
 struct file_entry {
     std::string name;
     std::string description{};

@@ -1,5 +1,5 @@
-// The main form works on copies and stores them when it is accepted. Subtotal and expression stand in a second
-// form below it, because they open editors of their own, which change the field at once.
+// The main form works on copies and stores them when it is accepted. Subtotal and expression stand in a
+// second form below it, because they open editors of their own, which change the field at once.
 #include "enquiry/builder/forms/field_form.h"
 
 #include <algorithm>
@@ -48,7 +48,8 @@ text_lines title_segments(std::string_view text) {
     text_lines segments;
     while (!(text = trimmed(text)).empty()) {
         const bool is_quoted = text[0] == '"' || text[0] == '\'';
-        const std::size_t end = std::min(is_quoted ? text.find(text[0], 1) : text.find_first_of("\"'"), text.size());
+        const std::size_t end =
+            std::min(is_quoted ? text.find(text[0], 1) : text.find_first_of("\"'"), text.size());
         segments.emplace_back(text.substr(is_quoted, end - is_quoted));
         text.remove_prefix(std::min(end + is_quoted, text.size()));
     }
@@ -93,7 +94,7 @@ void mod_expression(enq_field& field) {
 
 class field_form {
   public:
-    field_form(di_window* window, field_category category, enq_field& field);
+    field_form(di_window* opened, field_category offered, enq_field& first);
     void run_plain();
     void run_array();
 
@@ -126,8 +127,8 @@ class field_form {
     int button_row = 0, subtotal_row = 0;
 };
 
-field_form::field_form(di_window* window, field_category category, enq_field& field)
-    : window(window), category(category), field(&field) {
+field_form::field_form(di_window* opened, field_category offered, enq_field& first)
+    : window(opened), category(offered), field(&first) {
     show_heading(window, 33, field_modify_heading);
     show_prompt(window, 3, prompt_column, field_prompt);
     init_mod_field();
@@ -138,7 +139,8 @@ field_form::field_form(di_window* window, field_category category, enq_field& fi
 
 void field_form::init_mod_field() {
     int row = first_value_row;
-    const auto add = [&](builder_text label, form_text& value, form_text::check check, builder_text help = {}) {
+    const auto add = [&](builder_text label, form_text& value, form_text::check check,
+                         builder_text help = {}) {
         show_prompt(window, row, prompt_column, label);
         main_fields.push_back(value.field(row++, value_column, std::move(check), help));
     };
@@ -168,8 +170,8 @@ void field_form::init_mod_field_extra() {
         subtotal.field(subtotal_row, value_column, bound(&field_form::subtotal_form), subtotal_help));
     if (!category.expression) return;
     show_prompt(window, subtotal_row + 1, 0, modify_expression_prompt);
-    second_fields.push_back(
-        expression.field(subtotal_row + 1, value_column, bound(&field_form::exp_form), modify_expression_help));
+    second_fields.push_back(expression.field(subtotal_row + 1, value_column, bound(&field_form::exp_form),
+                                             modify_expression_help));
 }
 
 void field_form::set_field_val() {
@@ -183,7 +185,8 @@ void field_form::set_field_val() {
     expression.set("Y");
     input_type.set(type_letter(field->type));
     prompt.set(field->prompt);
-    const bool upper = field->input_case == letter_case::upper, lower = field->input_case == letter_case::lower;
+    const bool upper = field->input_case == letter_case::upper,
+               lower = field->input_case == letter_case::lower;
     input_case.set(!takes_text() ? "" : upper ? "U" : lower ? "L" : "");
     justify.set(takes_text() ? std::to_string(field->justify) : "");
 }
@@ -202,7 +205,9 @@ void field_form::back_field_val() {
     if (prompt.text() != field->prompt) field->prompt = typed_text(prompt.text()).value_or(field->prompt);
     if (!takes_text()) return;
     const std::string letter = input_case.text();
-    field->input_case = letter == "U" ? letter_case::upper : letter == "L" ? letter_case::lower : letter_case::as_typed;
+    field->input_case = letter == "U"   ? letter_case::upper
+                        : letter == "L" ? letter_case::lower
+                                        : letter_case::as_typed;
     field->justify = leading_number(justify.text());
 }
 
@@ -280,7 +285,7 @@ void field_form::run_plain() {
 
 void field_form::run_array() {
     enum { correct, previous, next };
-    std::array buttons{menu_entry(library_text::correct, modify_field_help, button_row),
+    std::array buttons{menu_entry(builder_text::correct_label, modify_field_help, button_row),
                        menu_entry(previous_field, previous_field_help, button_row),
                        menu_entry(next_field, next_field_help, button_row)};
     center_menu(window, buttons, 0);
@@ -291,7 +296,8 @@ void field_form::run_array() {
             run_second_form();
         } else if (choice == previous || choice == next) {
             const int count = field->occurrences, step = choice == next ? 1 : count - 1;
-            if (enq_field* other = occurrence_of(*field, (field->occurrence - 1 + step) % count + 1)) field = other;
+            if (enq_field* other = occurrence_of(*field, (field->occurrence - 1 + step) % count + 1))
+                field = other;
         }
         set_field_val();
         show();

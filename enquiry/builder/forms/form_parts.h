@@ -13,21 +13,8 @@
 
 namespace zorenq {
 
-// The libraries' texts that the builder's buttons use.
-enum class library_text {
-    none = 0,
-    cancel = 7,
-    correct = 9,
-    next_screen = 14,
-    previous_screen = 15,
-    select = 17,
-    accept = 21,
-    correct_help = 1009,
-    accept_help = 1021,
-};
-
-// Label and help are a `builder_text` or a `library_text`. Without a row it follows the entry before it.
-menu_button menu_entry(auto label, auto help, int row = -1, int column = 0) {
+// Without a row it follows the entry before it.
+inline menu_button menu_entry(builder_text label, builder_text help, int row = -1, int column = 0) {
     return {.row = static_cast<std::int16_t>(row),
             .col = static_cast<std::int16_t>(column),
             .label_number = static_cast<int>(label),

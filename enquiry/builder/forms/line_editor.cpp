@@ -19,7 +19,8 @@ static std::optional<text_lines> edit_once(di_window* window, text_lines lines, 
     for (std::size_t row = 0; row < rows; row++)
         texts.emplace_back(area.last_column - area.first_column + 1, lines[row]);
     std::vector<screen_field> fields;
-    for (int row = area.first_row; form_text& text : texts) fields.push_back(text.field(row++, area.first_column));
+    for (int row = area.first_row; form_text & text : texts)
+        fields.push_back(text.field(row++, area.first_column));
     fields.insert(fields.end(), further_fields.begin(), further_fields.end());
 
     if (!run_form(window, fields, window->height - 1 - area.bottom_offset)) return std::nullopt;

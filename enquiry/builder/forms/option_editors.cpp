@@ -2,6 +2,7 @@
 #include "enquiry/builder/forms/option_editors.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/builder/forms/line_editor.h"
@@ -23,10 +24,13 @@ static void list_selected_fields(di_window* window) {
     for (const enq_field& field : enq.kind == statement_kind::insert ? enq.selfields : enq.fields) {
         if (!field.selected || field.is_unnamed() || (!each_occurrence && field.occurrence > 1)) continue;
         if (shown == rows * columns) break;
-        const std::string& prefix = field.object_qualifier.empty() ? field.alias_qualifier : field.object_qualifier;
-        const std::string name = (prefix.empty() ? "" : prefix + '.') + field.name +
-                                 make_sub(field.occurrences, each_occurrence ? field.occurrence : field.occurrences);
-        disp_text(window, 0, 1 + shown / columns, shown % columns * column_width, name.substr(0, column_width - 1));
+        const std::string& prefix =
+            field.object_qualifier.empty() ? field.alias_qualifier : field.object_qualifier;
+        const std::string name =
+            (prefix.empty() ? "" : prefix + '.') + field.name +
+            make_sub(field.occurrences, each_occurrence ? field.occurrence : field.occurrences);
+        disp_text(window, 0, 1 + shown / columns, shown % columns * column_width,
+                  name.substr(0, column_width - 1));
         shown++;
     }
 }
@@ -88,7 +92,8 @@ static bool edit_tlines(di_window* window, bool labels, const line_area& area,
     clrmsg();
     if (!accepted) return false;
     enq.tlines.clear();
-    for (int number = 1; const std::string& line : lines) enq.tlines.push_back({.number = number++, .text = line});
+    for (int number = 1; const std::string& line : lines)
+        enq.tlines.push_back({.number = number++, .text = line});
     enq.labels = labels && !lines.empty();
     return true;
 }
@@ -133,7 +138,8 @@ static bool ask_excel_name() {
     const window_owner window = open_wide_window(5, 18);
     if (!window) return false;
     show_prompt(window.get(), 1, 30, excel_name_prompt);
-    for (std::string answer = enq.excel_sheetname.empty() ? " " : enq.excel_sheetname;; tell_user(both_quotes)) {
+    for (std::string answer = enq.excel_sheetname.empty() ? " " : enq.excel_sheetname;;
+         tell_user(both_quotes)) {
         do_def = false;
         if (getanswer(window.get(), 3, 1, 0, answer, answer) < 0) return false;
         if (const auto name = typed_text(trimmed(answer))) {
@@ -156,7 +162,7 @@ void no_headings() {
     int preset = 0;
     for (int index = 0; const auto& [format, label] : formats) {
         if (format == enq.format) preset = index;
-        options.push_back(menu_entry(label, library_text::none, 3 + index++, 2));
+        options.push_back(menu_entry(label, {}, 3 + index++, 2));
     }
     const int choice = di_get_option(window.get(), options, preset, true, 0);
     if (choice < 0) return;
@@ -172,7 +178,8 @@ void sel_unique_records() {
     show_heading(window.get(), 28, distinct_heading);
     show_prompt(window.get(), 3, 2, distinct_prompt);
     form_text answer(1, yes_no(enq.distinct));
-    std::array fields{answer.field(3, 3 + static_cast<int>(std::string_view(text_of(distinct_prompt)).size()))};
+    std::array fields{
+        answer.field(3, 3 + static_cast<int>(std::string_view(text_of(distinct_prompt)).size()))};
     if (run_form(window.get(), fields, 6)) enq.distinct = answer.is_yes();
 }
 
@@ -220,7 +227,7 @@ void mod_optional() {
     std::array fields{form.name.field(3, 13, [&](form_text&) { return form.check_name(); }),
                       form.optional.field(4, 13, [&](form_text&) { return form.check_optional(); })};
     enum { correct, next, previous };
-    std::array buttons{menu_entry(library_text::correct, correct_join_help, 7),
+    std::array buttons{menu_entry(builder_text::correct_label, correct_join_help, 7),
                        menu_entry(next_object, next_object_help, 7),
                        menu_entry(previous_object, previous_object_help, 7)};
     center_menu(window.get(), buttons, 0);

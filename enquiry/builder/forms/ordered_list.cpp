@@ -1,5 +1,5 @@
-// Two panes: on the left the selected fields, which are put into the list or taken out; on the right the list,
-// through which an insertion point moves.
+// Two panes: on the left the selected fields, which are put into the list or taken out; on the right the
+// list, through which an insertion point moves.
 #include "enquiry/builder/forms/ordered_list.h"
 
 #include <algorithm>
@@ -48,7 +48,8 @@ struct list_editor {
     field_refs& list;
     std::vector<enq_field*> offered;
     list_window left{.row = pane_row, .column = left_pane, .lines = pane_lines};
-    list_window right{.row = pane_row, .column = right_pane, .lines = pane_lines};  // current: the insertion point
+    list_window right{
+        .row = pane_row, .column = right_pane, .lines = pane_lines};  // current: the insertion point
     bool on_right = false;
 
     int left_count() const { return static_cast<int>(offered.size()); }
@@ -79,7 +80,8 @@ std::string list_editor::name_of(const enq_field& field) const {
 
 void list_editor::show_line(int row, int column, std::string_view text, bool is_current) const {
     disp_clear_area(window, row, column, 1, pane_width, di_clear_all);
-    if (!text.empty()) disp_text_sz(window, is_current ? current_item_look : 0, row, column, text, pane_width);
+    if (!text.empty())
+        disp_text_sz(window, is_current ? current_item_look : 0, row, column, text, pane_width);
 }
 
 void list_editor::draw() {
@@ -88,7 +90,6 @@ void list_editor::draw() {
         const char mark = place_of(*offered[item]) != list.end() ? '*' : ' ';
         show_line(row, left_pane, mark + name_of(*offered[item]), !on_right && item == left.current);
     });
-    right.top = std::clamp(right.top, std::max(right.current - pane_lines + 1, 0), right.current);
     disp_listw(right, right_count(), true, [&](int row, int item) {
         if (item == no_item) return show_line(row, right_pane, {}, false);
         if (item == right.current) return show_line(row, right_pane, text_of(insertion_point), on_right);
@@ -137,8 +138,8 @@ void list_editor::toggle(bool by_mouse) {
 
 void list_editor::run() {
     enum { next_page, previous_page };
-    std::array buttons{menu_entry(library_text::next_screen, next_screen_help, 20),
-                       menu_entry(library_text::previous_screen, previous_screen_help, 20)};
+    std::array buttons{menu_entry(builder_text::next_screen_label, next_screen_help, 20),
+                       menu_entry(builder_text::previous_screen_label, previous_screen_help, 20)};
     center_menu(window, buttons, 0);
     right.current = right_count() - 1;
     for (;;) {
@@ -181,7 +182,8 @@ void show_frame(di_window* window, list_kind kind, std::string_view subtotal) {
 
 void mod_ordlist(list_kind kind, field_refs& list, std::string_view subtotal) {
     if (!check_fld_list(enq.kind == statement_kind::insert ? enq.selfields : enq.fields)) return;
-    if (std::ranges::none_of(enq.fields, [](const enq_field& field) { return field.selected && !field.is_unnamed(); }))
+    if (std::ranges::none_of(enq.fields,
+                             [](const enq_field& field) { return field.selected && !field.is_unnamed(); }))
         return;
     std::vector<enq_field*> offered = offered_fields(kind);
     if (offered.empty()) return tell_user(no_array_elements);

@@ -115,7 +115,8 @@ std::vector<command_entry> commands_of(statement_kind kind) {
         edit{command::edit, text::edit_command, text::edit_enquiry_help};
     if (kind == statement_kind::remove) return {select, where, comment, edit};
     if (kind == statement_kind::update)
-        return {select, where, {command::modify, text::modify_fields, text::modify_field_help}, comment, edit};
+        return {
+            select, where, {command::modify, text::modify_fields, text::modify_field_help}, comment, edit};
     return {select,
             {command::modify, text::modify_field, text::modify_field_help},
             where,
@@ -130,7 +131,7 @@ std::vector<command_entry> commands_of(statement_kind kind) {
 
 class main_screen {
   public:
-    explicit main_screen(di_window* window) : window(window), panel(window) {}
+    explicit main_screen(di_window* main) : window(main), panel(main) {}
     void run();
 
   private:
@@ -246,9 +247,9 @@ static bool set_up_new_enquiry() {
     constexpr int level_for_changes = 9;
     enq.kind = security < level_for_changes ? statement_kind::select : ask_type_enquiry();
     if (enq.kind == statement_kind::none) return false;
-    new_enq = true;
+    new_enq = enquiry_age::fresh;
     view(view_start::top);
-    new_enq = false;
+    new_enq = enquiry_age::existing;
     changed = true;
     // Only the reader makes the items of an insert's select part, which its clauses refer to.
     if (enq.kind == statement_kind::insert && !enq.objects.empty() && save_enquiry()) re_parse();
@@ -258,7 +259,7 @@ static bool set_up_new_enquiry() {
 }
 
 void edit_enquiry(di_window* window) {
-    new_enq = false;
+    new_enq = enquiry_age::existing;
     if (re_parse() || set_up_new_enquiry()) main_screen(window).run();
 }
 

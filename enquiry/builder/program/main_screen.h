@@ -16,8 +16,8 @@ bool save_enquiry();
 bool re_parse();
 void show_format(di_window* window);
 
-// The pop-up menus of the main screen. The first is true when it has made a report of the list, and so has read
-// the model anew.
+// The pop-up menus of the main screen. The first is true when it has made a report of the list, and so has
+// read the model anew.
 bool do_report(di_window* main_window);
 void do_extra();
 

@@ -26,18 +26,20 @@ struct popup_entry {
 // The index of the entry that was chosen, below 0 when the user leaves.
 static int choose(di_window* window, std::span<const popup_entry> entries, int current) {
     std::vector<menu_button> options;
-    for (int row = 1; const popup_entry& entry : entries) options.push_back(menu_entry(entry.label, entry.help, row++, 2));
+    for (int row = 1; const popup_entry& entry : entries)
+        options.push_back(menu_entry(entry.label, entry.help, row++, 2));
     return di_get_option(window, options, current, true, 0);
 }
 
 static void run_popup(const window_owner& window, std::span<const popup_entry> entries) {
-    for (int choice = 0; window && (choice = choose(window.get(), entries, choice)) >= 0;) entries[choice].run();
+    for (int choice = 0; window && (choice = choose(window.get(), entries, choice)) >= 0;)
+        entries[choice].run();
 }
 
 // --- Report ---
 
-// The conversion needs a model fresh from the reader and spoils it, and the file is to be replaced only once: so
-// the enquiry is read from its text in memory, and once more when the old file stays.
+// The conversion needs a model fresh from the reader and spoils it, and the file is to be replaced only once:
+// so the enquiry is read from its text in memory, and once more when the old file stays.
 static bool convert_list() {
     if (enq.format != output_format::list || (enq.labels && !enq.tlines.empty())) {
         tell_user(text::cant_convert);
@@ -59,9 +61,11 @@ static bool convert_list() {
 
 bool do_report(di_window* main_window) {
     static constexpr popup_entry entries[] = {
-        {text::unique_record, text::unique_record_help, [] { mod_ordlist(list_kind::unique_records, enq.unirec); }},
+        {text::unique_record, text::unique_record_help,
+         [] { mod_ordlist(list_kind::unique_records, enq.unirec); }},
         {text::report_title, text::report_title_help, mod_title},
-        {text::field_order, text::field_order_help, [] { mod_ordlist(list_kind::field_order, enq.fldorder); }},
+        {text::field_order, text::field_order_help,
+         [] { mod_ordlist(list_kind::field_order, enq.fldorder); }},
         {text::page_breaks, text::page_breaks_help, [] { mod_ordlist(list_kind::new_page, enq.newpage); }},
         {text::report_width, text::report_width_help, mod_width},
         {text::label_format, text::label_format_help, mod_label},
@@ -109,7 +113,8 @@ struct setting {
 }  // namespace
 
 // Two settings, one below the other. False when the form was cancelled.
-static bool settings_form(text heading, int heading_column, int column, int width, setting upper, setting lower) {
+static bool settings_form(text heading, int heading_column, int column, int width, setting upper,
+                          setting lower) {
     const window_owner window = open_wide_window(8, 15);
     if (!window) return false;
     show_heading(window.get(), heading_column, heading);

@@ -8,7 +8,7 @@ namespace zorenq {
 builder_settings builder;
 std::string enquiry_path;
 bool changed;
-bool new_enq;
+enquiry_age new_enq;
 bool rethelp;
 bool viewchange;
 

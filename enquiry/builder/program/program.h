@@ -17,10 +17,12 @@ struct builder_settings {
 };
 extern builder_settings builder;
 
-constexpr std::string_view enquiry_extension = ".enq";
+inline constexpr std::string_view enquiry_extension = ".enq";
 extern std::string enquiry_path;  // of the enquiry in hand
 extern bool changed;              // the model differs from its file
-extern bool new_enq;  // its first objects and fields are being picked
+
+enum class enquiry_age { existing, fresh, insert_walk };
+extern enquiry_age new_enq;
 
 extern bool rethelp;  // the help key is handed to the screen that reads it, instead of showing the help file
 extern bool viewchange;  // a screen has changed the model so that its caller must load its lists again

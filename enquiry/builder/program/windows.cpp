@@ -18,8 +18,8 @@ void show_centred(di_window* window, std::uint32_t look, int row, std::string_vi
 }
 
 std::array<menu_button, 2> accept_menu(di_window* window, int row) {
-    std::array buttons{menu_entry(library_text::accept, library_text::accept_help, row),
-                       menu_entry(library_text::correct, library_text::correct_help, row)};
+    std::array buttons{menu_entry(builder_text::accept_label, builder_text::accept_hint, row),
+                       menu_entry(builder_text::correct_label, builder_text::correct_hint, row)};
     center_menu(window, buttons, 0);
     return buttons;
 }

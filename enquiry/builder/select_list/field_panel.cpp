@@ -41,7 +41,8 @@ void field_panel::load() {
         boxes.push_back({std::move(entry), std::min(static_cast<int>(width), DISP_COLS - box_margin - 1)});
     }
     // An alias has its object on a second line of the heading.
-    const bool has_alias = std::ranges::any_of(boxes, [](const field_box& box) { return !box.entry.object.empty(); });
+    const bool has_alias =
+        std::ranges::any_of(boxes, [](const field_box& box) { return !box.entry.object.empty(); });
     for (field_box& box : boxes) {
         box.list.row = frame_row + 3 + has_alias;
         box.list.lines = frame_row + frame_rows - 1 - box.list.row - box.entry.holds_calculations;
@@ -53,7 +54,8 @@ void field_panel::draw_frame(const field_box& box) const {
     disp_box(window, 0, frame_row, left, frame_rows, width);
     disp_box(window, 0, frame_row, left, box.list.row - frame_row, width);
     disp_text(window, 0, frame_row + 1, box.list.column, box.entry.name);
-    if (!box.entry.object.empty()) disp_text(window, 0, frame_row + 2, box.list.column, '(' + box.entry.object + ')');
+    if (!box.entry.object.empty())
+        disp_text(window, 0, frame_row + 2, box.list.column, '(' + box.entry.object + ')');
 }
 
 void field_panel::draw_list(int index) {
@@ -95,7 +97,8 @@ void field_panel::move_sideways(int step) {
     if (reached >= box_count()) return info_str(text_of(builder_text::at_last));
     const list_window& from = boxes[left].list;
     list_window& to = boxes[reached].list;
-    to.current = std::min(to.top + std::min(from.current - from.top, to.lines - 1), boxes[reached].count() - 1);
+    to.current =
+        std::min(to.top + std::min(from.current - from.top, to.lines - 1), boxes[reached].count() - 1);
     current = reached;
     if (reached >= first && reached < first + shown) {
         draw_list(left);

@@ -10,7 +10,7 @@ namespace zorenq {
 
 class field_panel {
   public:
-    explicit field_panel(di_window* window) : window(window) {}
+    explicit field_panel(di_window* main) : window(main) {}
 
     void load();  // from the model; the cursor goes to the first box
     void draw();

@@ -19,8 +19,8 @@ static bool is_field_calc(const enq_field& field) {
 }
 
 static bool is_selection_of(const enq_field& node, const obj_fld_entry& entry, const browse_field& field) {
-    return node.selected && node.name == field.name && node.occurrence == field.occurrence && !is_field_calc(node) &&
-           (node.alias_qualifier.empty() || node.alias_qualifier == entry.name);
+    return node.selected && node.name == field.name && node.occurrence == field.occurrence &&
+           !is_field_calc(node) && (node.alias_qualifier.empty() || node.alias_qualifier == entry.name);
 }
 
 std::string listed_field::label() const {

@@ -1,5 +1,5 @@
-// Two panes: the enquiry's objects, and all fields of the current one with the selected ones marked. Every choice
-// goes into the model at once.
+// Two panes: the enquiry's objects, and all fields of the current one with the selected ones marked. Every
+// choice goes into the model at once.
 #include "enquiry/builder/select_list/select_editor.h"
 
 #include <algorithm>
@@ -47,7 +47,7 @@ bool modify_calculation(enq_field& field) {
 
 class select_editor {
   public:
-    select_editor(di_window* window, std::vector<obj_fld_entry> entries, std::optional<int> start);
+    select_editor(di_window* opened, std::vector<obj_fld_entry> loaded, std::optional<int> start);
     bool run();
 
   private:
@@ -65,14 +65,16 @@ class select_editor {
 
     di_window* window;
     std::vector<obj_fld_entry> entries;
-    list_review objects{.view = {.row = pane_row, .column = 2, .lines = pane_lines}, .width = 25, .id = objects_id};
-    list_review fields{.view = {.row = pane_row, .column = 37, .lines = pane_lines}, .width = 31, .id = fields_id};
+    list_review objects{
+        .view = {.row = pane_row, .column = 2, .lines = pane_lines}, .width = 25, .id = objects_id};
+    list_review fields{
+        .view = {.row = pane_row, .column = 37, .lines = pane_lines}, .width = 31, .id = fields_id};
     bool in_objects;
     bool has_changed = false;
 };
 
-select_editor::select_editor(di_window* window, std::vector<obj_fld_entry> loaded, std::optional<int> start)
-    : window(window), entries(std::move(loaded)), in_objects(!start) {
+select_editor::select_editor(di_window* opened, std::vector<obj_fld_entry> loaded, std::optional<int> start)
+    : window(opened), entries(std::move(loaded)), in_objects(!start) {
     objects.view.current = start.value_or(0);
     objects.line = [this](int row, int item) {
         if (item == no_item) return draw_line(objects, row, item, "");
@@ -90,7 +92,9 @@ select_editor::select_editor(di_window* window, std::vector<obj_fld_entry> loade
 void select_editor::draw_line(const list_review& pane, int row, int item, std::string_view text) {
     // The current object stays marked while its fields have the focus.
     const bool is_current = item == pane.view.current && (&pane == &objects || !in_objects);
-    const std::uint32_t look = !is_current ? 0 : (&pane == &objects) == in_objects ? current_item_look : di_fld_bold;
+    const std::uint32_t look = !is_current                         ? 0
+                               : (&pane == &objects) == in_objects ? current_item_look
+                                                                   : di_fld_bold;
     disp_clear_area(window, row, pane.view.column, 1, pane.width, di_clear_all);
     disp_text_sz(window, look, row, pane.view.column, text, pane.width);
 }
@@ -99,7 +103,8 @@ void select_editor::draw() {
     constexpr int caption_width = 10;
     const auto show_caption = [&](builder_text text, int column, bool has_focus) {
         disp_clear_area(window, 1, column, 1, caption_width, di_clear_all);
-        disp_text_sz(window, has_focus ? di_fld_underline : di_fld_dim, 1, column, text_of(text), caption_width);
+        disp_text_sz(window, has_focus ? di_fld_underline : di_fld_dim, 1, column, text_of(text),
+                     caption_width);
     };
     show_caption(builder_text::objects_caption, 14, in_objects);
     show_caption(builder_text::fields_caption, 51, !in_objects);
@@ -112,6 +117,10 @@ void select_editor::draw() {
 void select_editor::reload() {
     has_changed = true;
     entries = load_obj_fld();
+    // A star stands for all fields of all objects, and for nothing else.
+    for (const obj_fld_entry& listed : entries)
+        if (listed.holds_calculations || !std::ranges::all_of(listed.fields, &listed_field::selected))
+            enq.all_fields = false;
     int& current = objects.view.current;
     current = std::max(std::min(current, static_cast<int>(entries.size()) - 1), 0);
     objects.view.top = current < pane_lines ? 0 : current - pane_lines / 2;
@@ -136,7 +145,8 @@ void select_editor::change_calculation() {
     enq_field& node = *field().calculation;
     const calculation_choice choice = confirmyncm();
     if (choice == calculation_choice::remove) remove_calculation(node);
-    if (choice == calculation_choice::remove || (choice == calculation_choice::modify && modify_calculation(node)))
+    if (choice == calculation_choice::remove ||
+        (choice == calculation_choice::modify && modify_calculation(node)))
         reload();
 }
 
@@ -219,8 +229,9 @@ bool sel_obj_fld(std::string_view name, std::string_view object) {
     std::vector<obj_fld_entry> entries = load_obj_fld();
     std::optional<int> start;
     if (!name.empty()) {
-        const auto found = std::ranges::find_if(
-            entries, [&](const obj_fld_entry& entry) { return entry.name == name && entry.object == object; });
+        const auto found = std::ranges::find_if(entries, [&](const obj_fld_entry& entry) {
+            return entry.name == name && entry.object == object;
+        });
         if (found == entries.end()) {
             tell_user(builder_text::alias_mismatched);
             return false;

@@ -5,8 +5,8 @@
 
 namespace zorenq {
 
-// Opens on the fields of the entry with these names, or without them on the list of objects. True when the model
-// has changed.
+// Opens on the fields of the entry with these names, or without them on the list of objects. True when the
+// model has changed.
 bool sel_obj_fld(std::string_view name = {}, std::string_view object = {});
 
 }  // namespace zorenq

@@ -38,7 +38,8 @@ struct alias_answers {
     // False when the user has cancelled.
     bool ask_all() {
         enum { calculation_step, prefix_step, name_step };
-        const int first_column = 3 + static_cast<int>(std::string_view(text_of(make_calculation_prompt)).size());
+        const int first_column =
+            3 + static_cast<int>(std::string_view(text_of(make_calculation_prompt)).size());
         do_def = false;
         for (int step = calculation_step; step <= (as_calculation ? name_step : prefix_step);) {
             const int key = step == calculation_step ? ask_yes_no(3, first_column, as_calculation)
@@ -51,7 +52,8 @@ struct alias_answers {
     }
 };
 
-alias_choice select_as_answered(const alias_answers& answers, const std::string& field, const std::string& alias) {
+alias_choice select_as_answered(const alias_answers& answers, const std::string& field,
+                                const std::string& alias) {
     if (answers.as_calculation) {
         add_field(answers.name, {}, true).expression = {answers.with_prefix ? alias + '.' + field : field};
         return alias_choice::calculation;
@@ -90,11 +92,11 @@ calculation_choice confirmyncm() {
     const window_owner window = open_builder_window(5, width, 9, (DISP_COLS - width) / 2);
     if (!window) return calculation_choice::cancel;
     disp_text(window.get(), 0, 1, 2, question.substr(0, width - 2));
-    std::array buttons{menu_entry(remove_button, library_text::none, 3, 2),
-                       menu_entry(modify_button, library_text::none, 3, 10),
-                       menu_entry(library_text::cancel, cancel_help, 3, 19)};
+    std::array buttons{menu_entry(remove_button, {}, 3, 2), menu_entry(modify_button, {}, 3, 10),
+                       menu_entry(builder_text::cancel_label, cancel_help, 3, 19)};
     for (;;) {
-        const int choice = di_get_mode(window.get(), buttons, static_cast<int>(calculation_choice::modify), true, 0);
+        const int choice =
+            di_get_mode(window.get(), buttons, static_cast<int>(calculation_choice::modify), true, 0);
         if (choice == di_key_cancel) return calculation_choice::cancel;
         if (choice >= 0) return static_cast<calculation_choice>(choice);
     }
