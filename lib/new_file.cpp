@@ -88,5 +88,14 @@ bool replace_file(const std::string& path, std::string_view content, mode_t new_
         reason = errno;
     }
     errno = reason;
-    return (reason == EACCES || reason == EPERM) && !missing && overwrite_file(target, content);
+    return false;
+}
+
+bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode) {
+    if (replace_file(path, content, new_mode)) return true;
+    const int reason = errno;
+    if ((reason == EACCES || reason == EPERM) && access(path.c_str(), F_OK) == 0)
+        return overwrite_file(path, content);
+    errno = reason;
+    return false;
 }

@@ -34,3 +34,8 @@ class new_file {
 // its owner; a symbolic link to it stays a link. One that the user may not write is not replaced. `new_mode`,
 // less the umask, is for a file that doesn't exist yet.
 bool replace_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);
+
+// The same for a file that may lie in a directory of somebody else's, where nothing can be put in its place.
+// There it is written over. A full disk still leaves it as it was, but a crash may leave old and new mixed:
+// so this is not for what can't be made again.
+bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);

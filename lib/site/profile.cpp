@@ -60,7 +60,7 @@ bool write_profile_cache(const std::string& path) {
     std::string content;
     for (const std::string& line : *cache) content += line + '\n';
     flush_profile_cache();
-    return !path.empty() && replace_file(path, content);
+    return !path.empty() && replace_or_overwrite_file(path, content);
 }
 
 namespace {
@@ -70,11 +70,13 @@ struct section_place {
     profile_lines::iterator header, end;
 
     explicit section_place(std::string_view section)
-        : header(std::ranges::find_if(*cache, [&](auto& line) { return find_profile_string(section, line); })),
+        : header(
+              std::ranges::find_if(*cache, [&](auto& line) { return find_profile_string(section, line); })),
           end(std::find_if(header, cache->end(), is_empty_line)) {}
 
     profile_lines::iterator entry(std::string_view key) const {
-        return std::find_if(header, end, [&](auto& line) { return find_profile_entry(key, line).has_value(); });
+        return std::find_if(header, end,
+                            [&](auto& line) { return find_profile_entry(key, line).has_value(); });
     }
 };
 

@@ -57,7 +57,7 @@ static bool write_to_device(const std::string& path, std::string_view bytes) {
 bool write_user_file(const std::string& path, std::string_view bytes, int mode) {
     struct stat status {};
     if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) return write_to_device(path, bytes);
-    if (!replace_file(path, bytes, 0600)) return false;
+    if (!replace_or_overwrite_file(path, bytes, 0600)) return false;
     if (const file_descriptor file = open_regular(path, O_RDONLY)) give_to_user(file.get(), mode);
     return true;
 }

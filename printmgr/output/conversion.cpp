@@ -164,7 +164,8 @@ bool convert_report(report_file& report, output_format format, page_breaks break
 // What is written to a device or a pipe can't be put in its place.
 static bool write_or_replace(const std::string& path, std::string_view content) {
     struct stat status {};
-    if (stat(path.c_str(), &status) != 0 || S_ISREG(status.st_mode)) return replace_file(path, content);
+    if (stat(path.c_str(), &status) != 0 || S_ISREG(status.st_mode))
+        return replace_or_overwrite_file(path, content);
     file_descriptor device(path, O_WRONLY | O_NOCTTY);
     return device && write_all(device.get(), content) && device.close();
 }

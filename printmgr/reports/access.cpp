@@ -39,7 +39,7 @@ std::string user_access_of(const report_facts& report) {
 }
 
 static bool write_access_file(const std::string& name, const std::string& content) {
-    if (!directory_is_remote()) return replace_file(name, content);
+    if (!directory_is_remote()) return replace_or_overwrite_file(name, content);
     stored_file file(name, stored_file::emptied);
     return file && file.write_at(0, content);
 }

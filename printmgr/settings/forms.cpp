@@ -99,7 +99,7 @@ bool write_forms() {
     for (const form_definition& form : all_fl_list) content += line_of(form);
     bool written = false;
     if (const forms_lock lock(forms_lock::writing); lock)
-        written = replace_file(forms_path(), content);
+        written = replace_or_overwrite_file(forms_path(), content);
     else
         return false;
     if (written)
