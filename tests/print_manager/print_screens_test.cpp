@@ -229,8 +229,9 @@ TEST_F(print_screens, tagged_reports_go_into_one_file_and_one_mail) {
     user.step("y" + enter + "Both" + enter + "See" + enter + keys::finish, "Untag-All");
     user.wait_until_gone("Send a report(s)");
     user.step("d", "Created by user");
-    EXPECT_EQ(contents("mails") + contents("paper"),
-              "<to -g bob>\nBoth\n\nSee\n\n\n\n\n\na 1.1\na 2.1\n\nb 1.1\n");
+    EXPECT_EQ(mails() + contents("paper"),
+              "To: bob\nSubject: Both\n\nSee\n\n\n\n\n\na 1.1\na 2.1\n\nb 1.1\n");
+    EXPECT_HOLDS(contents("mail/bob"), "Status: G\n");
 }
 
 TEST_F(print_screens, a_printer_has_a_form_type_and_a_queue) {
@@ -253,10 +254,10 @@ TEST_F(print_screens, a_lower_level_is_refused_until_he_is_granted_access_and_ma
     if (!has_other_users()) GTEST_SKIP() << "needs the super-user";
     text_report(1, ' ', "Wages");
     const std::string ledger = xml_report();
-    run("chown daemon reports/*");
+    run("chown daemon reports/*; echo ann:1 >> ../lib/zoruser");
     for (const std::string& name : {std::string("#P1"), ledger}) {
         EXPECT_HOLDS(zorprint("-t '" + name + "' /dev/null", "nobody"), "higher security level");
-        for (const char* users : {"nobody", "root nobody daemon"}) {
+        for (const char* users : {"nobody", "nobody ann daemon"}) {
             clerk owner(command({name}, "daemon"));
             owner.wait_for("Print/spool the report");
             owner.extra("g", "User name(s) to allow access");
@@ -266,10 +267,10 @@ TEST_F(print_screens, a_lower_level_is_refused_until_he_is_granted_access_and_ma
         }
         EXPECT_EQ(zorprint("-t -q '" + name + "' /dev/null", "nobody"), "<0>\n");
     }
-    EXPECT_EQ(run("grep '<to' mails; cat reports/*.acl"),
-              "<to nobody>\n<to root>\n<to nobody>\n<to root>\nnobody,root\n");
+    EXPECT_EQ(run("grep -h '^To: ' mail/*; cat reports/*.acl"),
+              "To: ann\nTo: ann\nTo: nobody\nTo: nobody\nann,nobody\n");
     EXPECT_EQ(contents("reports/#P1"),
-              " Wages\n66,80\n1\n\nnobody,root" + std::string(69, ' ') + "\n\fWages 1.1\n");
+              " Wages\n66,80\n1\n\nann,nobody" + std::string(70, ' ') + "\n\fWages 1.1\n");
     clerk user(command({"#P1"}, "nobody"));
     user.wait_for("This report is owned by 'daemon'");
     user.step("n", "Print/spool the report");
@@ -399,6 +400,58 @@ TEST_F(print_screens, the_list_and_the_summary_work_at_a_workstation) {
     user.wait_for("Debtors");
     EXPECT_EQ(user.screen().find("Stock"), std::string::npos) << user.screen();
     EXPECT_EQ(states(), "#P2 ");
+}
+
+TEST_F(print_screens, the_terminals_printer_gets_a_job_for_each_copy_and_nothing_of_the_screen) {
+    text_report(1, ' ', "Bill", 2);
+    clerk user(command({"#P1"}));
+    user.wait_for("Print/spool the report");
+    user.step("c", at_pattern);
+    user.step(enter, "Name of a Form");
+    user.step(enter, "Name of a Printer");
+    user.step("slave" + enter, "slave printer must be attached");
+    user.step(enter + enter + "2" + enter, "Print/spool the report");
+    user.step("p", remove_question);
+    user.wait_for("Created by user");
+    const std::string on = "\33[5i", off = "\33[4i", &bytes = user.bytes();
+    std::string paper;
+    for (std::size_t from = 0; (from = bytes.find(on, from)) != bytes.npos;) {
+        from += on.size();
+        paper += bytes.substr(from, bytes.find(off, from) - from);
+    }
+    std::erase_if(paper, [](char byte) { return byte < ' '; });
+    EXPECT_EQ(paper, "Bill 1.1Bill 2.1Bill 1.1Bill 2.1");
+    EXPECT_EQ(states(), "#P1P ");
+}
+
+TEST_F(print_screens, a_double_click_repeats_the_last_choice_on_its_row) {
+    for (const int number : {1, 2, 3}) text_report(number, ' ', "Stock");
+    scripted_client user(command({}));
+    user.press(client_keys::enter);
+    user.press(client_keys::enter);
+    user.click("Flag");
+    user.request();
+    user.reply("md9X4Y");  // on the first row
+    user.request();
+    EXPECT_EQ(states(), "#P1P #P2 #P3P ");
+}
+
+TEST_F(print_screens, a_workstation_shows_a_wide_report_in_the_chosen_scale) {
+    text_report(1, ' ', "Wide");
+    run("sed -i '2s/80/132/' 'reports/#P1'");
+    scripted_client user(command({"-v", "#P1"}));
+    const auto scale_of_text = [&] {
+        user.wait_for("Wide 1.1");
+        return std::find_if(
+                   user.messages.rbegin(), user.messages.rend(),
+                   [](const client_message& one) { return one.text && one.text->starts_with("Wide 1.1"); })
+            ->raw;
+    };
+    EXPECT_HOLDS(scale_of_text(), "80");
+    user.click("Scale");
+    user.enter("60");
+    user.click("Accept");
+    EXPECT_HOLDS(scale_of_text(), "60");
 }
 
 }  // namespace

@@ -1,22 +1,27 @@
 // An installation for the print manager. Its printer "lp" is a device, the file "paper"; "laser" has a
-// spooler that adds each job to "jobs". The mail sender adds each message to "mails".
+// spooler that adds each job to "jobs". The users' mailboxes are in "mail".
 #pragma once
 
 #include <unistd.h>
+
+#include <cstdlib>
 
 #include "tests/printing/site.h"
 
 struct print_site : site {
     print_site() {
         stand_in("spooler", "{ echo \"<$1 copies>\"; cat \"$2\"; } >> \"$TALVEN/data/jobs\"");
-        stand_in("zorsendmail", "{ echo \"<to $*>\"; cat; } >> \"$TALVEN/data/mails\"");
+        setenv("MAIL", mailbox().c_str(), 1);
         set_printers("lp, dev=" + (directory / "paper").string() +
                      "\nlaser, sysname=laser, list=echo queue of $0, lpr=" +
                      (installation / "bin/spooler").string() + " $2 $1");
-        run("touch paper jobs mails; chmod 666 paper jobs mails; chmod 755 .. ../bin/spooler "
-            "../bin/zorsendmail;"
-            "chmod 777 . reports ../tmp");
+        run("mkdir mail; touch paper jobs mail/ann mail/bob mail/nobody; chmod 666 paper jobs mail/*;"
+            "chmod 755 .. ../bin/spooler; chmod 777 . mail reports ../tmp");
     }
+
+    std::string mailbox() const { return directory / "mail/own"; }
+    // All delivered messages, by users. Of their heads only recipient and subject are left.
+    std::string mails() const { return run("cat mail/* | sed '/^From /,/^$/{/^To: \\|^Subject: /!d}'"); }
 
     // Page N has the lines "TITLE N.1" to "TITLE N.lines". A higher number is a newer report.
     void text_report(int number, char state, const std::string& title, int pages = 1,
@@ -59,6 +64,7 @@ struct print_site : site {
                                           directory,
                                           "TALVEN=" + installation.string(),
                                           "TMPDIR=" + temporaries.string(),
+                                          "MAIL=" + mailbox(),
                                           "TALVENPROFILE=" + (directory / "profile").string()};
         if (!user.empty())
             words.insert(words.end(), {"setpriv", "--reuid", user, "--regid", "65534", "--clear-groups"});
