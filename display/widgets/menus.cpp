@@ -99,6 +99,7 @@ int di_get_mode(di_window* window, std::span<menu_button> table, int current, bo
             case di_key_down:
             case di_key_timeout:
             case di_key_lookup: return key;
+            case di_key_review_double_click: return di_key_lookup;  // the same gesture, on a list
             case di_key_close:
             case di_key_finish: return di_key_finish;
             case di_key_left:

@@ -148,11 +148,8 @@ bool list_view::serve(const buttons& offered) {
         case di_key_up: rev_prev_line(); break;
         case di_key_finish: rev_next_scr(false); break;
         case di_key_previous: rev_prev_scr(false); break;
-        case di_key_mouse_moved:
-        case di_key_mouse_select:
-        case di_key_review_click: rev_mouse(); break;
+        case di_key_mouse_select: rev_mouse(); break;
         case di_key_lookup:
-        case di_key_review_double_click:
             if (rev_mouse() >= 0) bar.repeat(offered);
             break;
         default: break;

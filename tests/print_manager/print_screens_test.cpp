@@ -434,6 +434,9 @@ TEST_F(print_screens, a_double_click_repeats_the_last_choice_on_its_row) {
     user.reply("md9X4Y");  // on the first row
     user.request();
     EXPECT_EQ(states(), "#P1P #P2 #P3P ");
+    user.reply("mR9X5Y");
+    user.request();
+    EXPECT_EQ(states(), "#P1P #P2P #P3P ");
 }
 
 TEST_F(print_screens, a_workstation_shows_a_wide_report_in_the_chosen_scale) {
