@@ -7,10 +7,10 @@
 
 namespace {
 
-// Every field has five digits but `name`, which has twelve letters. MAX follows its argument.
+// Every field has five digits but `town`, which has twelve letters. MAX follows its argument.
 constexpr expression_host host{
     .field =
-        [](std::string_view name) { return operand_size{name == "name" ? field_desc{12} : binary_desc(5)}; },
+        [](std::string_view name) { return operand_size{name == "town" ? field_desc{12} : binary_desc(5)}; },
     .function =
         [](word_id id) {
             return operand_size{float_desc(8), 'N', id == kw_max};
@@ -32,9 +32,9 @@ TEST_F(expression_text, sizes_are_the_widest_that_was_met) {
         bool is_signed;
     } cases[] = {
         {"qty + 1 * 2", 5, 5, 0, 0, false},    {"- qty * 1.25", 4, 5, 2, 0, true},
-        {"name[123456]", 1, 0, 0, 12, false},  {"'abc'", 0, 0, 0, 3, false},
+        {"town[123456]", 1, 0, 0, 12, false},  {"'abc'", 0, 0, 0, 3, false},
         {"count(*)", 1, 8, 0, 0, false},       {"abs(0.125)", 2, 8, 0, 0, false},
-        {"max(qty / 2.5)", 4, 5, 1, 0, false}, {"max(name)", 2, 0, 0, 12, false},
+        {"max(qty / 2.5)", 4, 5, 1, 0, false}, {"max(town)", 2, 0, 0, 12, false},
     };
     for (const auto& wanted : cases) {
         open_text("", wanted.text);

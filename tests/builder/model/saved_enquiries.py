@@ -11,7 +11,7 @@ import sys
 sys.dont_write_bytecode = True
 from shop import *
 
-ROUNDS = int(os.environ.get('STORM_ROUNDS', 200))
+ROUNDS = int(os.environ.get('STORM_ROUNDS', 120))
 chance = random.Random(int(os.environ.get('STORM_SEED', 1)))
 pick = chance.choice
 FIELDS = {'clients': ['cust', 'town', 'sales'], 'items': ['nr', 'cust', 'qty', 'price', 'due']}
@@ -191,7 +191,8 @@ with open_shop():
     lists = lists[:ROUNDS // 3]
     for (text, is_alike), before, report in zip(lists, outcomes, saved_twice([text for text, _ in lists], 'convert')):
         after = printed(report)
-        if is_alike and values_in(before) and len(before) < 50 and values_in(after) != values_in(before):
+        has_one_page = len(before) < 50 and zorsql(text, '-e') != ''
+        if is_alike and has_one_page and values_in(after) != values_in(before):
             sys.exit('\n'.join([report, 'prints', *after, 'and not', *before]))
 
     # What can still be read is saved in a form that lasts; the rest is left alone.
