@@ -203,7 +203,7 @@ void field_form::back_field_val() {
     if (!category.input) return;
     field->type = stored_type(input_type);
     if (prompt.text() != field->prompt) field->prompt = typed_text(prompt.text()).value_or(field->prompt);
-    if (!takes_text()) return;
+    // Both are empty for other types than texts, with which the runner refuses them.
     const std::string letter = input_case.text();
     field->input_case = letter == "U"   ? letter_case::upper
                         : letter == "L" ? letter_case::lower

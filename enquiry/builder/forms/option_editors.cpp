@@ -57,6 +57,7 @@ void mod_comments() {
 // --- titles, labels and the report's width ---
 
 constexpr int number_width = 3;
+constexpr std::size_t most_tlines = 9;  // a tenth could be neither read nor run
 
 // Digits, or nothing unless the text begins with a number above 0.
 static std::string positive_number(const form_text& value) {
@@ -88,7 +89,10 @@ static bool edit_tlines(di_window* window, bool labels, const line_area& area,
         lines.back() += piece.text;
     }
     info_str(text_of(text_needs_quotes));
-    const bool accepted = mod_lines(window, lines, area, line_kind::text, further_fields);
+    bool accepted = false;
+    while ((accepted = mod_lines(window, lines, area, line_kind::text, further_fields)) &&
+           lines.size() > most_tlines)
+        tell_user(too_many_label_lines);
     clrmsg();
     if (!accepted) return false;
     enq.tlines.clear();

@@ -1,0 +1,192 @@
+// The builder's main screen, and the editors that its menus open: what the user does there ends up in the
+// file.
+#include "tests/builder/builder_fixture.h"
+
+using namespace keys;
+
+namespace {
+
+struct editing {
+    std::string enquiry;
+    std::vector<std::pair<std::string, std::string>> steps;  // keys, and the text that they bring
+    std::string saved;                                       // a part of the file
+};
+
+struct editors : builder_test {
+    // After the steps the main screen must be on top again.
+    void check(const std::vector<editing>& cases) {
+        for (const editing& each : cases) {
+            SCOPED_TRACE(each.saved);
+            terminal user = open(each.enquiry);
+            user.wait_for(main_screen);
+            for (const auto& [typed, awaited] : each.steps) press(user, typed, awaited);
+            const std::string text = save(user);
+            EXPECT_NE(text.find(each.saved), std::string::npos) << text;
+            run_enquiry("-b -c test");
+        }
+    }
+};
+
+const std::string towns = "select cust-no cust-name town from customers\n";
+const std::string prices = "select item-no price from items\n";
+const std::string main_menu = "Comment  Edit";
+
+}  // namespace
+
+TEST_F(editors, fields_are_selected_and_deselected) {
+    const std::string twice = "select a.cust-no from a = customers, b = customers\n";
+    check({
+        {"select * from customers order by town\n",
+         {{"s", "OBJECTS"}, {right + down + down + enter + cancel, main_menu}},
+         "select\n\tcust-no\n\tcust-name\nfrom\n\tcustomers\nformat"},
+        {"select cust-name from customers orders\n",
+         {{"s", "OBJECTS"}, {down + right + down + enter, "* ordered-on"}, {cancel, main_menu}},
+         "\tcust-name\n\tordered-on\n"},
+        {"select item-no price * 2 from items\n",
+         {{"", "<expr 1>"},
+          {"s", "OBJECTS"},
+          {down + right + enter, "Please select:"},
+          {"r" + cancel, main_menu}},
+         "select\n\titem-no\nfrom"},
+        {twice,
+         {{"s", "b (customers)"},
+          {down + right + down + enter, "Ask for Calculation"},
+          {"n\ry\r", "Accept"},
+          {"a", "* cust-name"},
+          {cancel, main_menu}},
+         "\ta.cust-no\n\tb.cust-name\n"},
+        {twice,
+         {{"s", "OBJECTS"},
+          {down + right + down + enter, "Ask for Calculation"},
+          {"\r\rselect\r", "Invalid name"},
+          {"\rother\r", "Accept"},
+          {"a" + cancel, main_menu}},
+         "\tother = b.cust-name\n"},
+        {"update items set price = 1 stock = 2\n",
+         {{"s", "OBJECTS"}, {down + right + enter, "Please select:"}, {"r" + cancel, "Fields Comment"}},
+         "set\n\tstock = 2\n"},
+    });
+}
+
+TEST_F(editors, field_lists_take_fields_at_their_insertion_point) {
+    check({
+        {towns + "order by cust-no cust-name\n",
+         {{"o", "<New Field>"},
+          {right + up + up + left + down + down + enter, "Descend"},
+          {"d", "*town"},
+          {up + up + enter + cancel, main_menu}},
+         "order by town descending cust-name\n"},
+        {towns + "order by town\n",
+         {{"o", "<New Field>"}, {enter, "Descend"}, {cancel + cancel, main_menu}},
+         "order by town\n"},
+        {"select town count(*) from customers\n",
+         {{"g", "GROUP BY"},
+          {enter + cancel + "h", "HAVING CONDITIONS"},
+          {"ccount(*) > 0 1" + finish, "Errors found in expression"},
+          {enter + "ccount(*) > 0" + finish, main_menu}},
+         "group by town\nhaving\n\tcount(*) > 0\n"},
+        {towns,
+         {{"ru", "Unique on"},
+          {enter + cancel + "d", "Field order"},
+          {down + enter + up + enter + cancel, "Report Menu"},
+          {"p", "Page break on"},
+          {down + down + enter + cancel + cancel, main_menu}},
+         "unique record on cust-no\nfield order is cust-name cust-no\nnew page on town\n"},
+    });
+}
+
+TEST_F(editors, the_field_form_stores_what_its_category_offers) {
+    define(
+        "FIELD shop PIC XX FIELD sales PIC 999 OCCURS 3\n"
+        "OBJECT takings TYPE INDEXED FILE \"takings\" RECORD shop sales END-RECORD KEY IS shop UNIQUE");
+    const std::string asked =
+        "select item-no wanted = input alpha uppercase prompt is \"Which\" from items\n";
+    check({
+        {prices,
+         {{down + "m", "FIELD MODIFY"},
+          {"cq\r", "Enter Y or N only"},
+          {"\r\ry\r'It\"s' each\rzz9.99\rx\r", "Type not in"},
+          {"\rm\ry\ry\r", "Subtotal on price"},
+          {enter + cancel, main_menu}},
+         "unique price\nfield title of price is 'It\"s' \"each\"\ndisplay pic of price is zz9.99\n"
+         "display type of price is money\ntotal on price\nsubtotal on price\n\twith breaks on item-no\n"},
+        {prices + "format is lst subtotal on price with breaks on item-no total on price\n",
+         {{down + "m", "With break on: item-no"}, {"an\r", main_menu}},
+         "format is lst\ntotal on price\n"},
+        {asked,
+         {{right + "m", "Input Prompt :"},
+          {"c\r\r\r\r\r\rm\r'a\" b' c\r", "both kinds of quotes"},
+          {"\rHow much\ru\r", "Not allow input data"},
+          {enter + finish + enter, main_menu}},
+         "wanted = input\n\t\tmoney\n\t\tprompt is \"How much\"\n"},
+        {"select item-no double = price * 2 from items\n",
+         {{right + "m", "Mod-Expression"},
+          {"a\r\r", "FIELD CALCULATION - double"},
+          {"cprice * 3" + finish, main_menu}},
+         "double = price * 3\n"},
+        {"select shop sales from takings\n",
+         {{"", "sales[3]"},
+          {down + "m", "Field : sales[1]"},
+          {"p", "Field : sales[3]"},
+          {"cy" + finish + enter, ""},
+          {"n", "Field : sales[1]"},
+          {cancel, main_menu}},
+         "format is lst\nsuppress sales[3]\n"},
+    });
+}
+
+TEST_F(editors, the_report_and_extra_menus_set_the_options) {
+    check({
+        {towns,
+         {{"rt", "TITLE LINES"},
+          {"c\r\"Towns\" town" + finish + "f", "Cannot have label and title lines"},
+          {"\rwc0\r", "Number expected"},
+          {"\r60\r" + cancel, main_menu}},
+         "report width is 60\ntitle line 1 is \"Towns\" town\n"},
+        {towns,
+         {{"rf", "LABEL FORMAT"},
+          {"ccust-name" + std::string(10, '\r') + "30\r2\rl", "Can't convert this report"},
+          {enter + cancel, main_menu}},
+         "label width is 30 repeating 2\nlabel line 1 is cust-name\n"},
+        {towns,
+         {{"ro", "OUTPUT FORMAT"}, {"s", "Format: SPREAD SHEET"}, {cancel, main_menu}},
+         "format is lotus\n"},
+        {towns,
+         {{"rod", "Excel file name:"},
+          {"towns\r", "Format: EXCEL"},
+          {"m", "Not available in EXCEL"},
+          {"\rr", "OUTPUT FORMAT"},
+          {cancel, main_menu}},
+         "format is excel \"towns\"\n"},
+        {"select cust-no order-no from customers orders\n",
+         {{"xd", "Select only unique"},
+          {"cy\ro", "OPTIONAL JOINS"},
+          {"citems\r", "object 'items' not selected"},
+          {"\rorders\ry\r" + cancel + cancel, main_menu}},
+         "select\ndistinct\n\tcust-no\n\torder-no\nfrom\n\tcustomers\n\touter orders\n"},
+    });
+}
+
+TEST_F(editors, the_line_editor_keeps_what_it_cannot_show) {
+    const std::string wide = "// " + std::string(150, 'w') + "\n";
+    const std::string rest = "// 3\n// 4\n// 5\n// 6\n// 7\n// 8\n// 9\n// 10\n";
+    check({{"// 1\n" + wide + rest + towns,
+            {{"c", "Warning: lines exceed the limit"}, {"\rc \r\r" + finish, main_menu}},
+            wide + rest + "select"}});
+    EXPECT_TRUE(file().starts_with(wide));
+}
+
+TEST_F(editors, boxes_that_do_not_fit_are_reached_with_the_arrows) {
+    terminal user = open(
+        "select town from the-first-long-name-of-alias = customers, "
+        "the-second-long-name-of-alias = customers, the-third-long-name-of-alias = customers\n");
+    user.wait_for("-->");
+    EXPECT_EQ(user.find("the-third").row, -1);
+    press(user, left, "At first");
+    press(user, right + right, "<--");
+    press(user, right, "At last");
+    EXPECT_EQ(user.find("the-third"), (terminal::position{4, 2}));
+    press(user, left, "the-first");
+    user.type(cancel);
+    EXPECT_EQ(user.wait_for_end(), 0);
+}
