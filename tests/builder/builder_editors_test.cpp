@@ -22,7 +22,7 @@ struct editors : builder_test {
             for (const auto& [typed, awaited] : each.steps) press(user, typed, awaited);
             const std::string text = save(user);
             EXPECT_NE(text.find(each.saved), std::string::npos) << text;
-            run_enquiry("-b -c test");
+            if (text.find("input") == std::string::npos) run_enquiry("-b -c test");  // batch can't ask
         }
     }
 };

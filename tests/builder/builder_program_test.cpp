@@ -47,7 +47,6 @@ TEST_F(builder_program, the_command_line_leads_to_an_enquiry_or_says_why_not) {
                  {{"bad"}, "Errors found - can't modify", failed},
                  {{"-x"}, "[-a] [-e directory]", failed},
                  {{"good", "bad"}, "Usage:", failed}};
-    book.run("sed -i 's/Installed this system/&:::::4/' \"$TALVEN/lib/zoruser\"");
     for (const auto& each : cases) {
         terminal user = start(each.arguments);
         user.wait_for(each.shown);
@@ -56,7 +55,7 @@ TEST_F(builder_program, the_command_line_leads_to_an_enquiry_or_says_why_not) {
     }
     EXPECT_EQ(file("good.enq"), towns);
 
-    book.run("sed -i 's/:::::4//' \"$TALVEN/lib/zoruser\"");
+    book.run("sed -i 's/Installed this system/&:::::1/' \"$TALVEN/lib/zoruser\"");
     start({"empty"}).wait_for("OBJECTS IN DICTIONARY");
 }
 
@@ -165,7 +164,6 @@ TEST_F(builder_program, damaged_files_and_random_keys_never_crash_it) {
                                    right, cancel, cancel, finish, page_up, help};
     const std::string_view letters = "smwghocrxadnpvftluyik1 \"(";
     const char* const rounds = std::getenv("BUILDER_STORM");
-    book.run("sed -i 's/Installed this system/&:::::4/' \"$TALVEN/lib/zoruser\"");
     for (int seed = 0; seed < (rounds ? std::atoi(rounds) : 14); seed++) {
         std::mt19937 random(seed);
         std::string source = sources[seed % std::size(sources)];
