@@ -6,12 +6,14 @@
 
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "compiler/output/emission.h"
 #include "dbaccess/object_info.h"
 #include "enquiry/common/extract.h"
+#include "enquiry/runner/selection/value_set.h"
 #include "runtime/select/accumulator.h"
 #include "runtime/select/object_cursor.h"
 
@@ -59,6 +61,8 @@ struct query_field : xtr_column {
     code_link expression = 0;
     bool has_aggregate = false;
     std::vector<std::size_t> inputs;  // that its value is made from
+    std::optional<double> excess;     // its latest value, when its bytes can't hold that
+    bool is_undefined = false;        // was reported; stands in so that further errors are found
 
     bool is_selected = false;
     bool serves_inner_only = false;  // was made for a sub-select; the statement itself does not know its name
@@ -81,6 +85,7 @@ struct order_entry {
 struct query_aggr {
     accumulator total;
     code_link argument = 0;
+    const query_field* distinct_field = nullptr;  // the argument, when each of its values counts once
 };
 
 struct assignment {
@@ -118,9 +123,10 @@ struct query_head {
     std::vector<std::uint8_t> row;
     const std::uint8_t* group_row = nullptr;  // while set, fields are read from here
 
-    bool has_result = false;  // of a sub-select: its values, in rising order
-    std::vector<std::uint8_t> result_bytes;
-    std::vector<plain_value> result;
+    bool has_result = false;  // of a sub-select
+    std::size_t result_rows = 0;
+    std::vector<std::uint8_t> first_result;
+    value_set result;                       // for ALL and ANY
     std::deque<std::string> waiting_texts;  // of the expression in which it stands
 
     bool is_grouped() const { return !aggregates.empty() || !group.empty() || having != 0; }

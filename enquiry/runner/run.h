@@ -45,7 +45,8 @@ void install_error_reports();
 void end_compile_reports();
 void show_line(const std::string& text, bool highlighted = false);  // on the next line of the window
 void show_note(const std::string& text);                            // on the message line
-[[noreturn]] void fail(const std::string& text);
+void show_failure(const std::string& text);                         // waits for the user
+[[noreturn]] void fail(const std::string& text);                    // and ends the run
 [[noreturn]] void suberror(const query_field& field, long subscript);
 
 // run_end.cpp

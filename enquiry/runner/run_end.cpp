@@ -94,6 +94,7 @@ void end_run(int status) {
     static bool is_leaving;  // a signal may come while the user is asked
     if (!std::exchange(is_leaving, true)) {
         remove_work_files();
+        close_excel();
         close_dict();
         close_spec(0);
         close_err_file();

@@ -39,12 +39,16 @@ void show_note(const std::string& text) {
         print_error(text + '\n');
 }
 
-void fail(const std::string& text) {
+void show_failure(const std::string& text) {
     if (run.has_window())
         dispmsg("%s", text.c_str());
     else
         print_error(text + '\n');
     run.no_pause = true;
+}
+
+void fail(const std::string& text) {
+    show_failure(text);
     end_run(-1);
 }
 

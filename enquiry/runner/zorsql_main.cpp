@@ -55,7 +55,7 @@ static void find_enquiry() {
     unlink(change_ext(gw_err_file, ".err").c_str());
 }
 
-static void preprocess() {
+static bool preprocess() {
     constexpr int first_row = 3;
     if (run.is_debug)
         run.preprocessed = "Spreproc";
@@ -64,15 +64,23 @@ static void preprocess() {
     const arg_vector command{talvenbin + "zorpp", run.filename, run.preprocessed};
     const int result = _batched ? fexecw(command[0], command)
                                 : run_child(command, DISP_LINES - first_row, DISP_COLS, first_row, 0, 0);
-    if (result != 0) fail(text_format("%s (%d)", text_of(runner_text::preprocessing_failed), result));
+    if (result != 0) show_failure(text_format("%s (%d)", text_of(runner_text::preprocessing_failed), result));
+    return result == 0;
+}
+
+static bool open_preprocessed() {
+    if (open_spec(run.preprocessed) == 0) return true;
+    show_failure(text_format("%s '%s'", text_of(runner_text::cant_open), run.preprocessed.c_str()));
+    return false;
 }
 
 static void compile() {
     open_dict("", true);
     find_enquiry();
-    preprocess();
-    if (open_spec(run.preprocessed) != 0)
-        fail(text_format("%s '%s'", text_of(runner_text::cant_open), run.preprocessed.c_str()));
+    if (!preprocess() || !open_preprocessed()) {
+        errflg = -1;
+        return;
+    }
     gw_argc = static_cast<int>(run.arguments.size());
     gw_argv = run.arguments;
     gw_argv.insert(gw_argv.begin(), run.filename);

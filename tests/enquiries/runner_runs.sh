@@ -51,7 +51,7 @@ gives 'select cust-no from customers where not cust-no > all (select cust-no fro
 gives 'select town (select max(order-no) from orders where orders.cust-no = customers.cust-no) from customers
        where town < "Y"' 'Leeds|6/Hull|4/0'
 gives "select order-no from orders where ordered-on > {d '20/11/2026'} and order-no < num(\$1) - 1" 4/0
-gives 'select sales sales[2] + 1 sum-array(sales, 1, 3) from plans where slot = 2' '2|20|0|21|22.000000/0'
+says 'select sales sales[2] + 1 sum-array(sales, 1, 3) from plans where slot = 2' 'SUM-ARRAY not*/2|20|0|21|22.000000/0'
 says 'select cust-no town order-no from orders customers where cust-no > 1001 order by cust-no' \
     '1: customers (index 1)/ cust-no range/2: orders (index 2)/ cust-no joined to customers.cust-no/*performs sort/*2 records extracted (from 2 records tested)*/0' -bd
 says 'select cust-no from customers on index cust-name, orders' 'using FROM order)/1: customers (index 2)/*/0' -bd
@@ -79,11 +79,16 @@ insert into plans (slot) select town from customers|INSERTed field incompatible
 END
 says $'select town\nnothing\nfrom customers' 'Field not defined*/2'
 check 'the error file' "$(grep -c 'line 2.*nothing' q.err)" 1
+says $'select nothing[1] town from customers\nwhere town = 1 and cust-no > 0\ngroup by town having none > 1\norder by x' \
+    "line 1*'nothing'/*line 2: ERROR Mixed*'1'/*line 3*'none'/*line 4: ERROR Field not in SELECT list - 'x'/1"
+says 'select town from customers where town in (select 1 + from items where x) order by town' "expected - '+'/1"
 says "$(printf '\n%.0s' {1..255}; echo 'select nothing from customers')" /255
 
 # --- errors of the run
 says 'select sales[slot] from plans' 'Field name : sales/Subscript value : 4/255'
 says 'select big = price * price * price * price * price * price from items' "column 'big'/255"
+says 'select big = price * price * price * price * price from items where big > 70000000000' "column 'big'/255"
+gives 'select item-no big = price * price * price * price * price from items where big < 30000' 'N-100|20030.42/0'
 says 'select town from customers where cust-no = (select cust-no from orders)' 'returned 4 records, use ALL/ANY SELECT/255'
 says 'select town from customers where town = input "Town"' "INPUT can't be answered in batch*/255"
 says 'insert into customers select * from customers' 'Operation : INSERT/*Key is :/ cust-no: 1001/255'
@@ -92,6 +97,8 @@ says 'insert into customers select * from customers' 'Operation : INSERT/*Key is
 gives 'update plans set sales[3] = slot + 1 note = "u" where slot > 2' 0
 gives 'insert into plans (slot sales[2]) select slot + 10, sales[3] from plans where slot > 3' 0
 gives 'select * from plans where slot > 2' '3|3|30|4|u/4|4|40|5|u/14|0|5|0| /0'
+gives 'insert into many select 5002 concat(item-name, item-name, "end") from items where stock > 30' 0
+gives 'select filling from many where nr = 5002' 'Bolt M8, box of 100 Bolt M8, box of 100 end/0'
 says 'update customers set cust-no = cust-no + 10' '3 records updated (from 3 records tested)/0' -b
 gives 'select cust-no from customers' 1011/1012/1013/0
 
@@ -152,10 +159,12 @@ for _ in range(int(os.environ.get('STORM_ROUNDS', 60))):
 END
 check 'temporary files' "$(ls -A tmp)" ''
 
-# --- an object above the user's level
+# --- an object and a key field above the user's level
 python3 -c 'import glob
-with open(glob.glob("firmO[0-9].dat")[0], "r+b") as file:
-    file.seek(file.read().index(b"items") + 76)
-    file.write(bytes([0, 10]))'
+for kind, name, level_at in ("O", b"items", 76), ("F", b"order-line", 42):
+    with open(glob.glob(f"firm{kind}[0-9].dat")[0], "r+b") as file:
+        file.seek(file.read().index(name) + level_at)
+        file.write(bytes([0, 10]))'
 says 'select stock from items' 'You have insufficient security to access object*/1'
+says 'select amount from order-lines' "You have insufficient security to access field - 'order-line'/1"
 exit $failed

@@ -45,6 +45,7 @@ std::unique_ptr<row_output> make_extern(const xtr_columns& columns, separated_by
 // The cells of a spreadsheet on the workstation; the name may be empty. When the spreadsheet can't be
 // reached, a message says so and the rows go nowhere.
 std::unique_ptr<row_output> initiate_excel(const xtr_columns& columns, const std::string& sheet_name);
+void close_excel();  // for a run that ends early: the sheet must not stay minimised
 
 // One occurrence of a column as these lines and cells show it: a number without its leading blanks, a text
 // without its trailing ones, but never empty.

@@ -34,9 +34,12 @@ std::string spreadsheet_program() {
     return (command.starts_with('"') ? "" : "\"") + command + '"';
 }
 
+row_output* open_spreadsheet;
+
 class spreadsheet_output final : public row_output {
   public:
     spreadsheet_output(xtr_columns visible, const std::string& sheet_name) : columns(std::move(visible)) {
+        open_spreadsheet = this;
         if (!can_dde())
             complain(runner_text::no_dde);
         else if (open_system())
@@ -59,6 +62,7 @@ class spreadsheet_output final : public row_output {
     }
 
     void finish() override {
+        open_spreadsheet = nullptr;
         if (excel_id) {
             dde_execute(excel_id, "[APP.MAXIMIZE()]");
             dde_terminate(std::exchange(excel_id, 0));
@@ -110,6 +114,10 @@ class spreadsheet_output final : public row_output {
 };
 
 }  // namespace
+
+void close_excel() {
+    if (open_spreadsheet) open_spreadsheet->finish();
+}
 
 std::unique_ptr<row_output> initiate_excel(const xtr_columns& columns, const std::string& sheet_name) {
     return std::make_unique<spreadsheet_output>(columns, sheet_name);

@@ -27,7 +27,8 @@ void open_data() {
         record_area.resize(record_area.size() + static_cast<std::size_t>(object.layout.record_size));
     }
     files.data = record_area.data();
-    files.lock_wait = _batched ? 2 : 0;
+    constexpr std::int16_t without_asking = 2;
+    if (_batched) files.lock_wait = without_asking;
     db_programs.push_back(db_current = &files);
     for (query_object& object : enquiry.objects)
         if (open_file(*object.file, std::nullopt, 0) != 0) ioerror("OPEN", object.file, -1);
@@ -57,7 +58,7 @@ void data_failure(const char* operation, const query_object& object, bool show_k
 
 static const query_field* calculate_columns(query_head& head) {
     const query_field* too_large = nullptr;
-    for (const query_field* const column : head.selected)
+    for (query_field* const column : head.selected)
         if (column->is_calculated && !column->has_aggregate && !calculate_column(*column, head.row.data()) &&
             !too_large)
             too_large = column;

@@ -1,9 +1,12 @@
 // The way of a selected row: sorted into its group, summed up with it, sorted again, and freed of repeats.
 #include <algorithm>
+#include <map>
+#include <utility>
 
 #include "enquiry/runner/selection/selection.h"
 #include "enquiry/runner/selection/values.h"
 #include "lib/scoped_value.h"
+#include "lib/values/value_stack.h"
 
 namespace {
 
@@ -37,7 +40,9 @@ class grouped_rows final : public row_output {
         has_rows = true;
         const scoped_value<const std::uint8_t*> from_row(head.group_row, last.data());
         for (query_aggr* const aggregate : head.aggregates) {
-            if (aggregate->total.needs_value()) {
+            if (const query_field* const field = aggregate->distinct_field) {
+                held.try_emplace(aggregate, field->desc).first->second.add(value_of(*field));
+            } else if (aggregate->total.needs_value()) {
                 evaluate(aggregate->argument);
                 aggregate->total.add();
             } else {
@@ -52,10 +57,21 @@ class grouped_rows final : public row_output {
     }
 
   private:
+    void add_held_values() {
+        for (auto& [aggregate, values] : held)
+            while (const std::uint8_t* const value = values.next()) {
+                sp = -1;
+                pushfld(value, aggregate->distinct_field->desc, aggregate->distinct_field->type);
+                aggregate->total.add();
+            }
+        held.clear();
+    }
+
     void end_group() {
+        add_held_values();
         const scoped_value<const std::uint8_t*> from_row(head.group_row, last.data());
         const query_field* too_large = nullptr;
-        for (const query_field* const column : head.selected)
+        for (query_field* const column : head.selected)
             if (column->has_aggregate && !calculate_column(*column, last.data()) && !too_large)
                 too_large = column;
         if (head.having == 0 || chain_holds(head.having)) {
@@ -69,6 +85,7 @@ class grouped_rows final : public row_output {
     row_output& next;
     std::vector<sort_key> keys;
     std::vector<std::uint8_t> last, key, last_key;
+    std::map<query_aggr*, distinct_values> held;  // until the group ends
     bool has_rows = false;
 };
 

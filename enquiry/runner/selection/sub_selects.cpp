@@ -1,7 +1,6 @@
-// Sub-selects as operands. One that names no outer field runs once. The values are kept in rising order, so
-// that a comparison with all of them needs the two ends and one search.
-#include <algorithm>
+// Sub-selects as operands. One that names no outer field runs once.
 #include <deque>
+#include <optional>
 
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
@@ -14,23 +13,21 @@ namespace {
 class collected_values final : public row_output {
   public:
     explicit collected_values(query_head& statement) : head(statement), column(*head.selected[0]) {
-        head.result_bytes.clear();
-        head.result.clear();
+        head.result_rows = 0;
+        if (head.mode == select_mode::all || head.mode == select_mode::any) values.emplace(column.desc);
     }
     void write(const std::uint8_t* row) override {
-        head.result_bytes.insert(head.result_bytes.end(), row, row + column.length);
+        if (head.result_rows++ == 0) head.first_result.assign(row, row + column.length);
+        if (values) values->add(row);
     }
     void finish() override {
-        for (std::size_t at = 0; at < head.result_bytes.size(); at += static_cast<std::size_t>(column.length))
-            head.result.push_back(value_in(&head.result_bytes[at], column.desc));
-        std::ranges::sort(head.result, [](const plain_value& a, const plain_value& b) {
-            return a.numeric ? a.number < b.number : cmp_values(a, b) < 0;
-        });
+        if (values) head.result = value_set(*values, column.desc);
     }
 
   private:
     query_head& head;
     const query_field& column;
+    std::optional<distinct_values> values;
 };
 
 struct saved_entry {
@@ -73,22 +70,13 @@ void sub_query(query_head& head) {
     }
 }
 
-// The relations in which the value stands to one or another of the values.
-int relations_to(const plain_value& value, const std::vector<plain_value>& values) {
-    if (values.empty()) return 0;
-    const auto is_less = [](const plain_value& a, const plain_value& b) { return cmp_values(a, b) < 0; };
-    return (is_less(value, values.back()) ? cmp_less : 0) |
-           (is_less(values.front(), value) ? cmp_greater : 0) |
-           (std::ranges::binary_search(values, value, is_less) ? cmp_equal : 0);
-}
-
 // Takes the place of the comparison that follows the sub-select.
-code_link compare_with_rows(const query_head& head, code_link comparison) {
+code_link compare_with_rows(query_head& head, code_link comparison) {
     if (comparison == 0 || get_code(comparison, op_record::code) != op_compare || sp < 0)
         fail(text_of(runner_text::error_in_pushselect));
     const plain_value left =
         is_numeric(st_desc[sp]) ? plain_value{true, stack[sp].number} : plain_value{false, 0, stack_text(sp)};
-    const int found = relations_to(left, head.result), wanted = get_code(comparison, op_condition::flags);
+    const int found = head.result.relations_of(left), wanted = get_code(comparison, op_condition::flags);
     const bool truth = head.mode == select_mode::all ? (found & ~wanted) == 0 : (found & wanted) != 0;
     sp = -1;
     push_number(truth);
@@ -102,13 +90,13 @@ code_link pushselect(code_link operation) {
     query_head& head = enquiry.heads[get_code(operation, op_select_operands::select) - 1];
     if (!head.has_result || head.is_correlated) sub_query(head);
     if (head.mode == select_mode::exists) {
-        push_number(static_cast<double>(head.result.size()));
+        push_number(static_cast<double>(head.result_rows));
     } else if (head.mode != select_mode::value) {
         return compare_with_rows(head, get_code(operation, op_record::next));
-    } else if (head.result.size() == 1) {
-        pushfld(head.result_bytes.data(), head.selected[0]->desc, head.selected[0]->type);
+    } else if (head.result_rows == 1) {
+        pushfld(head.first_result.data(), head.selected[0]->desc, head.selected[0]->type);
     } else {
-        fail(text_format("%s %zu %s, %s", text_of(runner_text::sub_query_returned), head.result.size(),
+        fail(text_format("%s %zu %s, %s", text_of(runner_text::sub_query_returned), head.result_rows,
                          text_of(runner_text::records), text_of(runner_text::use_all_or_any)));
     }
     return operation;

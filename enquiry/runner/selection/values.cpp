@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/selection/selection.h"
@@ -45,6 +46,9 @@ static long element_offset(const query_field& field, code_link subscript) {
 
 static void push_field(std::uint32_t number, code_link subscript) {
     const query_field& field = field_numbered(number);
+    // WHERE and HAVING judge the true value, so that a row which is too large can't vanish unnoticed.
+    if (field.excess && (field.has_aggregate || !field.head->group_row))
+        return push_number(*field.excess, field.type);
     pushfld(value_of(field) + element_offset(field, subscript), field.desc, field.type);
 }
 
@@ -61,7 +65,7 @@ const program_values enquiry_values{
     .own_operation = pushselect,
 };
 
-bool calculate_column(const query_field& column, std::uint8_t* row) {
+bool calculate_column(query_field& column, std::uint8_t* row) {
     constexpr double precision = 1e-12;  // with room for what a conversion loses
     evaluate(column.expression);
     const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
@@ -69,7 +73,10 @@ bool calculate_column(const query_field& column, std::uint8_t* row) {
     if (!is_numeric(column.desc)) return true;
     double stored;
     get_val(row + column.offset, column.desc, stored);
-    return std::fabs(stored - wanted) < 1 / power10(decimals(column.desc)) + std::fabs(wanted) * precision;
+    const bool fits =
+        std::fabs(stored - wanted) < 1 / power10(decimals(column.desc)) + std::fabs(wanted) * precision;
+    column.excess = fits ? std::nullopt : std::optional(wanted);
+    return fits;
 }
 
 void column_overflow(const query_field& column) {

@@ -16,7 +16,7 @@ inline const std::uint8_t* value_of(const query_field& field) {
 }
 
 // Computes a column into a row. False when its bytes can't hold the value.
-bool calculate_column(const query_field& column, std::uint8_t* row);
+bool calculate_column(query_field& column, std::uint8_t* row);
 [[noreturn]] void column_overflow(const query_field& column);
 
 void assign(const assignment& set);

@@ -111,12 +111,23 @@ query_field* find_field(const query_head& head, const qualified_name& named) {
 
 static bool clashes(const qualified_name& named) {
     for (const query_field* const other : scope->head->fields) {
-        if (other->name != named.name || other->serves_inner_only) continue;
+        if (other->name != named.name || other->serves_inner_only || other->is_undefined) continue;
         if (other->is_calculated) return err_msg("Calc. field contained in objects", named.name);
         if (other->prefix.empty() != named.prefix.empty())
             return outerr_ex(ce_prefixes_all_or_none, named.name);
     }
     return false;
+}
+
+// Has no kind, so that it agrees with whatever stands beside it.
+static query_field* undefined_field(const qualified_name& named) {
+    outerr_ex(ce_field_not_defined, named.name);
+    query_field& field = new_field(*scope->head);
+    field.name = named.name;
+    field.prefix = named.prefix;
+    field.type = 'N';
+    field.is_calculated = field.is_undefined = true;
+    return &field;
 }
 
 query_field* add_field(const qualified_name& named) {
@@ -126,10 +137,8 @@ query_field* add_field(const qualified_name& named) {
     const query_object* const object = object_named(*scope->head, named.prefix);
     std::uint8_t* const entry = dict.fld.data();
     put(entry, dict_field::fld_name, named.name);
-    if (named.name.empty() || get_field(object ? object->dictionary : -1, 1) < 0) {
-        outerr_ex(ce_field_not_defined, named.name);
-        return nullptr;
-    }
+    if (named.name.empty() || get_field(object ? object->dictionary : -1, 1) < 0)
+        return undefined_field(named);
     is_within_level(named.name);
     const field_desc desc = get(entry, dict_field::fld_desc);
     query_field& field =
@@ -245,12 +254,26 @@ static void expand_stars() {
             err_msg("Field not in SELECT list", field->name);
 }
 
+// Keys show in the order of the rows, and a text file is always taken apart whole.
+static void check_unnamed_fields(const query_object& object) {
+    const object_layout& layout = object.layout;
+    for (const object_field& field : layout.fields) {
+        const auto has_it = [&field](const object_key& key) {
+            return std::ranges::count(key.parts, field.field, &object_key_part::field) > 0;
+        };
+        if (layout.file_type == 'E' || (layout.file_type == 'I' && std::ranges::any_of(layout.keys, has_it)))
+            may_use_field(object, field);
+    }
+}
+
 void end_query() {
     query_head& head = *scope->head;
     for (query_field* const field : std::vector(head.fields))
         if (!field->is_calculated) resolve(*field);
     expand_stars();
     if (errflg != 0) return;
+    for (const query_object* const object : head.objects) check_unnamed_fields(*object);
+    if (head.target) check_unnamed_fields(*head.target);
     for (query_field* const field : head.selected)
         if (field->object) fetch_drill_text(*field);
 }

@@ -17,6 +17,7 @@ static void widen_shape(const query_field& field) {
 }
 
 static int check_place_of(const query_field& field) {
+    if (field.is_undefined) return 0;
     if (in_aggregate) return field.has_aggregate ? outerr(ce_aggregates_nested) : 0;
     if (scope->clause == select_scope::having && !field.has_aggregate)
         return outerr(ce_having_only_aggregates);
@@ -36,6 +37,12 @@ static query_field* use_field(std::string_view name) {
     return field;
 }
 
+int field_subscript(const query_field& field, code_link& chain) {
+    const int errors = error_cnt;
+    chain = field.is_undefined ? getsub() : subscript(field.occurs);
+    return error_cnt != errors;
+}
+
 static int put_field(std::string_view name) {
     const query_field* const field = use_field(name);
     if (!field) return 1;
@@ -43,8 +50,10 @@ static int put_field(std::string_view name) {
     put_code(operation, op_push_field_operands::field, field->number);
     put_code(operation, op_push_field_operands::desc, field->desc);
     if (field->occurs == 1 || next_is(kw_left_bracket)) {
-        put_code(operation, op_push_field_operands::subscript, subscript(field->occurs));
-        return errflg;
+        code_link chain;
+        const int failed = field_subscript(*field, chain);
+        put_code(operation, op_push_field_operands::subscript, chain);
+        return failed;
     }
     if (!scope->column) return err_msg("Can't reference entire array here", field->name);
     scope->names_whole_array = true;
@@ -59,7 +68,8 @@ static std::uint32_t field_reference(std::string_view name) {
 static std::uint32_t add_aggregate(word_id function, bool distinct, code_link argument) {
     query_aggr& aggregate = enquiry.aggregates.emplace_back();
     aggregate.total.function = aggregate_of_word(function);
-    aggregate.total.distinct = distinct;
+    if (distinct)
+        aggregate.distinct_field = &field_numbered(get_code(argument, op_push_field_operands::field));
     aggregate.argument = argument;
     scope->head->aggregates.push_back(&aggregate);
     if (scope->column) scope->column->has_aggregate = true;
@@ -77,6 +87,7 @@ static select_mode as_emitted(select_mode mode) {
 // SELECT is the current word; the closing bracket stays to be read.
 static int put_select(select_mode mode) {
     consume();
+    const int errors = error_cnt;
     query_head& head = enquiry.heads.emplace_back();
     head.parent = scope->head;
     head.mode = as_emitted(mode);
@@ -86,14 +97,17 @@ static int put_select(select_mode mode) {
         const scoped_value current(scope, &inner);
         const scoped_value own_shape(shape, value_shape{});
         const scoped_value no_aggregates(aggregate_ok, false), outside_aggregate(in_aggregate, false);
-        if (do_select()) return 1;
+        if (do_select()) {
+            inner.outer->has_broken_sub_select = true;
+            return 1;
+        }
         end_query();
     }
-    if (errflg != 0) return 1;
     if (mode == select_mode::exists) {
         shape = {.ints = 1};
         return 0;
     }
+    if (error_cnt != errors) return 0;  // its column is not known
     if (head.selected.size() != 1) return err_msg("Sub-query must only SELECT one field", word);
     widen_shape(*head.selected[0]);
     return 0;
@@ -129,7 +143,7 @@ int check_sub_selects(code_link chain) {
         is_select.erase(is_select.end() - taken, is_select.end());
         is_select.push_back(code == op_select);
     }
-    return errflg;
+    return 0;
 }
 
 // --- the supplier ---
@@ -144,6 +158,7 @@ static std::optional<int> put_operand(std::uint32_t mode) {
         case kw_select:
             if (!(mode & (em_value | em_compared))) return err_msg("EXISTS required", word);
             return put_select(select_mode::value);
+        case kw_sum_array: warn_msg("SUM-ARRAY not implemented for SELECT"); return std::nullopt;
         default: return std::nullopt;
     }
 }

@@ -152,12 +152,25 @@ static int clause() {
     }
 }
 
+// After an error: skips to the next word that begins a clause, unless that may be a sub-select's.
+static bool skip_clause() {
+    if (scope->outer || scope->has_broken_sub_select) return false;
+    nextstat();
+    return true;
+}
+
+static bool resumes() {
+    return skip_clause() &&
+           (wordid == kw_where || wordid == kw_group || wordid == kw_having || wordid == kw_order);
+}
+
 int do_select() {
-    if (do_fld_select() || do_from()) return 1;
+    if (do_fld_select() && !(skip_clause() && wordid == kw_from)) return 1;
+    if (do_from() && !resumes()) return 1;
     while (ends_list() && wordid != kw_right_paren && wordid != kw_format && wordid != w_end) {
         consume();
-        if (clause()) return 1;
+        if (clause() && !resumes()) return 1;
     }
-    settle_orders(*scope->head);
+    if (errflg == 0) settle_orders(*scope->head);
     return 0;
 }

@@ -1,5 +1,4 @@
-// The four statements of an enquiry, and its format line. The first error ends the compilation: an enquiry
-// has one statement only.
+// The four statements of an enquiry, and its format line.
 #include "enquiry/runner/statement/statement.h"
 
 #include <algorithm>
@@ -35,13 +34,12 @@ static int optional_where() {
 static int do_assignment() {
     if (getword() != w_name) return outerr(ce_field_name_expected);
     assignment made{add_field(split_name(word)), 0, 0};
-    if (!made.field) return 1;
-    made.subscript = subscript(made.field->occurs);
-    if (errflg != 0) return 1;
+    if (!made.field || field_subscript(*made.field, made.subscript)) return 1;
     if (getword() != kw_equal) return outerr(ce_statement_unknown);
     // An INPUT without a type takes the field's.
     const scoped_value assigned(scope->assigned, made.field);
     if (value_chain(made.value) || check_sub_selects(made.value)) return 1;
+    if (made.field->is_undefined) return 0;
     if (is_numeric(made.field->desc) ? shape.alpha() : shape.numeric()) return outerr(ce_mixed_operands);
     scope->head->assignments.push_back(made);
     return 0;
@@ -95,6 +93,13 @@ static int do_insert() {
     return wordid == kw_values ? err_msg("VALUES clause not implemented", word) : outerr(ce_syntax);
 }
 
+// Functions only guess how long their texts are; the field that takes one knows better.
+static void fit_to_target(query_field& column, const object_field& target) {
+    if (!column.is_calculated || is_numeric(column.desc) || column.desc >= target.desc) return;
+    column.desc = target.desc;
+    column.length = target.size;
+}
+
 static int check_insert(const query_head& head) {
     for (std::size_t i = 0; i < std::min(head.selected.size(), head.target_fields.size()); ++i) {
         const object_field& to = head.target_fields[i];
@@ -102,6 +107,7 @@ static int check_insert(const query_head& head) {
             return err_msg("INSERTed field incompatible with SELECTed value", to.name);
         if (to.occurs != head.selected[i]->occurs)
             return err_msg("INSERTed field has different OCCURS that SELECTed field", to.name);
+        fit_to_target(*head.selected[i], to);
     }
     return head.selected.size() == head.target_fields.size() ? 0
                                                              : err_msg("Incorrect number of SELECTed fields");
@@ -144,7 +150,7 @@ static int do_statement(query_head& head) {
     const word_id first = getword();
     consume();
     switch (first) {
-        case kw_select: return do_select() || do_format();
+        case kw_select: return do_select() || errflg != 0 || do_format();
         case kw_update: head.kind = statement_kind::update; return do_update() || end_of_text();
         case kw_delete: head.kind = statement_kind::remove; return do_delete() || end_of_text();
         case kw_insert: head.kind = statement_kind::insert; return do_insert() || end_of_text();

@@ -24,6 +24,7 @@ struct select_scope {
     query_field* column = nullptr;    // whose expression is being compiled
     query_field* assigned = nullptr;  // by SET
     bool names_whole_array = false;
+    bool has_broken_sub_select = false;  // whose end is not known, so that compiling can't go on
     std::vector<whole_object> stars{};
     std::vector<query_field*> expected_from_stars{};  // by ORDER BY and GROUP BY
 };
@@ -43,6 +44,7 @@ int do_fld_select();
 
 // operands.cpp
 void install_operands();
+int field_subscript(const query_field& field, code_link& chain);
 int check_sub_selects(code_link chain);  // that none takes part in arithmetic
 
 // inputs.cpp. Until it is answered an INPUT is this operation, which has room for the operands of a literal.
@@ -56,7 +58,7 @@ struct qualified_name {
 qualified_name split_name(std::string_view written);
 query_field& new_field(query_head& head);
 query_field* find_field(const query_head& head, const qualified_name& named);
-query_field* add_field(const qualified_name& named);  // null after an error
+query_field* add_field(const qualified_name& named);  // null when it clashes with another one
 query_object* add_object(const std::string& name, const std::string& dictionary_name);
 const object_field* field_named(const query_object& object, std::string_view name);
 bool may_use_field(const query_object& object, const object_field& field);  // reports a refusal
