@@ -1,5 +1,5 @@
 // The builder without its screens: rewrite_enquiry save|convert FILE... reads each enquiry and replaces it as
-// the builder would. Errors are listed; the status is 1 when a file had some, and that file stays.
+// the builder would. A file with errors stays and is named; those of a single file are listed too.
 #include <cstdio>
 #include <string_view>
 
@@ -17,12 +17,17 @@ int main(int count, char** arguments) {
     const bool converts = std::string_view(arguments[1]) == "convert";
     int status = 0;
     for (int next = 2; next < count; ++next) {
-        const reading result = read_enquiry_file(arguments[next], error_reports::listed);
+        const reading result =
+            read_enquiry_file(arguments[next], count == 3 ? error_reports::listed : error_reports::none);
         const bool is_read = result == reading::statement || result == reading::empty;
         const bool is_list =
             enq.kind == statement_kind::select && enq.format == output_format::list && !enq.labels;
-        if (!is_read || !(converts && is_list ? convert_rpt : save_changes)(arguments[next])) status = 1;
+        if (!is_read || !(converts && is_list ? convert_rpt : save_changes)(arguments[next])) {
+            std::printf("\n%s stays\n", arguments[next]);
+            status = 1;
+        }
     }
     close_dict();
+    std::fputs("all read\n", stderr);
     return status;
 }
