@@ -2,6 +2,7 @@
 // column lies. The condition is still tested on each row, so whatever isn't understood here is passed over.
 #include <algorithm>
 
+#include "compiler/expressions/operand_counts.h"
 #include "compiler/select/key_ranges.h"
 #include "compiler/select/select_parts.h"
 #include "lib/text.h"
@@ -22,20 +23,6 @@ using condition = std::vector<condition_step>;
 
 int code_of(code_link operation) {
     return operation == 0 ? int{op_none} : get_code(operation, op_record::code);
-}
-
-// How many values an operation takes to leave one.
-std::size_t operands_taken(code_link operation) {
-    switch (code_of(operation)) {
-        case op_multiply:
-        case op_divide:
-        case op_add:
-        case op_subtract:
-        case op_remainder: return 2;
-        case op_negate: return 1;
-        case op_function: return get_code(operation, op_function_operands::arguments);
-        default: return 0;
-    }
 }
 
 // Follows the chain as the value stack will. The result is empty unless the chain is exactly one condition.

@@ -165,17 +165,3 @@ inline void join_rings(const query_field& a, const query_field& b) {
 inline query_field& field_numbered(std::uint32_t number) {
     return enquiry.fields[number - 1];
 }
-
-// How many values an operation that leaves one takes from the stack.
-inline std::size_t operands_taken(code_link op) {
-    switch (get_code(op, op_record::code)) {
-        case op_multiply:
-        case op_divide:
-        case op_add:
-        case op_subtract:
-        case op_remainder: return 2;
-        case op_negate: return 1;
-        case op_function: return get_code(op, op_function_operands::arguments);
-        default: return 0;
-    }
-}

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "compiler/expressions/expressions.h"
+#include "compiler/expressions/operand_counts.h"
 
 using ranges = std::optional<std::vector<value_range>>;
 

@@ -4,6 +4,7 @@
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
+#include "compiler/expressions/operand_counts.h"
 #include "enquiry/common/evaluator.h"
 #include "enquiry/runner/selection/values.h"
 #include "enquiry/runner/statement/statement_parts.h"
