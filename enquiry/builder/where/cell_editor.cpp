@@ -14,7 +14,7 @@ static std::optional<std::string> corrected(const std::string& condition) {
     constexpr std::size_t longest_condition = 299;
     text_lines lines = folded(condition, criteria_line_width);
     if (lines.size() > most_where_lines) {
-        tell(builder_text::too_many_criteria);
+        tell_user(builder_text::too_many_criteria);
         return std::nullopt;
     }
     const int count = static_cast<int>(lines.size());
@@ -23,7 +23,7 @@ static std::optional<std::string> corrected(const std::string& condition) {
     disp_text(window.get(), title_look, 1, 35, text_of(builder_text::input_value_title));
     if (!edit_lines(window.get(), 3, 1, lines)) return std::nullopt;
     if (std::string text = joined(lines); text.size() <= longest_condition) return text;
-    tell(builder_text::condition_too_long);
+    tell_user(builder_text::condition_too_long);
     return std::nullopt;
 }
 
@@ -34,7 +34,7 @@ bool cell_editor::replace(std::size_t part, const std::string& text) {
     parts[part] = text;
     const std::string whole = cell_text(parts);
     if (parts.size() > 1 && !text.empty() && whole.size() > longest_wizard_text) {
-        tell(builder_text::cell_too_long);
+        tell_user(builder_text::cell_too_long);
         return false;
     }
     cell = cell_of(whole);
@@ -51,11 +51,12 @@ bool cell_editor::choose_part() {
     const window_owner window = open_wide_window(11, 10);
     if (!window) return false;
     disp_text(window.get(), title_look, 1, 30, text_of(builder_text::select_part_title));
-    list_review list{
-        .view = {.row = 3, .column = 1, .lines = 5}, .width = line_width, .count = static_cast<int>(cell.size())};
+    list_review list{.view = {.row = 3, .column = 1, .lines = 5},
+                     .width = line_width,
+                     .count = static_cast<int>(cell.size())};
     show_texts_in(window.get(), list, [&](int item) { return cell[item]; });
     enum { correct_part, delete_part, new_part };
-    menu_button buttons[] = {button(common_label::correct, 9, 24), button(builder_text::delete_choice),
+    menu_button buttons[] = {button(builder_text::correct_label, 9, 24), button(builder_text::delete_choice),
                              button(builder_text::new_criteria)};
     const int key = pick_from_list(window.get(), list, buttons);
     const auto part = static_cast<std::size_t>(list.view.current);

@@ -14,7 +14,7 @@ struct cell_editor {
     bool correct();
     bool remove();
 
-private:
+  private:
     bool choose_part();
     bool replace(std::size_t part, const std::string& text);
 };

@@ -148,8 +148,8 @@ bool add_conditions(words text, bool negated, comparisons& column) {
 
 bool place(const comparison& found, std::size_t column, condition_grid& grid, field_table& fields) {
     constexpr std::size_t longest_cell = 299;
-    const auto row =
-        static_cast<std::size_t>(std::ranges::find(fields, found.field, &offered_field::name) - fields.begin());
+    const auto row = static_cast<std::size_t>(std::ranges::find(fields, found.field, &offered_field::name) -
+                                              fields.begin());
     if (row == fields.size()) {
         if (row > most_offered_fields) return false;
         fields.push_back({found.field, any_type, true});
@@ -157,7 +157,8 @@ bool place(const comparison& found, std::size_t column, condition_grid& grid, fi
     }
     grid_cell& cell = grid[row][column];
     cell.push_back(found.condition);
-    return cell_text(cell).size() <= longest_cell && found.field.size() + found.condition.size() < longest_cell;
+    return cell_text(cell).size() <= longest_cell &&
+           found.field.size() + found.condition.size() < longest_cell;
 }
 
 }  // namespace

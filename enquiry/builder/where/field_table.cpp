@@ -47,8 +47,8 @@ static void add_object_fields(field_table& fields, const enq_object& entry, bool
     const std::string prefix = qualified ? entry.name + "." : "";
     for (const browse_field& field : *loaded) {
         const int subscript = each_occurrence ? field.occurrence : field.occurrences;
-        fields.push_back({prefix + field.name + make_sub(field.occurrences, subscript), known_type(field.type),
-                          is_selected(entry, field, each_occurrence)});
+        fields.push_back({prefix + field.name + make_sub(field.occurrences, subscript),
+                          known_type(field.type), is_selected(entry, field, each_occurrence)});
     }
 }
 
@@ -88,7 +88,8 @@ field_table object_fields(std::string_view object) {
     field_table fields;
     if (const auto loaded = load_fields(any_dictionary, object, true))
         for (const browse_field& field : *loaded)
-            fields.push_back({field.name + make_sub(field.occurrences, field.occurrence), known_type(field.type)});
+            fields.push_back(
+                {field.name + make_sub(field.occurrences, field.occurrence), known_type(field.type)});
     return without_repeats(fields, builder_text::too_many_object_fields);
 }
 

@@ -78,9 +78,11 @@ std::vector<shown_column> grid_screen::columns_from(int first) const {
 
 void grid_screen::draw_row(int row, int item) const {
     const bool filled = item != no_item;
-    disp_text_sz(window, di_fld_permanent, row, name_column, filled ? fields[item].marked_name() : "", name_width);
+    disp_text_sz(window, di_fld_permanent, row, name_column, filled ? fields[item].marked_name() : "",
+                 name_width);
     for (const auto& [index, start, width] : shown)
-        disp_text_sz(window, di_fld_permanent, row, start, filled ? shown_text(grid[item][index], width) : "", width);
+        disp_text_sz(window, di_fld_permanent, row, start, filled ? shown_text(grid[item][index], width) : "",
+                     width);
 }
 
 void grid_screen::draw_head() const {
@@ -95,8 +97,8 @@ void grid_screen::draw_head() const {
 }
 
 void grid_screen::define_review_area() const {
-    di_field* area =
-        define_field(di_review_area, window, list.id, 0, visible_rows, line_width + 2, first_row, name_column - 1);
+    di_field* area = define_field(di_review_area, window, list.id, 0, visible_rows, line_width + 2, first_row,
+                                  name_column - 1);
     clear_rev_marks();
     set_rev_mark(name_column, name_width);
     for (const shown_column& next : shown) set_rev_mark(next.start - 1, next.width + 1);
@@ -144,7 +146,7 @@ void grid_screen::edit(bool (cell_editor::*change)()) {
 // None after a message: the user stays in the grid.
 std::optional<text_lines> grid_screen::condition() const {
     std::optional<text_lines> lines = condition_of(grid, fields);
-    if (!lines) tell(builder_text::too_many_criteria);
+    if (!lines) tell_user(builder_text::too_many_criteria);
     return lines;
 }
 
@@ -167,9 +169,9 @@ void grid_screen::obey(int key) {
 }
 
 std::optional<text_lines> grid_screen::run() {
-    menu_button buttons[] = {button(common_label::accept, 22, 17), button(builder_text::new_criteria),
-                             button(common_label::correct),        button(builder_text::delete_choice),
-                             button(builder_text::left_choice),    button(builder_text::right_choice)};
+    menu_button buttons[] = {button(builder_text::accept_label, 22, 17), button(builder_text::new_criteria),
+                             button(builder_text::correct_label),        button(builder_text::delete_choice),
+                             button(builder_text::left_choice),          button(builder_text::right_choice)};
     for (;;) {
         draw();
         int key = di_get_mode_arrow(window, buttons, 0, true, 0);
@@ -194,7 +196,7 @@ bool wiz_where(text_lines& lines, field_table& fields) {
     disp_text(window.get(), title_look, 0, 27, text_of(builder_text::where_wizard_title));
     std::optional<condition_grid> grid = grid_of(lines, fields);
     if (!grid) {
-        tell(builder_text::too_complex);
+        tell_user(builder_text::too_complex);
         return false;
     }
     grid_screen screen{window.get(), fields, std::move(*grid)};

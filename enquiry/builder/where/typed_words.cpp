@@ -44,9 +44,9 @@ std::vector<bool> string_places(std::string_view text) {
 }
 
 static bool begins_with_keyword(std::string_view text) {
-    static constexpr std::string_view keywords[] = {"AND",       "INPUT",   "input",   "ABS",       "abs",
-                                                    "CONCAT",    "concat",  "help is", "SUBSTRING", "substring",
-                                                    "prompt is", "HELP IS", "PROMPT IS"};
+    static constexpr std::string_view keywords[] = {
+        "AND",     "INPUT",     "input",     "ABS",       "abs",     "CONCAT",   "concat",
+        "help is", "SUBSTRING", "substring", "prompt is", "HELP IS", "PROMPT IS"};
     return std::ranges::any_of(keywords, [&](std::string_view keyword) { return text.starts_with(keyword); });
 }
 

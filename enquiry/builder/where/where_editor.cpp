@@ -21,7 +21,16 @@ namespace {
 constexpr int heading_row = 12, first_line_row = 13, marker_column = 1, line_column = 2;
 constexpr int line_count = most_where_lines, last_line = line_count - 1;
 
-enum command { accept, correct, select_field, previous_screen, next_screen, delete_line, other_focus, wizard };
+enum command {
+    accept,
+    correct,
+    select_field,
+    previous_screen,
+    next_screen,
+    delete_line,
+    other_focus,
+    wizard
+};
 
 struct where_editor {
     di_window* window;
@@ -69,7 +78,7 @@ text_lines filled(const text_lines& lines) {
 bool where_editor::check() {
     text_lines condition = filled(lines);
     if (!condition.empty() && !is_condition(condition, error_reports::boxes)) {
-        tell(builder_text::errors_in_expression);
+        tell_user(builder_text::errors_in_expression);
         return false;
     }
     lines = std::move(condition);
@@ -99,10 +108,10 @@ void where_editor::append_field() {
         lines[line] = text + ' ';
         show_lines();
     } else if (line < last_line) {
-        tell(builder_text::line_is_full);
+        tell_user(builder_text::line_is_full);
         line++;
     } else {
-        tell(builder_text::last_line_reached);
+        tell_user(builder_text::last_line_reached);
     }
 }
 
@@ -178,10 +187,11 @@ bool where_editor::obey(int key) {
 }
 
 void where_editor::run() {
-    menu_button buttons[] = {button(common_label::accept, 22, 5),  button(common_label::correct),
-                             button(builder_text::append_field),   button(common_label::previous_screen),
-                             button(common_label::next_screen),    button(builder_text::delete_line),
-                             button(builder_text::fields_or_lines), button(builder_text::wizard_choice)};
+    menu_button buttons[] = {
+        button(builder_text::accept_label, 22, 5), button(builder_text::correct_label),
+        button(builder_text::select_field_choice), button(builder_text::previous_screen_label),
+        button(builder_text::next_screen_label),   button(builder_text::delete_line),
+        button(builder_text::fields_or_lines),     button(builder_text::wizard_choice)};
     list.count = static_cast<int>(fields.size());
     show_texts_in(window, list, [this](int item) { return fields[item].marked_name(); });
     show_lines();
@@ -203,12 +213,12 @@ text_lines fitted(const text_lines& condition) {
 
 void auto_help() {
     text_lines lines = fitted(enq.where);
-    if (lines.size() > most_where_lines) return tell(builder_text::too_many_lines);
+    if (lines.size() > most_where_lines) return tell_user(builder_text::too_many_lines);
     lines.resize(line_count);
     const window_owner window = open_full_window();
     if (!window) return;
     where_editor editor{window.get(), std::move(lines), enquiry_fields()};
-    if (editor.fields.empty()) return tell(builder_text::no_fields_to_offer);
+    if (editor.fields.empty()) return tell_user(builder_text::no_fields_to_offer);
     editor.run();
 }
 

@@ -48,7 +48,7 @@ bool is_good_name(const std::string& name) {
 }
 
 step again(step question, builder_text complaint) {
-    tell(complaint);
+    tell_user(complaint);
     return question;
 }
 
@@ -62,8 +62,12 @@ struct calculation_form {
     std::string dummy_name{}, expression{}, prompt{}, case_letter{}, justify = "0";
     bool reads_target = false;
 
-    void clear_from(int row) const { disp_clear_area(window, row, 0, form_rows - row, window->width, di_clear_all); }
-    void label(int row, builder_text text) const { disp_text(window, di_fld_dim, row, label_column, text_of(text)); }
+    void clear_from(int row) const {
+        disp_clear_area(window, row, 0, form_rows - row, window->width, di_clear_all);
+    }
+    void label(int row, builder_text text) const {
+        disp_text(window, di_fld_dim, row, label_column, text_of(text));
+    }
     void show(const answer_place& place, std::string_view text) const {
         disp_clear_area(window, place.row, place.column, 1, place.width, di_clear_all);
         disp_text_sz(window, 0, place.row, place.column, text, place.width);
@@ -87,7 +91,8 @@ struct calculation_form {
 
 step calculation_form::clicked(const answer_place& current) const {
     const int row = x_mouse_row - window->row, column = x_mouse_col - window->col;
-    for (const answer_place& place : {name_place, mode_place, type_place, prompt_place, case_place, justify_place})
+    for (const answer_place& place :
+         {name_place, mode_place, type_place, prompt_place, case_place, justify_place})
         if (place.level <= current.level && row == place.row && column >= place.column &&
             column < place.column + place.width)
             return place.question;
@@ -114,19 +119,23 @@ step calculation_form::look_up() {
     field = getfield(name);
     if (!field) {
         if (is_insert()) return again(step::leave, builder_text::not_in_insert_object);
-        return is_digits(name) || is_good_name(name) ? step::mode : again(step::name, builder_text::invalid_name);
+        return is_digits(name) || is_good_name(name) ? step::mode
+                                                     : again(step::name, builder_text::invalid_name);
     }
     if (field->is_input()) {
         input = true;
         type = field->type;
         prompt = field->prompt;
-        case_letter = field->input_case == letter_case::upper ? "U" : field->input_case == letter_case::lower ? "L" : "";
+        case_letter = field->input_case == letter_case::upper   ? "U"
+                      : field->input_case == letter_case::lower ? "L"
+                                                                : "";
         justify = std::to_string(field->justify);
     } else if (field->is_calculation()) {
         input = false;
         expression = joined(field->expression);
     } else {
-        message("%s '%s' %s", text_of(builder_text::field_word), name.c_str(), text_of(builder_text::no_calculation));
+        message("%s '%s' %s", text_of(builder_text::field_word), name.c_str(),
+                text_of(builder_text::no_calculation));
         return step::leave;
     }
     return step::mode;
@@ -173,12 +182,14 @@ step calculation_form::ask_dummy_name() {
     if (dummy_name.empty()) dummy_name = dummyname();
     if (const std::optional<step> moved = ask(place, dummy_name, step::mode)) return *moved;
     dummy_name = lower_case(dummy_name);
-    if (!dummy_name.empty() && !is_good_name(dummy_name)) return again(step::dummy_name, builder_text::invalid_name);
+    if (!dummy_name.empty() && !is_good_name(dummy_name))
+        return again(step::dummy_name, builder_text::invalid_name);
     return input ? step::type : step::expression;
 }
 
 bool calculation_form::run_calculation_wizard() {
-    const bool of_shown = !request.shown_object.empty() && (is_insert() || enq.kind == statement_kind::update);
+    const bool of_shown =
+        !request.shown_object.empty() && (is_insert() || enq.kind == statement_kind::update);
     const field_table fields = of_shown ? object_fields(request.shown_object) : enquiry_fields();
     expression = wiz_calculation(fields, type);
     if (of_shown && is_insert() && request.shown_object == enq.objects.front().dictionary_name()) {
@@ -195,10 +206,12 @@ step calculation_form::ask_expression() {
     constexpr std::size_t longest_expression = 99;
     clear_from(expression_place.row);
     label(expression_place.row, builder_text::expression_label);
-    const int wizard = expression.empty() ? confirm(text_of(builder_text::wizard_question), true) : confirm_no;
+    const int wizard =
+        expression.empty() ? confirm(text_of(builder_text::wizard_question), true) : confirm_no;
     if (wizard == confirm_cancel || (wizard == confirm_yes && !run_calculation_wizard())) return step::leave;
     if (wizard == confirm_no) do {
-            if (const std::optional<step> moved = ask(expression_place, expression, step::mode)) return *moved;
+            if (const std::optional<step> moved = ask(expression_place, expression, step::mode))
+                return *moved;
         } while (expression.empty());
     if (expression.size() > longest_expression) return again(step::leave, builder_text::expression_too_long);
     if (is_condition({expression}, error_reports::none)) return step::store;
@@ -207,7 +220,7 @@ step calculation_form::ask_expression() {
 
 step calculation_form::ask_type() {
     clear_from(type_place.row);
-    label(type_place.row, builder_text::type_label);
+    label(type_place.row, builder_text::input_type_label);
     label(prompt_place.row, builder_text::prompt_label);
     show(prompt_place, prompt);
     info_str(text_of(builder_text::type_letters));
@@ -245,7 +258,8 @@ step calculation_form::ask_case() {
     std::string answer = case_letter;
     if (const std::optional<step> moved = ask(case_place, answer, step::prompt)) return *moved;
     answer = upper_case(answer);
-    if (!answer.empty() && answer != "U" && answer != "L") return again(step::letter_case, builder_text::case_letters);
+    if (!answer.empty() && answer != "U" && answer != "L")
+        return again(step::letter_case, builder_text::case_letters);
     show(case_place, case_letter = answer);
     return step::justify;
 }

@@ -18,7 +18,8 @@ static window_owner open_wizard_window(builder_text title, std::string_view exam
     if (!window) return window;
     disp_text(window.get(), title_look, 1, 27, text_of(title));
     disp_text(window.get(), 0, 3, 1, text_of(builder_text::example_label));
-    disp_text(window.get(), di_fld_dim, 3, 10, example.substr(0, static_cast<std::size_t>(window->width - 10)));
+    disp_text(window.get(), di_fld_dim, 3, 10,
+              example.substr(0, static_cast<std::size_t>(window->width - 10)));
     disp_text(window.get(), 0, menu_row, 57, text_of(builder_text::result_label));
     disp_box(window.get(), 0, menu_row, 36, 17, 1);
     return window;
@@ -79,7 +80,8 @@ static bool take_step(di_window* window, wizard_steps& steps, const wanted_value
     if (!step) return true;
     if (needs_answer(step->id)) {
         show_result(window, steps);
-        if (const outcome result = ask(*step, wanted); result != outcome::answered) return result == outcome::left;
+        if (const outcome result = ask(*step, wanted); result != outcome::answered)
+            return result == outcome::left;
     }
     steps.add(std::move(*step));
     return true;
@@ -90,13 +92,13 @@ static std::string build_text(di_window* window, wizard_form form, const wanted_
     while (!steps.complete()) {
         if (!take_step(window, steps, wanted)) return {};
         if (laid_out(steps).size() > result_lines) {
-            tell(builder_text::no_more_space);
+            tell_user(builder_text::no_more_space);
             break;
         }
     }
     const std::string text = joined(steps.pieces());
     if (!steps.complete() || text.size() >= longest_wizard_text) {
-        tell(builder_text::criteria_too_long);
+        tell_user(builder_text::criteria_too_long);
         return {};
     }
     // A member of a set is a single operand.
@@ -115,8 +117,9 @@ static char askexptype() {
     if (!window) return any_type;
     disp_text(window.get(), 0, 1, 2, question);
     constexpr char types[] = {'A', 'N', 'T', 'D'};
-    menu_button buttons[] = {button(builder_text::alpha_choice, 3, 2), button(builder_text::numeric_choice, 3, 9),
-                             button(builder_text::time_choice, 3, 18), button(builder_text::date_choice, 3, 24)};
+    menu_button buttons[] = {
+        button(builder_text::alpha_choice, 3, 2), button(builder_text::numeric_choice, 3, 9),
+        button(builder_text::time_choice, 3, 18), button(builder_text::date_choice, 3, 24)};
     for (;;) {
         stop_exit_all();
         const int key = di_get_mode(window.get(), buttons, 0, true, 0);
@@ -126,7 +129,8 @@ static char askexptype() {
 }
 
 std::string wiz_calculation(const field_table& fields, char& type) {
-    const window_owner window = open_wizard_window(builder_text::calculation_wizard_title, "Field  =  Expression ");
+    const window_owner window =
+        open_wizard_window(builder_text::calculation_wizard_title, "Field  =  Expression ");
     if (!window || (type == any_type && (type = askexptype()) == any_type)) return {};
     return build_text(window.get(), wizard_form::calculation, {fields, type});
 }

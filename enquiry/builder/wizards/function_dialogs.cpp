@@ -18,7 +18,8 @@ struct pattern_word {
 };
 
 // The pattern's first word is the title too.
-static window_owner open_dialog(int rows, int row, int title_column, const std::vector<pattern_word>& pattern) {
+static window_owner open_dialog(int rows, int row, int title_column,
+                                const std::vector<pattern_word>& pattern) {
     window_owner window = open_wide_window(rows, row);
     if (!window) return window;
     disp_text(window.get(), title_look, 1, title_column, pattern.front().text);
@@ -42,42 +43,49 @@ enum substring_button { of_string, from_position, to_position, accept_substring 
 constexpr int argument_row = 5, argument_column = 10, argument_width = 67;
 
 // Empty when the old one stays.
-static std::string ask_argument(di_window* window, int which, const wanted_value& wanted, const std::string& old) {
+static std::string ask_argument(di_window* window, int which, const wanted_value& wanted,
+                                const std::string& old) {
     constexpr int menu_row = 14, menu_columns[] = {37, 46, 54}, menu_width = 26;
     const bool position = which != of_string;
     const wanted_value argument{wanted.fields, position ? 'N' : wanted.type};
-    const std::vector offered{choice::literal, position ? choice::expression : choice::field, choice::go_back};
+    const std::vector offered{choice::literal, position ? choice::expression : choice::field,
+                              choice::go_back};
     switch (select_menus(offered, menu_row, menu_columns[which], menu_width)) {
         case choice::field: return pick_field(argument, picker_place::dialog).name;
         case choice::expression:
-            return run_wizard(wizard_form::arithmetic, argument, "SUBSTRING (  String,  Expression,  Expression  ) ");
+            return run_wizard(wizard_form::arithmetic, argument,
+                              "SUBSTRING (  String,  Expression,  Expression  ) ");
         case choice::literal:
             if (position) info_str(text_of(builder_text::position_hint));
             disp_clear_area(window, argument_row + which, argument_column, 1, argument_width, di_clear_all);
-            return ask_literal_at(window, argument_row + which, argument_column, argument.type, old).value_or("");
+            return ask_literal_at(window, argument_row + which, argument_column, argument.type, old)
+                .value_or("");
         default: return {};
     }
 }
 
 std::optional<wizard_answer> substring_dialog(const wanted_value& wanted, text_lines entries) {
-    const window_owner window = open_dialog(9, 14, 34, {{16, "SUBSTRING"}, {26, "("}, {37, ","}, {46, ","}, {57, ")"}});
+    const window_owner window =
+        open_dialog(9, 14, 34, {{16, "SUBSTRING"}, {26, "("}, {37, ","}, {46, ","}, {57, ")"}});
     if (!window) return std::nullopt;
     constexpr const char* labels[] = {" STRING:", "   FROM:", "     TO:"};
     entries.resize(std::size(labels));
     for (int which = 0; which < accept_substring; which++)
         disp_text(window.get(), di_fld_dim, argument_row + which, 1, labels[which]);
-    menu_button buttons[] = {
-        button(builder_text::string_argument, pattern_row, 30), button(builder_text::from_argument, pattern_row, 41),
-        button(builder_text::to_argument, pattern_row, 51), button(common_label::accept, pattern_row, 70)};
+    menu_button buttons[] = {button(builder_text::string_argument, pattern_row, 30),
+                             button(builder_text::from_argument, pattern_row, 41),
+                             button(builder_text::to_argument, pattern_row, 51),
+                             button(builder_text::accept_label, pattern_row, 70)};
     for (int current = of_string;;) {
         for (int which = 0; which < accept_substring; which++)
-            show_input_line(window.get(), argument_row + which, argument_column, argument_width, entries[which]);
+            show_input_line(window.get(), argument_row + which, argument_column, argument_width,
+                            entries[which]);
         const int key = di_get_mode(window.get(), buttons, current, true, 0);
         if (is_left(key)) return std::nullopt;
         current = from_position;
         if (key == accept_substring || key == di_key_finish) {
             if (std::ranges::none_of(entries, &std::string::empty)) break;
-            tell(builder_text::entries_missing);
+            tell_user(builder_text::entries_missing);
         } else if (key >= 0) {
             std::string argument = ask_argument(window.get(), key, wanted, entries[key]);
             if (!argument.empty()) entries[key] = std::move(argument);
@@ -86,7 +94,7 @@ std::optional<wizard_answer> substring_dialog(const wanted_value& wanted, text_l
     }
     if ((entries[of_string] + entries[from_position] + entries[to_position]).size() <= longest_arguments)
         return wizard_answer{"( " + with_commas(entries) + ")", entries};
-    tell(builder_text::substring_too_long);
+    tell_user(builder_text::substring_too_long);
     return std::nullopt;
 }
 
@@ -104,7 +112,7 @@ struct list_dialog {
 
 static void add_item(const list_dialog& dialog, const wanted_value& wanted, text_lines& items) {
     constexpr std::size_t most_items = 399;
-    if (items.size() >= most_items) return tell(builder_text::too_many_strings);
+    if (items.size() >= most_items) return tell_user(builder_text::too_many_strings);
     std::string item = run_wizard(dialog.item_form, wanted, dialog.example);
     if (!item.empty()) items.push_back(std::move(item));
 }
@@ -117,7 +125,7 @@ static std::optional<wizard_answer> ask_items(const list_dialog& dialog, const w
     show_texts_in(window.get(), list, [&](int item) { return items[item]; });
     enum { add, remove, accept };
     menu_button buttons[] = {dialog.add, button(builder_text::delete_choice, pattern_row, 63),
-                             button(common_label::accept, pattern_row, 70)};
+                             button(builder_text::accept_label, pattern_row, 70)};
     for (;;) {
         list.count = static_cast<int>(items.size());
         const int key = pick_from_list(window.get(), list, buttons);
@@ -126,11 +134,11 @@ static std::optional<wizard_answer> ask_items(const list_dialog& dialog, const w
         if (key == remove && !items.empty()) items.erase(items.begin() + list.view.current);
         if (key != accept) continue;
         if (!items.empty()) break;
-        tell(dialog.when_empty);
+        tell_user(dialog.when_empty);
     }
     const std::string text = dialog.opening + with_commas(items);
     if (text.size() <= longest_arguments) return wizard_answer{text + dialog.closing, items};
-    tell(builder_text::list_too_long);
+    tell_user(builder_text::list_too_long);
     return std::nullopt;
 }
 
@@ -161,7 +169,8 @@ std::optional<wizard_answer> value_list_dialog(const wanted_value& wanted) {
 // --- ABS ---
 
 std::optional<wizard_answer> abs_dialog(const wanted_value& wanted) {
-    const window_owner window = open_dialog(5, 18, 37, {{16, "ABS"}, {20, "("}, {29, "or"}, {47, "or"}, {63, ")"}});
+    const window_owner window =
+        open_dialog(5, 18, 37, {{16, "ABS"}, {20, "("}, {29, "or"}, {47, "or"}, {63, ")"}});
     if (!window) return std::nullopt;
     enum { field, literal, expression };
     menu_button buttons[] = {button(builder_text::field_word, pattern_row, 22),
@@ -173,7 +182,8 @@ std::optional<wizard_answer> abs_dialog(const wanted_value& wanted) {
         if (is_left(key)) return std::nullopt;
         if (key == field) argument = pick_field(wanted, picker_place::dialog).name;
         if (key == literal) argument = ask_literal(wanted.type, {}).value_or("");
-        if (key == expression) argument = run_wizard(wizard_form::arithmetic, wanted, "ABS  (  Expression  )");
+        if (key == expression)
+            argument = run_wizard(wizard_form::arithmetic, wanted, "ABS  (  Expression  )");
     }
     return wizard_answer{"( " + argument + " )"};
 }

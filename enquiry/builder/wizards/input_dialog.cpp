@@ -1,5 +1,4 @@
 // The wizard's form for a value that is asked for when the enquiry runs.
-#include <algorithm>
 #include <cctype>
 
 #include "display/widgets/dialogs.h"
@@ -10,46 +9,42 @@
 namespace zorenq {
 
 enum input_entry { prompt, help, case_letter, justify, input_entries };
-constexpr int accepted = 0, refused = -1;
 
-static int refuse(builder_text complaint) {
-    tell(complaint);
-    return refused;
+static int check_text(form_text& value) {
+    if (typed_text(trimmed(value.text()))) return field_accepted;
+    return refuse_entry(value, builder_text::both_quotes, value.text());
 }
 
-static int check_text(char* value) {
-    return typed_text(trimmed(value)) ? accepted : refuse(builder_text::both_quotes);
+static int check_prompt(form_text& value) {
+    if (typed_text(trimmed(value.text())) == "") return refuse_entry(value, builder_text::enter_prompt);
+    return check_text(value);
 }
 
-static int check_prompt(char* value) {
-    return typed_text(trimmed(value)) == "" ? refuse(builder_text::enter_prompt) : check_text(value);
+static int check_case(form_text& value) {
+    const std::string letter = upper_case(value.text());
+    if (!letter.empty() && letter != "U" && letter != "L")
+        return refuse_entry(value, builder_text::case_letters);
+    value.set(letter);
+    return field_accepted;
 }
 
-static int check_case(char* value) {
-    value[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(value[0])));
-    if (!value[0] || value[0] == 'U' || value[0] == 'L') return accepted;
-    value[0] = 0;
-    return refuse(builder_text::case_letters);
-}
-
-static int check_justify(char* value) {
-    const int length = leading_number(value);
-    if (!value[0] || (length >= 1 && length <= widest_justify)) return accepted;
-    value[0] = 0;
-    return refuse(builder_text::invalid_length);
+static int check_justify(form_text& value) {
+    const int length = leading_number(value.text());
+    if (value.text().empty() || (length >= 1 && length <= widest_justify)) return field_accepted;
+    return refuse_entry(value, builder_text::invalid_length);
 }
 
 struct input_line {
     builder_text label;
     int width;
-    int (*check)(char* value);
+    int (*check)(form_text& value);
     builder_text help;
 };
 constexpr input_line input_lines[input_entries] = {
-    {builder_text::prompt_label, 68, check_prompt, {}},
-    {builder_text::help_label, 68, check_text, builder_text::enter_help},
-    {builder_text::case_label, 2, check_case, builder_text::case_help},
-    {builder_text::justify_label, 3, check_justify, builder_text::justify_help},
+    {builder_text::prompt_label, 67, check_prompt, {}},
+    {builder_text::help_label, 67, check_text, builder_text::enter_help},
+    {builder_text::case_label, 1, check_case, builder_text::case_help},
+    {builder_text::justify_label, 2, check_justify, builder_text::justify_help},
 };
 
 static const char* type_word(char type) {
@@ -78,24 +73,21 @@ std::optional<wizard_answer> input_dialog(const wanted_value& wanted, text_lines
     if (!window) return std::nullopt;
     disp_text(window.get(), title_look, 1, 30, text_of(builder_text::input_value_title));
     entries.resize(input_entries);
+    const int count = wanted.alpha() ? input_entries : case_letter;
+    std::vector<form_text> values;
+    for (int at = 0; at < count; at++) values.emplace_back(input_lines[at].width, upper_case(entries[at]));
     std::vector<screen_field> fields;
-    for (int at = 0; at < (wanted.alpha() ? input_entries : case_letter); at++) {
+    for (int at = 0; at < count; at++) {
         const input_line& line = input_lines[at];
-        (entries[at] = upper_case(entries[at])).resize(static_cast<std::size_t>(line.width));
         disp_text(window.get(), di_fld_right | di_fld_dim, 3 + at, 0, text_of(line.label));
-        fields.push_back({.row = 3 + at,
-                          .col = 10,
-                          .value = entries[at],
-                          .width = line.width,
-                          .validate = line.check,
-                          .help_number = static_cast<int>(line.help)});
+        fields.push_back(values[at].field(3 + at, 10, line.check, line.help));
     }
-    // The arrows lead past a field without its check.
-    const auto passes = [](const screen_field& field) { return field.validate(field.value.data()) == accepted; };
-    do {
-        if (di_get_screen(window.get(), fields, false) == di_key_cancel) return std::nullopt;
-    } while (!std::ranges::all_of(fields, passes));
-    for (std::string& entry : entries) entry = std::string(trimmed(entry.c_str()));
+    // The arrows lead past a field without its check, so all are checked at the end.
+    for (int good = 0; good < count;) {
+        if (!is_accepted(di_get_screen(window.get(), fields, false))) return std::nullopt;
+        for (good = 0; good < count && input_lines[good].check(values[good]) == field_accepted; good++)
+            entries[good] = std::string(trimmed(values[good].text()));
+    }
     return wizard_answer{input_clauses(entries, wanted.type), entries};
 }
 

@@ -25,7 +25,8 @@ choice select_menus(const std::vector<choice>& offered, int row, int column, int
         if (key == di_key_cancel || key == di_key_timeout) return choice::go_back;
         if (key < 0) continue;
         const choice id = offered[static_cast<std::size_t>(current = key)];
-        if (id != choice::cancel || confirm(text_of(builder_text::exit_expression), true) == confirm_yes) return id;
+        if (id != choice::cancel || confirm(text_of(builder_text::exit_expression), true) == confirm_yes)
+            return id;
     }
 }
 
@@ -36,7 +37,7 @@ static bool is_whole_number(std::string_view text) {
 }
 
 static std::nullopt_t refuse(builder_text complaint) {
-    tell(complaint);
+    tell_user(complaint);
     return std::nullopt;
 }
 
@@ -64,7 +65,8 @@ std::optional<std::string> literal_of(std::string_view typed, char type) {
     }
 }
 
-std::optional<std::string> ask_literal_at(di_window* window, int row, int column, char type, std::string text) {
+std::optional<std::string> ask_literal_at(di_window* window, int row, int column, char type,
+                                          std::string text) {
     for (;;) {
         do_def = false;
         if (getanswer(window, row, column, 0, std::string(text), text) < 0) return std::nullopt;
@@ -82,11 +84,12 @@ std::optional<std::string> ask_literal(char type, const std::string& default_tex
 picked_field pick_field(const wanted_value& wanted, picker_place place) {
     const field_table fields = fields_of_type(wanted.fields, wanted.type);
     if (fields.empty()) {
-        tell(builder_text::no_fields_to_offer);
+        tell_user(builder_text::no_fields_to_offer);
         return {.name = {}, .cancelled = wanted.fields.empty()};
     }
     const bool in_wizard = place == picker_place::wizard;
-    const window_owner window = in_wizard ? open_builder_window(19, 33, 4, 0) : open_builder_window(20, 38, 3, 35);
+    const window_owner window =
+        in_wizard ? open_builder_window(19, 33, 4, 0) : open_builder_window(20, 38, 3, 35);
     if (!window) return {};
     list_review list{.view = {.row = 2, .column = in_wizard ? 1 : 4, .lines = 15},
                      .width = 30,
@@ -95,7 +98,7 @@ picked_field pick_field(const wanted_value& wanted, picker_place place) {
                      .title_column = 14};
     show_texts_in(window.get(), list, [&](int item) { return fields[item].marked_name(); });
     enum { select, back, cancel };
-    menu_button buttons[] = {button(common_label::select, 18, in_wizard ? 6 : 10),
+    menu_button buttons[] = {button(builder_text::select_label, 18, in_wizard ? 6 : 10),
                              button(builder_text::picker_back), button(builder_text::picker_cancel)};
     const int key = pick_from_list(window.get(), list, buttons);
     if (key == select || key == di_key_lookup) return {fields[list.view.current].name};

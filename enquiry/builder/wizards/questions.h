@@ -26,12 +26,13 @@ choice select_menus(const std::vector<choice>& offered, int row, int column, int
 // What was typed as a literal of the type, or none after the message that says why it isn't one.
 std::optional<std::string> literal_of(std::string_view typed, char type);
 // Both ask until there is a literal; none when the user leaves. The second has a box of its own.
-std::optional<std::string> ask_literal_at(di_window* window, int row, int column, char type, std::string text);
+std::optional<std::string> ask_literal_at(di_window* window, int row, int column, char type,
+                                          std::string text);
 std::optional<std::string> ask_literal(char type, const std::string& default_text);
 
 enum class picker_place { wizard, dialog };
 struct picked_field {
-    std::string name;  // empty when none was chosen
+    std::string name;        // empty when none was chosen
     bool cancelled = false;  // and not just left
 };
 picked_field pick_field(const wanted_value& wanted, picker_place place);

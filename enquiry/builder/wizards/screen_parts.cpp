@@ -6,28 +6,15 @@
 #include <vector>
 
 #include "display/widgets/dialogs.h"
-#include "lib/text.h"
 
 namespace zorenq {
 
-static menu_button numbered_button(int label, int row, int column) {
-    return {static_cast<std::int16_t>(row), static_cast<std::int16_t>(column), label};
-}
-
 menu_button button(builder_text label, int row, int column) {
-    return numbered_button(static_cast<int>(label), row, column);
-}
-
-menu_button button(common_label label, int row, int column) {
-    constexpr int label_to_help = 1000;
-    menu_button entry = numbered_button(static_cast<int>(label), row, column);
-    if (label == common_label::accept || label == common_label::correct)
-        entry.help_number = entry.label_number + label_to_help;
-    return entry;
-}
-
-void tell(builder_text text) {
-    message_str(text_of(text));
+    using enum builder_text;
+    const builder_text help = label == accept_label    ? accept_hint
+                              : label == correct_label ? correct_hint
+                                                       : builder_text{};
+    return menu_entry(label, help, row, column);
 }
 
 window_owner open_full_window() {
@@ -42,17 +29,12 @@ void show_input_line(di_window* window, int row, int column, int width, std::str
 }
 
 bool edit_lines(di_window* window, int row, int column, text_lines& lines) {
-    const auto visible = [](const std::string& line) { return line.substr(0, line_width); };
-    std::vector<std::string> buffers;
-    for (const std::string& line : lines) buffers.emplace_back(visible(line)).resize(line_width + 1);
+    std::vector<form_text> texts;
+    for (const std::string& line : lines) texts.emplace_back(line_width, line);
     std::vector<screen_field> fields;
-    for (std::string& buffer : buffers)
-        fields.push_back({.row = row++, .col = column, .value = buffer, .width = line_width + 1});
-    if (di_get_screen(window, fields, false) == di_key_cancel) return false;
-    for (std::size_t at = 0; at < lines.size(); at++) {
-        const std::string_view typed = strip_trail(std::string_view(buffers[at].c_str()));
-        if (std::string shown = visible(lines[at]); typed != strip_trail(shown)) lines[at] = typed;
-    }
+    for (form_text& text : texts) fields.push_back(text.field(row++, column));
+    if (!is_accepted(di_get_screen(window, fields, false))) return false;
+    std::ranges::transform(texts, lines.begin(), &form_text::text);
     return true;
 }
 

@@ -2,13 +2,11 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <span>
 #include <string>
 
-#include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/builder/model/model.h"
-#include "enquiry/builder/program/windows.h"
 #include "enquiry/builder/where/field_table.h"
 #include "enquiry/common/picking/list_window.h"
 
@@ -17,13 +15,9 @@ namespace zorenq {
 constexpr int line_width = 77;
 constexpr int widest_justify = 60;  // that an INPUT can have when it runs
 
-// Labels that the libraries have.
-enum class common_label { correct = 9, next_screen = 14, previous_screen = 15, select = 17, accept = 21 };
 // Without a row a button follows the one before it.
 menu_button button(builder_text label, int row = -1, int column = 0);
-menu_button button(common_label label, int row = -1, int column = 0);
 
-void tell(builder_text text);
 // Null, after the message that says so, when it can't be made.
 window_owner open_full_window();
 void show_input_line(di_window* window, int row, int column, int width, std::string_view text);

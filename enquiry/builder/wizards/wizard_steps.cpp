@@ -107,7 +107,8 @@ std::vector<choice> wizard_steps::menu() const {
         case multiply:
         case plus:
         case minus:
-        case choice::remainder: return {arithmetic_field, arithmetic_literal, arithmetic_function, left_bracket};
+        case choice::remainder:
+            return {arithmetic_field, arithmetic_literal, arithmetic_function, left_bracket};
         case right_bracket:
         case arithmetic_field:
         case arithmetic_literal:

@@ -14,16 +14,45 @@ enum class wizard_form { condition, arithmetic, string_item, value_item, calcula
 
 enum class choice {
     // The ways out of every menu
-    go_back, cancel,
+    go_back,
+    cancel,
     // Groups, which only lead to another menu
-    relationship, function, expression, arithmetic_function, arithmetic_operator,
+    relationship,
+    function,
+    expression,
+    arithmetic_function,
+    arithmetic_operator,
     // Words
-    less, less_equal, greater, greater_equal, not_equal, equal, negation, like, between, between_and,
-    left_bracket, right_bracket, negative, divide, multiply, plus, minus, remainder,
+    less,
+    less_equal,
+    greater,
+    greater_equal,
+    not_equal,
+    equal,
+    negation,
+    like,
+    between,
+    between_and,
+    left_bracket,
+    right_bracket,
+    negative,
+    divide,
+    multiply,
+    plus,
+    minus,
+    remainder,
     // Words that a dialog completes
-    input, in, substring, concat, abs, arithmetic_abs,
+    input,
+    in,
+    substring,
+    concat,
+    abs,
+    arithmetic_abs,
     // Values that are asked for
-    field, literal, arithmetic_field, arithmetic_literal,
+    field,
+    literal,
+    arithmetic_field,
+    arithmetic_literal,
     expression_end,
 };
 
@@ -49,7 +78,7 @@ struct wizard_step {
 };
 
 class wizard_steps {
-public:
+  public:
     wizard_steps(wizard_form form, bool alpha) : form_(form), alpha_(alpha) {}
 
     bool empty() const { return steps_.empty(); }
@@ -66,7 +95,7 @@ public:
     std::vector<std::string> pieces() const;
     bool has_operator() const;
 
-private:
+  private:
     bool awaits_and() const;
     std::vector<choice> first_menu() const;
     std::vector<choice> menu_after_operand() const;
