@@ -1,4 +1,4 @@
-// A row of buttons for a screen that also has commands without a button.
+// A row of buttons for a screen that also takes input beside them.
 #pragma once
 
 #include "display/widgets/menus.h"
@@ -7,3 +7,5 @@
 // below the table's size.
 int di_get_mode_or_letter(di_window* window, std::span<menu_button> table, bool draw,
                           std::string_view letters);
+// As di_get_mode, but the scroll bar and the mouse away from the buttons come back too, for a list.
+int di_get_mode_or_scroll(di_window* window, std::span<menu_button> table, int current);

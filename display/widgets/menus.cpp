@@ -80,7 +80,8 @@ static void highlight(selection& menu, int next) {
     menu.draw(next, di_highlighted_button);
 }
 
-int di_get_mode(di_window* window, std::span<menu_button> table, int current, bool draw, int button_width) {
+static int choose_mode(di_window* window, std::span<menu_button> table, int current, bool draw,
+                       int button_width, bool beside_list) {
     if (!window && !(window = di_get_std_win())) return di_key_cancel;
     selection menu{window, table, current, true, button_width};
     if (!start_at(menu, current)) return di_key_cancel;
@@ -88,6 +89,8 @@ int di_get_mode(di_window* window, std::span<menu_button> table, int current, bo
     for (;;) {
         int next = menu.current;
         const int key = menu.wait(true);
+        if (beside_list && (key == di_key_scroll_bar || (key == di_key_mouse_moved && menu.under_mouse() < 0)))
+            return key;
         switch (key) {
             case di_key_enter:
                 if (menu.usable(menu.current)) return menu.choose(menu.current);
@@ -117,6 +120,14 @@ int di_get_mode(di_window* window, std::span<menu_button> table, int current, bo
         }
         highlight(menu, next);
     }
+}
+
+int di_get_mode(di_window* window, std::span<menu_button> table, int current, bool draw, int button_width) {
+    return choose_mode(window, table, current, draw, button_width, false);
+}
+
+int di_get_mode_or_scroll(di_window* window, std::span<menu_button> table, int current) {
+    return choose_mode(window, table, current, true, 0, true);
 }
 
 int di_get_option(di_window* window, std::span<menu_button> table, int current, bool draw, int button_width) {
@@ -185,6 +196,7 @@ static int choose_beside_arrows(di_window* window, std::span<menu_button> table,
             case di_key_lookup:
             case di_key_back_tab:
             case di_key_scroll_bar: return key;
+            case di_key_review_double_click: return di_key_lookup;
             case di_key_mouse_moved:
                 if (menu.under_mouse() < 0) {
                     menu.draw(menu.current, di_plain_button);

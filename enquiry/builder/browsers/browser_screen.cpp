@@ -136,7 +136,9 @@ int browser_screen::next_command(std::string_view hint) {
             if (mouse_o(window, grid)) return select_command;
         } else if (key == di_key_timeout) {
             return di_key_cancel;
-        } else if (key != di_key_mouse_moved && !steer_grid(window, grid, key)) {
+        } else if (key == di_key_mouse_moved) {
+            mouse_o(window, grid);
+        } else if (!steer_grid(window, grid, key)) {
             return key;
         }
     }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "display/widgets/letter_menu.h"
 #include "lib/letter_case.h"
 #include "lib/site/paths.h"
 
@@ -64,7 +65,7 @@ std::optional<builder_text> name_list::next_command() {
     list.count = static_cast<int>(entries.size());
     for (bool first = true;; first = false) {
         rev_listw(window, list, first);
-        int key = di_get_mode(window, menu, first ? 0 : current_menu_opt, true, 0);
+        int key = di_get_mode_or_scroll(window, menu, first ? 0 : current_menu_opt);
         if (key >= 0) {
             const builder_text command = commands[key].label;
             if (command != builder_text::next_screen_label && command != builder_text::previous_screen_label)
