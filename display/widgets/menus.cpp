@@ -89,7 +89,8 @@ static int choose_mode(di_window* window, std::span<menu_button> table, int curr
     for (;;) {
         int next = menu.current;
         const int key = menu.wait(true);
-        if (beside_list && (key == di_key_scroll_bar || (key == di_key_mouse_moved && menu.under_mouse() < 0)))
+        if (beside_list &&
+            (key == di_key_scroll_bar || (key == di_key_mouse_moved && menu.under_mouse() < 0)))
             return key;
         switch (key) {
             case di_key_enter:

@@ -27,7 +27,8 @@ struct browsers_test : builder_test {
         define(text);
     }
 
-    void document(documentation_kind kind, const std::string& name, const std::string& word, int lines) const {
+    void document(documentation_kind kind, const std::string& name, const std::string& word,
+                  int lines) const {
         ASSERT_EQ(open_dict(book.directory / "firm", false), 0);
         const bool of_object = kind == documentation_kind::object;
         ASSERT_EQ(of_object ? read_object(0, name) : read_field(0, name), 0);
@@ -69,7 +70,8 @@ struct browsers_test : builder_test {
 };
 
 TEST_F(browsers_test, show_pages_keys_documentation_and_both_dictionaries) {
-    define("FIELD remark PIC X(9) OBJECT personal TYPE TEXT FILE \"personal\" RECORD remark END-RECORD", "mine");
+    define("FIELD remark PIC X(9) OBJECT personal TYPE TEXT FILE \"personal\" RECORD remark END-RECORD",
+           "mine");
     environment["ZORUSRDICT"] = "mine";
     document(documentation_kind::object, "budget", "About", 15);
     document(documentation_kind::validations, "plan", "Rule", 1);
@@ -135,12 +137,14 @@ TEST_F(browsers_test, an_insert_takes_the_fields_of_the_same_name_from_another_o
     press(user, "c\r", "Dummy field name");
     press(user, keys::enter, "Calculation wizard");
     leave(user, "n", "Calculation wizard");
-    leave(user, "cust-no + 100\r\r", "(C/I)?");
-    press(user, keys::cancel, objects);
+    leave(user, "cust-no + 100\r", "(C/I)?");
+    press(user, keys::enter + keys::cancel, objects);  // the target's own cust-name, replaced below
     find(user, "customers");
     press(user, keys::enter, "town");
-    leave(user, keys::down + keys::enter + "    ", fields);  // the blanks pass the rest of the target
-    EXPECT_EQ(saved_without_condition(user), "");
+    leave(user, keys::down + keys::enter + keys::up + keys::enter + "    ", fields);  // blanks pass the rest
+    EXPECT_EQ(saved_without_condition(user),
+              "insert into budget ( cust-no cust-name ) select temp-field-1 = cust-no + 100 cust-name "
+              "from customers");
 }
 
 TEST_F(browsers_test, an_update_takes_fields_of_one_object_only) {
@@ -172,8 +176,9 @@ TEST_F(browsers_test, two_aliases_of_one_object_are_told_apart) {
     press(user, keys::left + keys::down + keys::right + keys::down + keys::enter, "Ask for Calculation");
     leave(user, "y\ry\rlater-on\r\r", "Ask for Calculation");
     leave(user, keys::cancel, "New-Object");
-    EXPECT_EQ(one_line(save(user)), "select cust-name early.order-no later-on = late.ordered-on "
-                                    "from customers early = orders late = orders format is lst");
+    EXPECT_EQ(one_line(save(user)),
+              "select cust-name early.order-no later-on = late.ordered-on "
+              "from customers early = orders late = orders format is lst");
 }
 
 TEST_F(browsers_test, a_workstation_client_clicks_and_scrolls) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <span>
 #include <string>
 
@@ -74,6 +75,7 @@ class browser_screen {
 // The field of an insert's target that gets its value next. The walk is over when it has passed the last.
 struct insert_walk {
     field_list::iterator next = enq.fields.end();
+    std::set<const enq_field*> read_from_target{};  // whose values need the target in the from list
 
     void start();
     void go_to(const enq_field& field);

@@ -146,6 +146,7 @@ int browser_screen::next_command(std::string_view hint) {
 
 void insert_walk::start() {
     new_enq = enquiry_age::insert_walk;
+    read_from_target.clear();
     next = std::ranges::find_if(enq.fields, &enq_field::target);
 }
 

@@ -44,6 +44,7 @@ struct field_browser {
     bool is_the_changed_object() const;
     bool toggle_shown(const browse_field& field);
     bool toggle_updated(const browse_field& field);
+    void note_source(const enq_field& node);
     bool toggle_inserted(const browse_field& field);
     void select();
     void calculate();
@@ -97,16 +98,26 @@ bool field_browser::toggle_updated(const browse_field& field) {
     return true;
 }
 
+void field_browser::note_source(const enq_field& node) {
+    if (new_enq != enquiry_age::insert_walk) return;
+    const enq_object& target = enq.objects.front();
+    if (target.name == object && !target.only_target) walk.read_from_target.insert(&node);
+}
+
 bool field_browser::toggle_inserted(const browse_field& field) {
     if (new_enq == enquiry_age::existing && !is_the_changed_object()) return false;
     enq_field* const node = node_of(field);
     if (!node) return true;
     if (node->selected) {
         deselect(*node);
+        // Left in the from list, the target would multiply the rows.
+        if (walk.read_from_target.erase(node) > 0 && walk.read_from_target.empty())
+            enq.objects.front().only_target = true;
     } else {
         node->expression = {field.name + make_sub(field.occurrences, field.occurrence)};
         node->selected = true;
         add_object(object).only_target = false;
+        note_source(*node);
     }
     walk.go_to(*node);
     return true;
@@ -130,7 +141,9 @@ void field_browser::calculate() {
     }
     if (!other_field({.field = target, .shown_object = object})) return;
     viewchange = true;
-    if (target) down_o(screen.grid);
+    if (!target) return;
+    note_source(*target);
+    down_o(screen.grid);
 }
 
 // False when the browser is to close.

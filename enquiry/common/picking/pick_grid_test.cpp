@@ -54,8 +54,9 @@ TEST(list_window, draws_all_lines_after_a_scroll_and_else_only_the_two_that_chan
     int count = 7;
     const auto drawn = [&] {
         std::string lines;
-        disp_listw(list, count, false,
-                   [&](int row, int item) { lines += std::to_string(row) + ':' + std::to_string(item) + ' '; });
+        disp_listw(list, count, false, [&](int row, int item) {
+            lines += std::to_string(row) + ':' + std::to_string(item) + ' ';
+        });
         return lines;
     };
     EXPECT_EQ(drawn(), "3:0 4:1 5:2 ");
