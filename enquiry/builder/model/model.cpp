@@ -10,6 +10,7 @@
 #include "display/display.h"
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/program/program.h"
+#include "enquiry/common/picking/dictionary_lists.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "lib/values/value_format.h"
@@ -80,15 +81,10 @@ enq_field dictionary_field(std::string_view name, int dictionary) {
     return unknown;
 }
 
-static int read_object(std::string_view object) {
-    put(dict.obj.data(), dict_object::obj_name, object.substr(0, longest_name));
-    return get_object(any_dictionary, 1);
-}
-
 int dictionary_of(std::string_view object) {
     const scoped_value records(dict);
     const scoped_value current(curr_dict);
-    return read_object(object);
+    return read_object(any_dictionary, object);
 }
 
 [[noreturn]] static void corrupt_record(const std::string& object) {
@@ -100,7 +96,7 @@ int dictionary_of(std::string_view object) {
 std::optional<std::vector<enq_field>> dictionary_fields(std::string_view object) {
     const scoped_value records(dict);
     const scoped_value current(curr_dict);
-    const int dictionary = read_object(object);
+    const int dictionary = read_object(any_dictionary, object);
     if (dictionary < 0) return std::nullopt;
     const auto number = get(dict.obj.data(), dict_object::obj_id);
     dict.rec.fill(0);
