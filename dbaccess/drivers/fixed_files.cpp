@@ -4,6 +4,8 @@
 // 1. Whoever appends holds a lock on a byte that no data reaches, so that two records never land in one
 //    place.
 // 2. A read with lock locks the bytes of its record and fails at once when another process has them.
+// 3. While records are read ahead, the place is that of the block. Any other call gives it back to the
+//    descriptor first.
 #include <unistd.h>
 
 #include <algorithm>
@@ -77,6 +79,48 @@ static int fixed_read(const io_call& call) {
     return -1;
 }
 
+// --- reading ahead
+
+bool io_reads_ahead = false;
+
+namespace {
+struct read_block {
+    std::vector<std::uint8_t> bytes;
+    std::int64_t start = 0;  // in the file
+    std::size_t size = 0, taken = 0;
+};
+}  // namespace
+
+static std::vector<read_block> blocks;  // by handle
+
+static void stop_reading_ahead(int handle) {
+    if (handle < 0 || static_cast<std::size_t>(handle) >= blocks.size()) return;
+    read_block& block = blocks[handle];
+    if (block.taken > 0) io_seek(handle, block.start + static_cast<std::int64_t>(block.taken), SEEK_SET);
+    block.size = block.taken = 0;
+}
+
+static int read_ahead(const io_call& call) {
+    constexpr std::size_t block_size = 0x10000;
+    const auto length = static_cast<std::size_t>(call.length);
+    blocks.resize(std::max(blocks.size(), static_cast<std::size_t>(call.handle) + 1));
+    read_block& block = blocks[call.handle];
+    if (block.taken + length > block.size) {
+        stop_reading_ahead(call.handle);
+        block.bytes.resize(std::max(block_size, length));
+        block.start = current_start(call);
+        const ssize_t count = pread(call.handle, block.bytes.data(), block.bytes.size(), block.start);
+        if (count < call.length) return fixed_read(call);  // which tells the end from a failure
+        block.size = static_cast<std::size_t>(count);
+    }
+    std::memcpy(call.record, block.bytes.data() + block.taken, length);
+    block.taken += length;
+    put_file_rowid(block.start + static_cast<std::int64_t>(block.taken));
+    return 0;
+}
+
+// --- changes
+
 static int append_locked(const io_call& call) {
     // A record that a dead writer has torn is taken back by the log's next owner.
     std::int64_t size = io_seek(call.handle, 0, SEEK_END);
@@ -132,6 +176,9 @@ static int fixed_local(const io_call& call) {
     const bool needs_length = call.op == io_op::position || call.op == io_op::read ||
                               call.op == io_op::write || call.op == io_op::rewrite;
     if (needs_length && call.length < 1) return io_refuse();
+    const bool reads_on = call.op == io_op::read && (call.mode & (mode_next | mode_lock)) == mode_next;
+    if (io_reads_ahead && reads_on && call.handle >= 0) return read_ahead(call);
+    stop_reading_ahead(call.handle);
     switch (call.op) {
         case io_op::open: return logged_file_open(call);
         case io_op::close: close(call.handle); return 0;

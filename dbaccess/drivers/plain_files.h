@@ -11,6 +11,10 @@ int plain_file_call(char letter, const io_call& call, int (*local)(const io_call
 // Set by a file server: a pipe or a device could keep a session busy for ever, when its client is long gone.
 extern bool io_refuses_devices;
 
+// Set by a program that only reads, and can bear records that are some moments old: files of fixed-length
+// records are then read forwards in blocks.
+extern bool io_reads_ahead;
+
 int plain_file_open(const io_call& call, int flags = 0);
 int plain_file_exists(const io_call& call);
 int plain_file_erase(const io_call& call);

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <random>
 #include <set>
 
 #include "tests/support/test_program.h"
@@ -78,6 +79,30 @@ TEST_F(plain_files, reading_goes_the_same_ways_through_records_and_lines) {
         }
         file.driver({.op = io_op::close, .handle = handle});
     }
+}
+
+TEST_F(plain_files, reading_ahead_changes_no_answer) {
+    constexpr int length = 59;
+    std::string records;
+    for (int number = 0; number < 2500; ++number)
+        records += std::to_string(1000 + number) + std::string(55, '.');
+    fill(records + "torn");
+    const auto walk = [&](bool ahead) {
+        io_reads_ahead = ahead;
+        const int handle = open(io_fix, mode_read_only, length);
+        const io_mode detours[] = {mode_previous, mode_current, mode_first, mode_last, mode_previous};
+        std::mt19937 random(1);
+        std::vector<std::string> answers;
+        for (int step = 0; step < 20000; ++step) {
+            const io_mode mode = random() % 500 == 0 ? detours[random() % std::size(detours)] : mode_next;
+            answers.push_back(read(io_fix, handle, mode, length));
+            answers.back().append(isrowid.begin(), isrowid.end());
+        }
+        io_fix({.op = io_op::close, .handle = handle});
+        return answers;
+    };
+    const auto ahead = walk(true);
+    EXPECT_TRUE(ahead == walk(false));
 }
 
 TEST_F(plain_files, a_row_identifier_leads_back_to_its_record) {

@@ -1,6 +1,7 @@
 // The run of the main statement, from opening its files to the line that counts its records.
 #include <csignal>
 
+#include "dbaccess/drivers/plain_files.h"
 #include "display/process/notifications.h"
 #include "enquiry/runner/plan/planner.h"
 #include "enquiry/runner/run.h"
@@ -116,6 +117,7 @@ runner_text verb_of(statement_kind kind) {
 
 void extract() {
     def_cmp_collate = cmp_collating;
+    io_reads_ahead = enquiry.statement().kind == statement_kind::select;
     open_data();
     for (query_head& head : enquiry.heads) {
         join_objs(head);
