@@ -91,7 +91,8 @@ bool text_buffer::type(char character, bool continues_word) {
     }
     const bool had_room = !insert_mode || ins_a_space();
     lines[row].text[col] = character;
-    if (col == last_column && insert_mode && row + 1 < size() && lines[row + 1].is_gap()) insert_line(row + 1);
+    if (col == last_column && insert_mode && row + 1 < size() && lines[row + 1].is_gap())
+        insert_line(row + 1);
     right();
     return had_room;
 }

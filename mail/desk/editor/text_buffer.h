@@ -1,5 +1,5 @@
-// The text that the mail editor works on: lines of 80 columns, a cursor, and what the keys do to them. Nothing
-// here draws.
+// The text that the mail editor works on: lines of 80 columns, a cursor, and what the keys do to them.
+// Nothing here draws.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ inline constexpr int editor_columns = 80;
 
 struct mail_screen_line {
     std::string text = std::string(editor_columns, ' ');  // always all columns
-    bool hard_end = false;  // ends a paragraph: no word is pulled across it
+    bool hard_end = false;                                // ends a paragraph: no word is pulled across it
 
     bool is_blank() const { return length() == 0; }
     bool is_gap() const { return hard_end && is_blank(); }  // an empty line that is meant

@@ -33,23 +33,31 @@ static form_field folder_field(int row, std::string& folder, folder_kind purpose
         folders_rearranged();
         return accepted ? field_accepted : field_refused;
     };
-    return {row, 19, longest_folder_name, &folder, validate, help, [&] { return pick_folder_into(folder, false); }};
+    return {row,
+            19,
+            longest_folder_name,
+            &folder,
+            validate,
+            help,
+            [&] { return pick_folder_into(folder, false); }};
 }
 
 static int sortorderval(std::string& text, const std::string& before) {
     map2upper(text);
     if (text.starts_with('A') || text.starts_with('D')) return field_accepted;
-    message_box(is_blank(text) ? "Sort Order is mandatory" : "Sort Order can only be (A)scending or (D)escending");
+    message_box(is_blank(text) ? "Sort Order is mandatory"
+                               : "Sort Order can only be (A)scending or (D)escending");
     text = before;
     return field_refused;
 }
 
 bool do_defaults_maint() {
-    const form_text texts[] = {{1, 1, title_look, "User Defaults"},      {3, 1, title_look, "Folders"},
-                               {4, 1, label_look, "Read            :"},  {5, 1, label_look, "Sent            :"},
-                               {6, 1, label_look, "Deleted         :"},  {8, 1, label_look, "Pref Editor     :"},
-                               {9, 1, label_look, "Suppress Unread :"},  {10, 1, label_look, "Sort Order      :"},
-                               {11, 1, label_look, "Expand Text     :"}};
+    const form_text texts[] = {
+        {1, 1, title_look, "User Defaults"},     {3, 1, title_look, "Folders"},
+        {4, 1, label_look, "Read            :"}, {5, 1, label_look, "Sent            :"},
+        {6, 1, label_look, "Deleted         :"}, {8, 1, label_look, "Pref Editor     :"},
+        {9, 1, label_look, "Suppress Unread :"}, {10, 1, label_look, "Sort Order      :"},
+        {11, 1, label_look, "Expand Text     :"}};
     const form_field fields[] = {
         folder_field(4, uo.read_mail, kind_read_mail, "Folder to place a copy of mail read"),
         folder_field(5, uo.sent_mail, kind_sent_mail, "Folder to place a copy of mail sent"),
@@ -57,7 +65,8 @@ bool do_defaults_maint() {
         {8, 19, 9, &uo.preferred_editor, yesnoval,
          "Use the preferred editor when sending/replying/forwarding mail"},
         {9, 19, 9, &uo.suppress_unread, yesnoval, "Suppress checking of unread mail upon entry to zormail"},
-        {10, 19, 9, &uo.sort_order, [before = uo.sort_order](std::string& text) { return sortorderval(text, before); },
+        {10, 19, 9, &uo.sort_order,
+         [before = uo.sort_order](std::string& text) { return sortorderval(text, before); },
          "Select the sort order (A)scending,(D)escending date for folders(Inbox excluded)."},
         {11, 19, 9, &uo.expand_text, yesnoval, "Expand inline text attachments when reading"}};
     return run_form(15, 40, texts, fields, form_menu_first);

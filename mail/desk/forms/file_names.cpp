@@ -76,14 +76,16 @@ int detachfileval(std::string& path) {
 
 bool detach_file_maint(std::string& name) {
     const form_text texts[] = {{1, 1, title_look, "Detach a Text file"}, {3, 1, label_look, "File Name :"}};
-    const form_field fields[] = {{3, 14, 49, &name, detachfileval, "Name of the file to create from the mail"}};
+    const form_field fields[] = {
+        {3, 14, 49, &name, detachfileval, "Name of the file to create from the mail"}};
     return run_form(7, 65, texts, fields, form_input_first);
 }
 
 static int pcfileval(std::string& name) {
     if (is_blank(name)) return refuse_in_box("PC file name is mandatory");
     std::ranges::replace(name, '\\', '/');
-    return name.find(' ') == name.npos ? field_accepted : refuse_in_box("Spaces are not allowed in the PC file name");
+    return name.find(' ') == name.npos ? field_accepted
+                                       : refuse_in_box("Spaces are not allowed in the PC file name");
 }
 
 std::optional<std::string> pc_name_maint(std::string_view folder, pc_subjects which) {

@@ -44,12 +44,15 @@ static int textval(std::string& text) {
 
 bool find_text_maint(find_request& request) {
     radio_pair folders(request.all_folders), messages(request.whole_messages);
-    const form_text texts[] = {
-        {1, 1, title_look, "Find Text"},    {3, 1, label_look, "Text :"},
-        {4, 1, label_look, "From :"},       {6, 9, title_look, "Folders"},
-        {7, 9, label_look, "[ ] All"},      {8, 9, label_look, "[ ] Current"},
-        {6, 29, title_look, "Messages"},    {7, 29, label_look, "[ ] All"},
-        {8, 29, label_look, "[ ] Subject (Faster search)"}};
+    const form_text texts[] = {{1, 1, title_look, "Find Text"},
+                               {3, 1, label_look, "Text :"},
+                               {4, 1, label_look, "From :"},
+                               {6, 9, title_look, "Folders"},
+                               {7, 9, label_look, "[ ] All"},
+                               {8, 9, label_look, "[ ] Current"},
+                               {6, 29, title_look, "Messages"},
+                               {7, 29, label_look, "[ ] All"},
+                               {8, 29, label_look, "[ ] Subject (Faster search)"}};
     const form_field fields[] = {
         {3, 9, 49, &request.text, textval, "Text to search for"},
         {4, 9, 34, &request.sender, {}, "Optionally restrict the search to this sender"},
@@ -75,9 +78,10 @@ void find_text_review(std::string_view text, std::vector<found_subject>& found,
     const auto line = [&](int index, int row, WINDOW* window) {
         const found_subject& entry = found[static_cast<std::size_t>(index)];
         const std::string& folder = folder_list[static_cast<std::size_t>(entry.folder)].name;
-        show_list_line(window, row - 1, 2, line_width,
-                       text_format("%-14.14s ", folder.c_str()) + subject_columns(entry.from_line, entry.subject_line),
-                       {2, 17, 23, 29, 38});
+        show_list_line(
+            window, row - 1, 2, line_width,
+            text_format("%-14.14s ", folder.c_str()) + subject_columns(entry.from_line, entry.subject_line),
+            {2, 17, 23, 29, 38});
     };
     const auto handler = [&](int choice) {
         choice = steer_review(choice, next_screen, select);

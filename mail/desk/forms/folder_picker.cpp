@@ -31,7 +31,8 @@ static void show_page_marker(WINDOW* window) {
     const bool precedes = mc_rev_page() > 0;
     const bool follows = (mc_rev_page() + 1) * mc_rev_page_elements() < mc_rev_elements();
     const char* marker = follows ? (precedes ? "<- more ->" : "   more ->") : (precedes ? "<- more" : "");
-    wsdisplay(window, label_look, window->beg_row + 2, window->beg_col + picker_cols - 1 - width, marker, width);
+    wsdisplay(window, label_look, window->beg_row + 2, window->beg_col + picker_cols - 1 - width, marker,
+              width);
 }
 
 static void move_picker(int key) {
@@ -60,7 +61,8 @@ static std::optional<std::string> run_picker(WINDOW* window, const std::vector<f
         const int key = get_char(window);
         if (key == key_escape) return std::nullopt;
         if (folders.empty()) continue;
-        if (key == key_enter || (key == key_mouse_click && mc_rev_mouse() >= 0)) return name_of(mc_rev_subscript());
+        if (key == key_enter || (key == key_mouse_click && mc_rev_mouse() >= 0))
+            return name_of(mc_rev_subscript());
         if (key < ' ' || typed.size() > longest_folder_name) typed.clear();
         if (key < ' ') {
             move_picker(key);
@@ -71,7 +73,8 @@ static std::optional<std::string> run_picker(WINDOW* window, const std::vector<f
     }
 }
 
-std::optional<std::string> show_all_folders(bool with_inbox, std::string_view leave_out, bool with_new_entry) {
+std::optional<std::string> show_all_folders(bool with_inbox, std::string_view leave_out,
+                                            bool with_new_entry) {
     const popup_window popup(single_border, {picker_rows, picker_cols, centred, COLS - picker_cols});
     WINDOW* const window = popup.get();
     if (!window) return std::nullopt;
@@ -116,7 +119,8 @@ new_thing new_folder_or_subject() {
                                {2, 2, label_look, "within the " + current_folder_name() + " folder ?"}};
     menu_option buttons[] = {{rows, 3, "Folder", "Create a new folder"},
                              {rows, 10, "Subject", "Create a new subject within the current folder"}};
-    const int cols = std::min(static_cast<int>(std::max(texts[0].text.size(), texts[1].text.size())) + 4, COLS);
+    const int cols =
+        std::min(static_cast<int>(std::max(texts[0].text.size(), texts[1].text.size())) + 4, COLS);
     const int choice = get_messagebox({rows, cols}, texts, buttons, {}, subject);
     return choice == folder ? new_thing::folder : choice == subject ? new_thing::subject : new_thing::none;
 }
@@ -140,7 +144,8 @@ bool pick_folder_into(std::string& text, bool with_inbox) {
 
 std::optional<std::string> new_folder_subject_maint() {
     std::string name;
-    const form_text texts[] = {{1, 1, title_look, "Create a new folder"}, {3, 1, label_look, "Folder Name :"}};
+    const form_text texts[] = {{1, 1, title_look, "Create a new folder"},
+                               {3, 1, label_look, "Folder Name :"}};
     const form_field fields[] = {{3, 15, longest_folder_name, &name, newfolderval, "New folder name",
                                   [&] { return pick_folder_into(name, true); }}};
     if (!run_form(7, 35, texts, fields, form_input_first)) return std::nullopt;

@@ -18,7 +18,7 @@ bool is_blank(std::string_view text);
 // Both give `field_refused`.
 int refuse(const std::string& reason);  // on the message line
 int refuse_in_box(const std::string& reason);
-int yesnoval(std::string& text);  // leaves it in upper case
+int yesnoval(std::string& text);              // leaves it in upper case
 bool confirmed(const std::string& question);  // a box in which No is the default
 
 inline std::string yes_or_no(bool yes) {

@@ -29,10 +29,15 @@ static bool browse_for(std::string& path) {
 static bool enter_s_attach(outgoing_file& file, bool is_new) {
     WINDOW* const window = top_window();
     outgoing_file edited = file;
-    form_field fields[] = {
-        {rev_row() - 1, text_col, text_width, &edited.path, attachfileval,
-         "Name of the file to attach (F2 to browse the file system)", [&] { return browse_for(edited.path); }, is_new},
-        {description_row, text_col, text_width, &edited.description, {}, "A description of the file to attach"}};
+    form_field fields[] = {{rev_row() - 1, text_col, text_width, &edited.path, attachfileval,
+                            "Name of the file to attach (F2 to browse the file system)",
+                            [&] { return browse_for(edited.path); }, is_new},
+                           {description_row,
+                            text_col,
+                            text_width,
+                            &edited.description,
+                            {},
+                            "A description of the file to attach"}};
     if (!enter_line(window, fields)) return false;
     file = edited;
     return true;
@@ -84,12 +89,13 @@ void attach_mime_maint(std::vector<outgoing_file>& files, int& encoding) {
                                {1, 61, 0, encoding_names[encoding]},
                                {3, 2, label_look, "File Name"},
                                {10, 2, label_look, "Description"}};
-    menu_option menu[] = {{window_rows, 4, "Add", "Add a file to the attachment list"},
-                          {window_rows, 8, "Correct", "Correct the current values"},
-                          {window_rows, 16, "Remove", "Remove a file from the attachment list"},
-                          {window_rows, 23, "Next-scr", "Next screen"},
-                          {window_rows, 32, "Prev-scr", "Previous screen"},
-                          {window_rows, 41, "Encoding", "Change the Encoding Type - M.I.M.E/Unix-to-Unix/None"}};
+    menu_option menu[] = {
+        {window_rows, 4, "Add", "Add a file to the attachment list"},
+        {window_rows, 8, "Correct", "Correct the current values"},
+        {window_rows, 16, "Remove", "Remove a file from the attachment list"},
+        {window_rows, 23, "Next-scr", "Next screen"},
+        {window_rows, 32, "Prev-scr", "Previous screen"},
+        {window_rows, 41, "Encoding", "Change the Encoding Type - M.I.M.E/Unix-to-Unix/None"}};
     const auto line = [&](int index, int row, WINDOW* window) {
         const outgoing_file& file = files[static_cast<std::size_t>(index)];
         show_list_line(window, row - 1, text_col, text_width + 1, file.path);

@@ -51,7 +51,8 @@ static std::string file_line(const pick_entry& entry) {
 }
 
 void tel_heading(WINDOW* window) {
-    wsdisplay(window, 0, 3, 1, use_company ? "Telephone numbers by company" : "Telephone numbers by name", 30);
+    wsdisplay(window, 0, 3, 1, use_company ? "Telephone numbers by company" : "Telephone numbers by name",
+              30);
 }
 
 std::string tel_line(const pick_entry& entry) {
@@ -68,7 +69,8 @@ static std::string with_changes(std::string_view text, std::span<const tel_chang
     std::vector<std::pair<std::string, std::string>> lines;  // as an entry, and as it stands
     for (const mail_line line : split_lines(text)) {
         const std::vector<pick_entry> entry = parse_teledex(line, false);
-        lines.emplace_back(entry.empty() ? "" : file_line(entry[0]), std::string(without_newline(line)) + '\n');
+        lines.emplace_back(entry.empty() ? "" : file_line(entry[0]),
+                           std::string(without_newline(line)) + '\n');
     }
     for (const tel_change& change : changes) {
         auto line = std::ranges::find(lines, change.before, &decltype(lines)::value_type::first);
@@ -101,8 +103,8 @@ static bool ask_columns(WINDOW* window, int row, int col, std::span<const tel_co
                         const pick_entry& defaults, pick_entry& entry) {
     for (int i = start; i < column_count;) {
         const tel_column& column = columns[static_cast<std::size_t>(i)];
-        const int result =
-            getdanswer(window, row, col + column.offset, column.width, defaults.*column.text, entry.*column.text);
+        const int result = getdanswer(window, row, col + column.offset, column.width, defaults.*column.text,
+                                      entry.*column.text);
         if (result < 1 && (result != key_up || i == 0)) return false;
         i += result == key_up ? -1 : 1;
     }
@@ -121,7 +123,8 @@ static bool ask_new_entry(WINDOW* window, int row, pick_entry& entry) {
 
 void add_tel(WINDOW* window) {
     constexpr int heading_row = 5, first_row = 6, last_row = 17;
-    for (const auto& [col, heading] : {std::pair{1, "NAME"}, {22, "COMPANY"}, {38, "NUMBERS"}, {73, "PRIVATE"}})
+    for (const auto& [col, heading] :
+         {std::pair{1, "NAME"}, {22, "COMPANY"}, {38, "NUMBERS"}, {73, "PRIVATE"}})
         wdisplay(window, A_DIM, heading_row, col, heading);
     for (int row = first_row;; row++) {
         if (row > last_row) {

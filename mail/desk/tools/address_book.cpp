@@ -29,7 +29,8 @@ void address_book::sort() {
     });
 }
 
-const address_book_entry* address_book::find(std::string_view address, const address_book_entry* except) const {
+const address_book_entry* address_book::find(std::string_view address,
+                                             const address_book_entry* except) const {
     const auto found = std::ranges::find_if(entries, [&](const address_book_entry& entry) {
         return &entry != except && equal_cis(entry.address, address);
     });
@@ -56,7 +57,8 @@ bool address_book::write() {
         const address_book now(scope);
         const std::set<std::string> in_file = lines_of(now.entries), here = lines_of(entries);
         for (const address_book_entry& entry : entries)
-            if (const std::string line = file_line(entry); in_file.contains(line) || !before.contains(line)) text += line;
+            if (const std::string line = file_line(entry); in_file.contains(line) || !before.contains(line))
+                text += line;
         for (const std::string& line : in_file)
             if (!before.contains(line) && !here.contains(line)) text += line;
         return text;

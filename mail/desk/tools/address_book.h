@@ -14,8 +14,10 @@ class address_book {
     static std::string path_of(list_scope whose);
     void sort();  // by name and address, whatever their case
     // Another entry than `except` with this address, in any case; null when there is none.
-    const address_book_entry* find(std::string_view address, const address_book_entry* except = nullptr) const;
-    // Stores what was changed since the reading; false after a message. The caller holds the public book's lock.
+    const address_book_entry* find(std::string_view address,
+                                   const address_book_entry* except = nullptr) const;
+    // Stores what was changed since the reading; false after a message. The caller holds the public book's
+    // lock.
     bool write();
 
     const list_scope scope;

@@ -22,7 +22,9 @@ static int fullnameval(std::string& name) {
 }
 
 static int emailaddrval(std::string& address) {
-    const auto refuse_address = [](const std::string& why) { return refuse("Email address of person " + why); };
+    const auto refuse_address = [](const std::string& why) {
+        return refuse("Email address of person " + why);
+    };
     if (strip_trail(address).empty()) return refuse_address("is mandatory");
     if (!has(address, '@')) return refuse_address("must contain an '@' symbol");
     if (has("@!.", address.front())) return refuse_address("cannot begin with an '@' symbol");
@@ -36,7 +38,8 @@ static int emailaddrval(std::string& address) {
 }
 
 // True after saying so.
-static bool is_linked(const address_book& book, const std::string& address, const address_book_entry* except) {
+static bool is_linked(const address_book& book, const std::string& address,
+                      const address_book_entry* except) {
     const address_book_entry* const other = book.find(address, except);
     if (other) message_box("'" + address + "' is already linked to '" + other->name + "'");
     return other != nullptr;
@@ -51,12 +54,20 @@ static bool enter_addr(WINDOW* window, address_book& book, bool is_new) {
     address_book_entry& entry = current_entry(book);
     std::string name = entry.name, address = entry.address, offered = is_new ? "" : yes_or_no(entry.offered);
     const auto new_address = [&](std::string& text) {
-        return emailaddrval(text) == field_refused || is_linked(book, text, &entry) ? field_refused : field_accepted;
+        return emailaddrval(text) == field_refused || is_linked(book, text, &entry) ? field_refused
+                                                                                    : field_accepted;
     };
     const int row = rev_row() - 1;
     form_field fields[] = {
         {row, 1, name_width, &name, fullnameval, name_help, {}, is_new},
-        {row, 22, address_width, &address, new_address, std::string(address_help) + " (ann@example.com)", {}, is_new},
+        {row,
+         22,
+         address_width,
+         &address,
+         new_address,
+         std::string(address_help) + " (ann@example.com)",
+         {},
+         is_new},
         {row, 76, 1, &offered, yesnoval, "Include this entry into F2 user help for mailing", {}, is_new}};
     if (!enter_line(window, fields)) return false;
     entry = {name, address, offered == "Y"};
@@ -130,7 +141,8 @@ static void maintain(list_scope scope) {
     if (!window) return;
     display_heading(window);
     const form_text texts[] = {
-        {2, 0, title_look, text_format("Maintain %s Internet Address Database", is_private ? "Private" : "Public")},
+        {2, 0, title_look,
+         text_format("Maintain %s Internet Address Database", is_private ? "Private" : "Public")},
         {4, 1, label_look, "Name"},
         {4, 22, label_look, "E-mail Address"},
         {4, 73, label_look, "Include"}};
@@ -150,7 +162,8 @@ static void maintain(list_scope scope) {
                           {menu_row, 39, "Move-Public", "Move this e-mail address to the public database"},
                           {menu_row, 51, "P&ublic", "Maintain the public e-mail database"}};
     const menu_table options(menu, is_private ? std::size(menu) : public_options);
-    wget_review(window, options, [&](int choice) { return serve_choice(window, book, choice); }, false);
+    wget_review(
+        window, options, [&](int choice) { return serve_choice(window, book, choice); }, false);
     book.write();
 }
 

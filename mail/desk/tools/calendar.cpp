@@ -16,10 +16,12 @@ static constexpr int title_row = 4, weekday_row = 5, last_row = 12, first_col = 
 // Day 0 marks none.
 static void draw_month(WINDOW* window, chrono::year_month month, unsigned marked_day) {
     for (int row = title_row; row <= last_row; row++)
-        wsdisplay(window, 0, row, first_col, row == weekday_row ? "Su Mo Tu We Th Fr Sa" : "", week * day_width);
-    const std::string title =
-        eng_months[static_cast<unsigned>(month.month()) - 1] + ' ' + std::to_string(static_cast<int>(month.year()));
-    wdisplay(window, 0, title_row, first_col + week * day_width / 2 - static_cast<int>(title.size()) / 2, title);
+        wsdisplay(window, 0, row, first_col, row == weekday_row ? "Su Mo Tu We Th Fr Sa" : "",
+                  week * day_width);
+    const std::string title = eng_months[static_cast<unsigned>(month.month()) - 1] + ' ' +
+                              std::to_string(static_cast<int>(month.year()));
+    wdisplay(window, 0, title_row, first_col + week * day_width / 2 - static_cast<int>(title.size()) / 2,
+             title);
     int place = static_cast<int>(chrono::weekday(chrono::sys_days(month / 1)).c_encoding());
     for (unsigned day = 1; day <= static_cast<unsigned>((month / chrono::last).day()); day++, place++)
         wdisplay(window, day == marked_day ? A_REVERSE : 0, weekday_row + 1 + place / week,

@@ -145,18 +145,21 @@ void do_news() {
     if (!board.window) return;
     display_heading(board.window);
     wdisplay(board.window, A_DIM, first_list_row - 1, 2, "Date  Time  From     Subject");
-    start_rev_array(board.window, first_list_row, last_list_row, board.size(), [&](int index, int row, WINDOW*) {
-        const mail_msg& item = board.item(index);
-        show_list_line(board.window, row - 1, 1, 79,
-                       subject_columns(item.separator, get_mail_field(item.text(), "subject", arpa_subject)),
-                       {1, 7, 13, 22});
-    });
+    start_rev_array(
+        board.window, first_list_row, last_list_row, board.size(), [&](int index, int row, WINDOW*) {
+            const mail_msg& item = board.item(index);
+            show_list_line(
+                board.window, row - 1, 1, 79,
+                subject_columns(item.separator, get_mail_field(item.text(), "subject", arpa_subject)),
+                {1, 7, 13, 22});
+        });
     rev_disp_scr(0, 1);
     menu_option menu[] = {{menu_row, 1, "Read", "Read a news item"},
                           {menu_row, 6, "Enter", "Enter a news item"},
                           {menu_row, 12, "Print", "Print a news item"},
                           {menu_row, 18, "Old", "Read a previously read news"},
                           {menu_row, 22, "Delete", "Delete old news items"}};
-    wget_review(board.window, menu, [&](int choice) { return news_review_proc(board, choice); }, false);
+    wget_review(
+        board.window, menu, [&](int choice) { return news_review_proc(board, choice); }, false);
     touch_stamp(board);
 }

@@ -15,7 +15,8 @@ void show_status() {
     if (!diary) return;
     std::vector<form_text> texts;
     const auto add = [&](int count, const char* what) {
-        texts.push_back({2 + 2 * static_cast<int>(texts.size()), 3, label_look, text_format("%3d %s", count, what)});
+        texts.push_back(
+            {2 + 2 * static_cast<int>(texts.size()), 3, label_look, text_format("%3d %s", count, what)});
     };
     add(inbox_count(true), "Mail messages");
     if (!is_user_home) add(inbox_count(false), "Mail messages (LOCAL)");
