@@ -24,7 +24,11 @@ TEST(mailing_lists, a_public_list_is_made_changed_beside_another_user_and_delete
     ann.answer("emove-user", "a");
     ann.answer("No current list", "c");
     ann.answer("Private:", "bob\r");
-    ann.answer("List name cannot be a user name", "mine\r\r");
+    ann.answer("List name cannot be a user name", "mine.lok\r\r");
+    ann.answer("Error 22 creating list", enter);
+    ann.wait_until_gone("Private:");
+    ann.type("c");
+    ann.answer("Private:", "mine\r\r");
     ann.answer("List already exists", "team\rn\r");
     ann.answer("Now select users to add to list", enter);
     ann.answer("select user(s) to add to list", "z\r");

@@ -15,7 +15,6 @@
 #include "mail/desk/picking/pick_list.h"
 #include "mail/desk/picking/shared_files.h"
 #include "mail/oldscreen/oldscreen.h"
-#include "mail/store/delivery/delivery.h"
 #include "mail/store/services/pick_lists.h"
 #include "mail/store/session.h"
 
@@ -64,7 +63,8 @@ bool new_list(WINDOW* window) {
     wdisplay(window, A_DIM, question_row, 1, "List: ");
     wdisplay(window, A_DIM, question_row, 21, "Private: ");
     for (mailing_list list; ask_new_list(window, list);) {
-        if (create_shared_file(list.path(), scope_of(list))) {
+        errno = EINVAL;  // for a name that would be taken for another list's lock
+        if (!is_working_file(list.name) && create_shared_file(list.path(), scope_of(list))) {
             current_list = list;
             return true;
         }
@@ -116,17 +116,15 @@ void add_to_list() {
     std::vector<std::string> members, joining;
     read_mail_list(current_list.path(), members);
     if (!show(pick_mode::add_members)) return;
-    name_set offered, marked, leaving;
+    name_set marked, leaving;
     for (const pick_entry& entry : user_name_list) {
-        offered.insert(entry.name);
         if (!entry.selected) continue;
         marked.insert(entry.name);
         if (std::ranges::find(members, entry.name) == members.end()) joining.push_back(entry.name);
     }
-    // A user who is no longer registered drops out. An e-mail address, which the pick never shows, stays.
+    // A user who is no longer registered has no entry to be marked, and drops out.
     for (const std::string& member : members)
-        if (!marked.contains(member) && (offered.contains(member) || !smtp_host(member)))
-            leaving.insert(member);
+        if (!marked.contains(member)) leaving.insert(member);
     change_members(leaving, joining);
 }
 

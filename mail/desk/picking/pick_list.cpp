@@ -217,9 +217,11 @@ static bool act_on(picker& pick, int key) {
 
 // Each marked list gives way to its members.
 static void expand_marked_lists() {
+    std::vector<mailing_list> marked;
     for (pick_entry& entry : user_name_list)
         if (entry.is_list() && std::exchange(entry.selected, false))
-            select_users(mailing_list{entry.name, entry.is_private}.path());
+            marked.push_back({entry.name, entry.is_private});
+    for (const mailing_list& list : marked) select_users(list.path());
 }
 
 static void run(picker& pick) {

@@ -46,6 +46,11 @@ static void add_people(std::vector<pick_entry>& list, const mail_help_list& peop
         list.push_back({person.name, person.comment, person.host, false, is_private, person.pager});
 }
 
+// A list's member that is an e-mail address, and so has no entry among the users and the books.
+static pick_entry bare_address(const std::string& address) {
+    return {.name = address, .address = address, .selected = true};
+}
+
 bool load_names(bool keep_selected) {
     const std::vector<pick_entry> before = std::exchange(user_name_list, {});
     const mail_help_list users = create_mail_help(mail_help_users);
@@ -64,6 +69,8 @@ bool load_names(bool keep_selected) {
 
     for (const pick_entry& old : before) {
         if (!keep_selected || !old.selected) continue;
+        if (old.name == old.address && std::ranges::count(user_name_list, old.name, &pick_entry::name) == 0)
+            user_name_list.push_back(bare_address(old.address));
         for (pick_entry& entry : user_name_list)
             entry.selected |=
                 entry.name == old.name && entry.detail == old.detail && entry.is_private == old.is_private;
@@ -119,14 +126,19 @@ bool load_tel(bool use_company) {
     return !teledex_list.empty();
 }
 
-static void select_person(std::string_view name) {
-    for (pick_entry& entry : user_name_list) entry.selected |= !entry.is_list() && entry.name == name;
+// False when nobody has that name.
+static bool select_person(std::string_view name) {
+    bool is_known = false;
+    for (pick_entry& entry : user_name_list)
+        if (!entry.is_list() && entry.name == name) is_known = entry.selected = true;
+    return is_known;
 }
 
 bool select_users(const std::string& listfile) {
     std::vector<std::string> members;
     if (!read_mail_list(listfile, members)) return false;
-    for (const std::string& member : members) select_person(member);
+    for (const std::string& member : members)
+        if (!select_person(member) && smtp_host(member)) user_name_list.push_back(bare_address(member));
     return true;
 }
 

@@ -31,7 +31,8 @@ bool load_topics(topic_kind kind, bool verbose, bool with_new_entry = false);
 bool load_list(const std::string& listfile);
 bool load_tel(bool use_company);  // the order: by company or by name
 
-bool select_users(const std::string& listfile);  // marks its members in `user_name_list`
+// Marks its members in `user_name_list`, which gains an entry for each that is an e-mail address.
+bool select_users(const std::string& listfile);
 void select_forwarded_people(const mail_msg& message);
 
 // The entries of one telephone file's text, in its order.
