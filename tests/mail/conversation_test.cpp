@@ -93,6 +93,22 @@ TEST_F(conversations, a_notice_reaches_every_other_terminal) {
     EXPECT_FALSE(has_queue(ann) || has_queue(bob));
 }
 
+TEST_F(conversations, the_desk_starts_a_call_and_a_notice_and_comes_back) {
+    clerk bob(site, "bob");
+    mail_desk ann(site, "ann");
+    ann.press("x", "Extra Options");
+    ann.press("r", "User to talk to:");
+    ann.type("bob\r");
+    bob.answer("Request for conversation from ann", "y");
+    ann.answer("Conversation with bob", keys::cancel);
+    bob.answer("ann has ended the conversation", "\r");
+    bob.wait_until_gone("ann has ended");
+    ann.answer("Extra Options", "w");
+    ann.answer("Notice:", "Backup at six\r");
+    bob.wait_for("Backup at six");
+    ann.wait_for("Extra Options");
+}
+
 TEST_F(conversations, nobody_calls_himself_or_an_absent_user) {
     caller ann(site, "ann", "ann");
     ann.wait_for("ann is not working at another terminal");

@@ -128,6 +128,54 @@ TEST_F(desk_sending, a_forward_keeps_every_part_and_gains_a_remark_and_a_file) {
     EXPECT_EQ(parts_for("carl"), "text/plain For you.\n" + parts_for("ann") + "text/plain more.txt True\n");
 }
 
+TEST_F(desk_sending, editing_a_stored_message_changes_its_text_and_no_file) {
+    store(site.home("ann") / ".talven", "[zormail]\nRead Mail=\n");
+    foreign_message_for_ann();
+    const std::string parts = parts_for("ann"), long_line = std::string(100, 'x') + "  \n";
+    site.deliver("ann", "bob", "Only looked at", long_line);
+    site.deliver("ann", "bob", "Photo\nMIME-Version: 1.0\nContent-Type: image/gif", "GIF89a\n");
+    mail_desk ann(site, "ann");
+    ann.press("e", "See the files.");
+    ann.press("Do. " + cancel, "Note edited");
+    ann.press(right + down + "e", "xxxxx");
+    ann.close(cancel, "xxxxx");
+    ann.press(down + "e", "This subject does not contain an editable text attachment");
+    ann.close(enter, "This subject does not");
+    ann.type(cancel);
+    ann.wait_for_end();
+    EXPECT_PRED_FORMAT2(IsSubstring, "text/plain Do. " + parts.substr(parts.find("See")), parts_for("ann"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n\n" + long_line, contents(site.mailbox("ann")));
+}
+
+TEST_F(desk_sending, a_list_s_addresses_are_served_and_nothing_goes_without_its_file) {
+    files();
+    store(site.notes("ann") / "Lteam", "bob\npat.lee@example.org\n");
+    site.write_file("transfer", "#!/bin/sh\ncat > \"to.$1\"\n");
+    site.run("chmod +x transfer");
+    user_terminal ann(
+        site, "ann",
+        {"sh", "-c",
+         "mount -t tmpfs none /usr/sbin && cp transfer /usr/sbin/sendmail &&"
+         "{ [ ! -e /usr/lib/sendmail ] || mount --bind transfer /usr/lib/sendmail; } && zormail -s"});
+    ann.answer("Send mail to", "team\r");
+    write(ann, "Figures\rSee the file.");
+    ann.press("o", "* bob");
+    ann.close(cancel, "* bob");
+    ann.press("a", "Include Attachments");
+    ann.press("ax.bin\r\r" + cancel + "e", "Encoding Type");
+    ann.press("n", "Encoding: None");
+    ann.close(cancel, "Include Attachments");
+    ann.press("s", "ERROR - The x.bin file is not a text file");
+    ann.press("a", "Include Attachments");
+    EXPECT_EQ(contents(site.mailbox("bob")), "");
+    ann.press("em", "Encoding: M.I.M.E");
+    ann.close(cancel, "Include Attachments");
+    ann.type("s");
+    EXPECT_EQ(ann.wait_for_end(), 0);
+    EXPECT_EQ(parts_for("bob"), "text/plain See the file.\napplication/octet-stream x.bin True\n");
+    EXPECT_PRED_FORMAT2(IsSubstring, "See the file.", contents(site.directory / "to.pat.lee@example.org"));
+}
+
 TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
     std::filesystem::remove(site.mailbox("bob"));
     std::filesystem::create_directory(site.mailbox("bob"));

@@ -54,6 +54,8 @@ bool do_edit_one_subject(mail_msg& message) {
     }
     std::string shown(subject_field(message.text()));
     end_last_line(shown);
-    const std::optional<std::string> edited = edit_note(shown + '\n' + std::string(*body));
+    shown.append("\n").append(*body);
+    const std::optional<std::string> edited = edit_note(shown);
+    if (edited == shown) return true;
     return edited && replace_subject(mailfile, message, with_edited_text(message.text(), *body, *edited));
 }

@@ -20,27 +20,39 @@ static bool is_header_line(mail_line line) {
     return is_field_line(line) || is_dated_from_line(line);
 }
 
+// "Received: 12 crates" is a clerk's sentence, which the reader would hide as a field of the header.
+static bool is_sentence(mail_line line) {
+    return is_field_line(line) && !keepheader(line) && line.find('-') > line.find(':');
+}
+
 std::string with_header_end(std::string text) {
     std::string_view rest = text;
     if (is_field_line(first_line(rest))) {
         take_line(rest);
         while (rest.starts_with('\t')) take_line(rest);  // the editor's own continuations
     }
-    if (!rest.empty() && !rest.starts_with('\n')) text.insert(text.size() - rest.size(), "\n");
+    const std::size_t header_size = offset_in(text, rest);
+    if (!rest.empty() && !rest.starts_with('\n')) text.insert(header_size, "\n");
+    // A status line would belong to the header even behind an empty line.
+    const std::size_t body = std::min(text.find_first_not_of('\n', header_size), text.size());
+    const mail_line first = first_line(std::string_view(text).substr(body));
+    if (find_mail_field(first, "status") && arpa_status(first)) text.insert(body, " ");
     return text;
 }
 
-std::string tidy_header_blocks(std::string_view text) {
+std::string tidy_header_blocks(std::string_view text, bool is_forward) {
+    const auto is_text = [&](mail_line line) { return !is_forward && is_sentence(line); };
+    const auto in_header = [&](mail_line line) { return is_header_line(line) && !is_text(line); };
     std::string tidy;
     bool after_header = false, in_first_block = true;
     while (!text.empty()) {
         const mail_line line = take_line(text), next = first_line(text);
-        if (line == "\n" && (is_field_line(next) || (after_header && next == "\n"))) continue;
+        if (line == "\n" && ((is_field_line(next) && !is_text(next)) || (after_header && next == "\n")))
+            continue;
         tidy += line;
-        after_header = is_header_line(line) || (after_header && in_first_block && is_continuation(line));
+        after_header = in_header(line) || (after_header && in_first_block && is_continuation(line));
         in_first_block = in_first_block && after_header;
-        if (after_header && !next.empty() && next != "\n" && !is_header_line(next) &&
-            !is_continuation(next)) {
+        if (after_header && !next.empty() && next != "\n" && !in_header(next) && !is_continuation(next)) {
             tidy += '\n';
             after_header = in_first_block = false;
         }

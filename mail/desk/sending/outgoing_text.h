@@ -7,8 +7,9 @@
 // An empty line after the subject, so that what the user typed below it is the body.
 std::string with_header_end(std::string text);
 
-// Closes the gaps between header lines and opens one after them, wherever they stand.
-std::string tidy_header_blocks(std::string_view text);
+// Closes the gaps between header lines and opens one after them, wherever they stand. Only a forward
+// brings fields like "Received:" and "Comments:"; in a text that the user typed they are his words.
+std::string tidy_header_blocks(std::string_view text, bool is_forward);
 
 // The same job for a forwarded MIME message, whose body is not to be touched: what the user left alone gets
 // its original bytes back, and what he typed before it becomes a text part.

@@ -2,8 +2,11 @@
 #include "mail/desk/sending/send_screen.h"
 
 #include <ctime>
+#include <functional>
+#include <vector>
 
 #include "lib/site/user_registration.h"
+#include "lib/text.h"
 #include "mail/desk/editor/editor.h"
 #include "mail/desk/forms/attachment_forms.h"
 #include "mail/desk/forms/folder_forms.h"
@@ -65,27 +68,28 @@ static std::string written_text(const draft& mail) {
 }
 
 // Made anew from the editor's text for each try, so that a second one finds nothing of the first.
-static std::string outgoing_text(const draft& mail) {
+// None, after a message, when a file can't go along: the user is to decide whether it goes without.
+static std::optional<std::string> outgoing_text(const draft& mail) {
     std::string text = written_text(mail);
-    if (!forwards_mime(mail)) text = tidy_header_blocks(text);
+    if (!forwards_mime(mail)) text = tidy_header_blocks(text, mail.kind == edit_kind::forward);
     add_in_status(text);
     text = quote_separator_lines(text);
 
-    std::vector<outgoing_file> files;
     for (outgoing_file file : mail.files)
-        if (attachfileval(file.path) == 0) files.push_back(file);
-    if (!files.empty())
-        add_in_attachments(text, files, mail.encoding, [](const outgoing_file& file) {
-            info_msg("Attaching %s to the mail...", file.path.c_str());
-        });
+        if (attachfileval(file.path) != field_accepted) return std::nullopt;
+    const auto announce = [](const outgoing_file& file) {
+        info_msg("Attaching %s to the mail...", file.path.c_str());
+    };
+    if (!add_in_attachments(text, mail.files, mail.encoding, announce)) return std::nullopt;
     if (is_mime_message(text)) move_separators_behind_fields(text);
     return text;
 }
 
 static bool send_draft(const draft& mail, bool registered) {
     send_reg = registered;
-    std::string text = outgoing_text(mail);
-    if (!deliver_to_all(mail.who, text)) return false;
+    std::optional<std::string> outgoing = outgoing_text(mail);
+    if (!outgoing || !deliver_to_all(mail.who, *outgoing)) return false;
+    std::string& text = *outgoing;
     if (uo.sent_mail.empty()) return true;
     if (const mail_line status = get_mail_field(text, "status", arpa_status); !status.empty())
         free_mail_field(text, status);
@@ -221,8 +225,12 @@ bool enter_note(const std::string& folder) {
 
 std::optional<std::string> edit_note(std::string_view text) {
     std::optional<std::string> edited;
-    write_and_store(note_text(text), edit_kind::note, [&](const std::string& result) {
-        edited = with_header_end(result);
+    const text_buffer before = note_text(text);
+    write_and_store(before, edit_kind::note, [&](const std::string& result) {
+        // The editor can't be cancelled, and merely showing a text has cut its long lines.
+        edited = strip_trail(std::string_view(result)) == strip_trail(std::string_view(text_of(before)))
+                     ? std::string(text)
+                     : with_header_end(result);
         return true;
     });
     return edited;

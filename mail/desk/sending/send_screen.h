@@ -15,4 +15,5 @@ bool send_forward(const mail_msg& original);
 void enter_news();                           // a new item for the news board
 bool enter_note(const std::string& folder);  // true when it is filed
 // A subject line, an empty one and a body, or the last two alone; none when there is no window for it.
+// A text that the user leaves as it is comes back byte for byte.
 std::optional<std::string> edit_note(std::string_view text);
