@@ -264,7 +264,7 @@ TEST_F(mail_store, the_pick_lists_are_sorted_and_hold_no_lock_files) {
     ASSERT_TRUE(load_names() && select_users(pubnotedir + "LStaff"));
     std::string names;
     for (const pick_entry& entry : user_name_list) names += entry.name + (entry.selected ? "* " : " ");
-    EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 ");
+    EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 x@y.org* ");
     EXPECT_EQ(get_full_name("anna") + get_full_name("ann"), "annabelann");
     put(root + "lib/zoruser", "rootling\n");
     EXPECT_EQ(get_full_name("root"), "root");
