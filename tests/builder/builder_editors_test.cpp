@@ -96,9 +96,12 @@ TEST_F(editors, field_lists_take_fields_at_their_insertion_point) {
 }
 
 TEST_F(editors, the_field_form_stores_what_its_category_offers) {
-    define(
+    const std::string takings =
         "FIELD shop PIC XX FIELD sales PIC 999 OCCURS 3\n"
-        "OBJECT takings TYPE INDEXED FILE \"takings\" RECORD shop sales END-RECORD KEY IS shop UNIQUE");
+        "OBJECT takings TYPE INDEXED FILE \"takings\" RECORD shop sales END-RECORD KEY IS shop UNIQUE";
+    define(takings);
+    book.compile("main", takings + "\nPROCEDURE main OPEN takings CREATE END-PROCEDURE");
+    book.run_batch();
     const std::string asked =
         "select item-no wanted = input alpha uppercase prompt is \"Which\" from items\n";
     check({
