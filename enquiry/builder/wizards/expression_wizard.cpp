@@ -25,19 +25,22 @@ static window_owner open_wizard_window(builder_text title, std::string_view exam
     return window;
 }
 
-static text_lines laid_out(const wizard_steps& steps) {
+static text_lines laid_out(const text_lines& pieces) {
     text_lines lines(1);
-    for (const std::string& piece : steps.pieces()) {
+    for (const std::string& piece : pieces) {
         if (!lines.back().empty() && lines.back().size() + piece.size() > result_width) lines.emplace_back();
         lines.back() += piece + ' ';
     }
     return lines;
 }
 
-static void show_result(di_window* window, const wizard_steps& steps) {
+// `keyword` is that of a dialog which is open.
+static void show_result(di_window* window, const wizard_steps& steps, std::string_view keyword = {}) {
+    text_lines pieces = steps.pieces();
+    if (!keyword.empty()) pieces.emplace_back(keyword);
     disp_clear_area(window, result_row, result_column, result_lines, result_width, di_clear_all);
     int row = result_row;
-    for (const std::string& line : laid_out(steps))
+    for (const std::string& line : laid_out(pieces))
         if (!line.empty()) disp_text_sz(window, 0, row++, result_column, line, result_width);
 }
 
@@ -79,7 +82,7 @@ static bool take_step(di_window* window, wizard_steps& steps, const wanted_value
     std::optional<wizard_step> step = chosen == choice::go_back ? steps.go_back() : wizard_step{chosen};
     if (!step) return true;
     if (needs_answer(step->id)) {
-        show_result(window, steps);
+        show_result(window, steps, entry_of(step->id).keyword);
         if (const outcome result = ask(*step, wanted); result != outcome::answered)
             return result == outcome::left;
     }
@@ -91,7 +94,7 @@ static std::string build_text(di_window* window, wizard_form form, const wanted_
     wizard_steps steps(form, wanted.alpha());
     while (!steps.complete()) {
         if (!take_step(window, steps, wanted)) return {};
-        if (laid_out(steps).size() > result_lines) {
+        if (laid_out(steps.pieces()).size() > result_lines) {
             tell_user(builder_text::no_more_space);
             break;
         }
