@@ -43,7 +43,7 @@ TEST_F(wizards_test, the_editor_takes_fields_from_its_list_and_refuses_errors) {
     talk(user, {{"", main_screen},
                 {"w", "*c.town"},
                 {"f" + keys::down + "s", "*c.cust-no"},
-                {keys::down + "c" + keys::down + ">" + keys::finish, " >"},
+                {keys::down + "c" + keys::down + ">" + keys::finish, "*>"},
                 {"a", "End of text"},
                 {enter, "Errors found in expression"},
                 {enter + "c" + keys::down + keys::down + keys::down + "1002" + keys::finish, "1002"},
