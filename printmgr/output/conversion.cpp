@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 
 #include "display/process/child_process.h"
 #include "lib/descriptor.h"
@@ -161,16 +162,35 @@ bool convert_report(report_file& report, output_format format, page_breaks break
 
 // --- Destinations ---
 
-// What is written to a device or a pipe can't be put in its place.
+static bool is_standard_output(const struct stat& file) {
+    struct stat output {};
+    return fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev && output.st_ino == file.st_ino;
+}
+
+// What is written to a device or a pipe can't be put in its place. Neither can the file behind /dev/stdout,
+// which its caller goes on writing.
 static bool write_or_replace(const std::string& path, std::string_view content) {
     struct stat status {};
-    if (stat(path.c_str(), &status) != 0 || S_ISREG(status.st_mode))
-        return replace_or_overwrite_file(path, content);
+    const bool exists = stat(path.c_str(), &status) == 0;
+    if (exists && is_standard_output(status)) return write_all(STDOUT_FILENO, content);
+    if (!exists || S_ISREG(status.st_mode)) return replace_or_overwrite_file(path, content);
     file_descriptor device(path, O_WRONLY | O_NOCTTY);
     return device && write_all(device.get(), content) && device.close();
 }
 
+// `zorprint -t *.xml out` names the second report as the output.
+static bool holds_a_report(const std::string& path) {
+    std::error_code missing;
+    const std::string target = std::filesystem::canonical(path, missing);
+    return !missing && !directory_is_remote() && is_report_name(base_name(target)) &&
+           report_file(target).facts.has_head;
+}
+
 bool write_output_file(const std::string& path, std::string_view content) {
+    if (holds_a_report(path)) {
+        mess(phrase(txt::sorry) + ',', txt::report_word, in_quotes(path), txt::may_not_overwrite);
+        return false;
+    }
     if (write_or_replace(path, content)) return true;
     const int error = errno;
     const bool was_created = error == ENOSPC || error == EDQUOT || error == EFBIG || error == EIO;

@@ -1,6 +1,7 @@
 #include "printmgr/reports/access.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "lib/new_file.h"
 #include "lib/site/user_registration.h"
@@ -39,7 +40,9 @@ std::string user_access_of(const report_facts& report) {
 }
 
 static bool write_access_file(const std::string& name, const std::string& content) {
-    if (!directory_is_remote()) return replace_or_overwrite_file(name, content);
+    std::error_code missing;  // a link would lead the list into any file that its maker chose
+    if (!directory_is_remote())
+        return !std::filesystem::is_symlink(name, missing) && replace_or_overwrite_file(name, content);
     stored_file file(name, stored_file::emptied);
     return file && file.write_at(0, content);
 }

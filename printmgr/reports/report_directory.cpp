@@ -122,9 +122,23 @@ std::optional<file_status> status_without_opening(const std::string& name) {
     return local_status(file);
 }
 
+// Everybody can put a link into the report directory, to make another user print or mark a file that is
+// closed to himself. So a link counts only if it is the user's, the super-user's or that of the file's owner.
+// The open file is asked, because the name may have been changed meanwhile.
+static bool is_rightly_named(int handle, const std::string& name) {
+    struct stat opened {
+    }, named{};
+    if (fstat(handle, &opened) != 0 || lstat(name.c_str(), &named) != 0) return false;
+    return named.st_uid == opened.st_uid ||
+           (S_ISLNK(named.st_mode) && (named.st_uid == 0 || named.st_uid == geteuid()));
+}
+
 stored_file::stored_file(const std::string& name, access wanted) {
     const io_mode mode = wanted == for_reading ? mode_read_only : wanted == emptied ? mode_create : 0;
     handle = checked(io_binary({.op = io_op::open, .mode = mode, .path = name, .length = block_size}));
+    if (handle < 0 || directory_is_remote() || is_rightly_named(handle, name)) return;
+    io_binary({.op = io_op::close, .handle = std::exchange(handle, -1)});
+    errno = EACCES;
 }
 
 stored_file::~stored_file() {

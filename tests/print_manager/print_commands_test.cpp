@@ -99,6 +99,16 @@ TEST_F(print_commands, reports_become_text_and_html) {
     EXPECT_HOLDS(contents("out"), "sheet-3\n</pre>");
 }
 
+TEST_F(print_commands, a_conversion_destroys_neither_a_report_nor_the_log_of_its_job) {
+    text_report(1, ' ', "Stock");
+    const std::string ledger = xml_report(), before = run("ln -s 'reports/#P1' alias; cksum reports/*");
+    for (const std::string& output : {std::string("'#P1'"), ledger, std::string("../alias")})
+        EXPECT_HOLDS(zorprint("-t '#P1' " + output), "exists, Overwriting not allowed\n<255>");
+    EXPECT_EQ(run("cksum reports/*"), before);
+    EXPECT_EQ(run("{ echo start; zorprint -t -q '#P1' /dev/stdout; echo end; } > log; cat log"),
+              "start\nStock 1.1\nend\n");
+}
+
 TEST_F(print_commands, a_program_attaches_a_converted_report) {
     text_report(1, ' ', "Stock");
     run("echo ann:1 >> ../lib/zoruser");
@@ -167,6 +177,17 @@ TEST_F(print_commands, a_lower_level_gets_only_what_lists_him) {
         run(std::string("sed -i '5s/^.\\{13\\}/") + list + "/' 'reports/#P1'");
         EXPECT_EQ(zorprint("-t -q '#P1' ../out", "nobody"), status);
     }
+}
+
+TEST_F(print_commands, a_strangers_link_makes_no_report_of_a_private_file) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    text_report(1, ' ', "Private");
+    run("mv 'reports/#P1' private; ln -s ../private 'reports/#P1'; chown -h nobody 'reports/#P1'");
+    EXPECT_HOLDS(zorprint("-p"), "0 reports printed");
+    EXPECT_HOLDS(zorprint("'#P1' lp"), "Insufficient privileges to access the file '#P1'\n<255>");
+    EXPECT_EQ(run("cat paper") + states(), "#P1 ");
+    run("chown -h root 'reports/#P1'");
+    EXPECT_HOLDS(zorprint("-p"), "1 report printed\n<0>");
 }
 
 }  // namespace

@@ -317,6 +317,17 @@ TEST_F(print_screens, a_personal_default_form_chooses_the_printer_until_its_defi
     EXPECT_EQ(zorprint("-d"), "0 reports deleted\n<0>\n");
 }
 
+TEST_F(print_screens, an_access_list_is_not_written_through_a_link) {
+    const std::string ledger = xml_report();
+    run("echo ann:1 >> ../lib/zoruser; touch other; ln -s ../other reports/" + ledger.substr(0, 5) + ".acl");
+    clerk owner(command({ledger}));
+    owner.wait_for("Print/spool the report");
+    owner.extra("g", "User name(s) to allow access");
+    owner.step("ann" + enter + enter + enter + enter + enter + enter + enter, at_accept);
+    owner.step(enter, "Error re-opening print file");
+    EXPECT_EQ(run("cat other mail/*"), "");
+}
+
 TEST_F(print_screens, an_ordinary_user_manages_the_reports_of_a_file_server) {
     if (!has_other_users() || !own_network().ready) GTEST_SKIP() << "needs the super-user";
     text_report(1, ' ', "Far", 2, "", 600);
