@@ -1,9 +1,12 @@
 // The two keys that run outside commands: the command window, and the run-program key.
 #include <algorithm>
+#include <cerrno>
 #include <climits>
+#include <optional>
 #include <sstream>
 #include <vector>
 
+#include "display/process/notifications.h"
 #include "display/widgets/command_window.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
@@ -31,7 +34,8 @@ static std::vector<menu_option> options_for(const std::vector<site_command>& com
         const int index = static_cast<int>(options.size()), col = first_col + index / rows * width;
         if (index >= rows && col + width > screen_width) break;
         const int padding = _draw_buttons ? std::max(width - 1 - prompt_len(command.label), 0) : 0;
-        options.push_back({first_row + index % rows, col, command.label + std::string(padding, ' '), command.help});
+        options.push_back(
+            {first_row + index % rows, col, command.label + std::string(padding, ' '), command.help});
     }
     return options;
 }
@@ -56,8 +60,10 @@ static int choose(WINDOW* window, std::vector<site_command>& commands) {
     const int typed = _opt_fast_key_cmnd ? choose_by_fast_key(window, commands) : show_all_commands;
     if (typed != show_all_commands) return typed;
     const menu_option& last = options.back();
-    const int bottom = (last.col > first_col ? last_row : last.row) + 1, right = std::min(last.col + width, COLS);
-    for (int row = first_row - 1; row <= bottom; row++) put_text(window, 0, row - 1, 0, std::string(right, ' '));
+    const int bottom = (last.col > first_col ? last_row : last.row) + 1,
+              right = std::min(last.col + width, COLS);
+    for (int row = first_row - 1; row <= bottom; row++)
+        put_text(window, 0, row - 1, 0, std::string(right, ' '));
     draw_dbox(window, first_row - 1, bottom, 1, right);
     return wget_option(window, options, 0, true);
 }
@@ -115,20 +121,37 @@ bool command_window() {
     return ran;
 }
 
-void run_talven_cmnd() {
-    constexpr std::size_t longest_line = 200;
-    const std::string program = talvendir + "bin/zorspl";
+// Nothing when the terminal is gone. Notices wait meanwhile: a question of theirs would take the rest of the
+// line for its answer.
+static std::optional<std::string> read_unseen_line(std::size_t longest) {
+    const scoped_value<std::int16_t> notices_wait(is_safe, 0);
     std::string line;
     for (int key; (key = wgetch(stdscr)) != '\r';) {
-        if (key == NO_KEY) return;
-        if (key <= UCHAR_MAX && line.size() < longest_line) line += static_cast<char>(key);
+        if (key == NO_KEY) {
+            const bool woken = errno == EINTR;
+            serve_signals();
+            if (!woken || must_backout) return std::nullopt;
+        } else if (key <= UCHAR_MAX && line.size() < longest) {
+            line += static_cast<char>(key);
+        }
     }
-    if (program.size() + 1 + line.size() >= longest_line) return message_str("Command issued is too long");
+    return line;
+}
+
+static void run_program(const std::string& line, std::size_t longest) {
+    const std::string program = talvendir + "bin/zorspl";
+    if (program.size() + 1 + line.size() >= longest) return message_str("Command issued is too long");
     arg_vector arguments = {program};
     std::istringstream words(line);
     for (std::string word; words >> word;) arguments.push_back(word);
     const scoped_value<bool> cursor_stays(_endmove, false);
     do_childw(arguments);
+}
+
+void run_talven_cmnd() {
+    constexpr std::size_t longest_line = 200;
+    if (const auto line = read_unseen_line(longest_line)) run_program(*line, longest_line);
+    serve_signals();
 }
 
 }  // namespace oldscreen

@@ -1,5 +1,7 @@
 #include "mail/oldscreen/menus.h"
 
+#include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "display/character/character.h"
@@ -23,7 +25,8 @@ int prompt_len(std::string_view text) {
 }
 
 void draw_menu_option(WINDOW* window, menu_table options, int index, option_state state, bool bar) {
-    static constexpr button_state looks[] = {button_state::plain, button_state::selected, button_state::chosen};
+    static constexpr button_state looks[] = {button_state::plain, button_state::selected,
+                                             button_state::chosen};
     const menu_option& option = options[index];
     if (wmove(window, own_row(window, option.row), own_col(window, option.col)))
         draw_button_label(window, option.text, -1, looks[state], bar, state == option_normal);
@@ -47,7 +50,8 @@ static void place_options(const WINDOW* window, menu_table options) {
 void show_menu_options(WINDOW* window, menu_table options, int current, bool bar) {
     place_options(window, options);
     for (int index = 0; index < std::ssize(options); index++)
-        if (index != current && may_use(options[index])) draw_menu_option(window, options, index, option_normal, bar);
+        if (index != current && may_use(options[index]))
+            draw_menu_option(window, options, index, option_normal, bar);
 }
 
 namespace {
@@ -70,12 +74,14 @@ struct selection {
 
     std::vector<entry_place> places() const {
         std::vector<entry_place> all;
-        for (const menu_option& option : options) all.push_back({option.row, option.col, may_use(option), option.text});
+        for (const menu_option& option : options)
+            all.push_back({option.row, option.col, may_use(option), option.text});
         return all;
     }
 
     void show(int index, option_state state) {
-        if (highlighted != none && highlighted != index) draw_menu_option(window, options, highlighted, option_normal, bar);
+        if (highlighted != none && highlighted != index)
+            draw_menu_option(window, options, highlighted, option_normal, bar);
         if (index != none) draw_menu_option(window, options, index, state, bar);
         highlighted = index;
     }
@@ -192,7 +198,8 @@ int wget_mode_arrow(WINDOW* window, menu_table options, int current, bool first)
                 if (menu.highlighted == none || menu.under_mouse(none) != menu.highlighted) return key;
                 return menu.choose(menu.highlighted);
             default:
-                if (const int found = find_hot_letter(menu.places(), none, key).first; found != none) return menu.choose(found);
+                if (const int found = find_hot_letter(menu.places(), none, key).first; found != none)
+                    return menu.choose(found);
                 beep();
                 menu.show(none, option_normal);
         }

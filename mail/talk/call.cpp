@@ -10,6 +10,7 @@
 
 #include "display/display.h"
 #include "lib/site/session_notices.h"
+#include "lib/site/user_registration.h"
 
 static std::vector<utab_entry> all_sessions() {
     return read_session_table().value_or(std::vector<utab_entry>());
@@ -35,13 +36,13 @@ static pid_t live_caller(int queue, pid_t called) {
     return state && state->msg_lspid != called && process_exists(state->msg_lspid) ? state->msg_lspid : 0;
 }
 
-// Only the maker and the called user may use it.
+// Only the maker and the called user, of whose name the session table may hold just the start, may use it.
 static int make_queue(const utab_entry& session) {
     if (const int old = conversation_queue(session.pid); old >= 0 && !live_caller(old, session.pid))
         msgctl(old, IPC_RMID, nullptr);
     const int queue = msgget(conversation_key(session.pid), IPC_CREAT | IPC_EXCL | 0600);
     auto state = state_of(queue);
-    if (const passwd* account = getpwnam(session.user.c_str()); state && account) {
+    if (const passwd* account = getpwnam(get_full_name(session.user).c_str()); state && account) {
         state->msg_perm.uid = account->pw_uid;
         msgctl(queue, IPC_SET, &*state);
     }

@@ -133,7 +133,7 @@ void call_a_user() {
     const std::string user = get_full_name(ask("User to talk to:", utab_user_bytes));
     bool is_there = false;
     for (const utab_entry& session : other_terminal_sessions()) {
-        if (session.user != user || !calls.empty()) continue;
+        if (session.user != user.substr(0, utab_user_bytes) || !calls.empty()) continue;
         is_there = true;
         if (auto made = call::ring(session, user_name)) calls.push_back(std::move(made));
     }

@@ -109,6 +109,16 @@ TEST_F(conversations, the_desk_starts_a_call_and_a_notice_and_comes_back) {
     ann.wait_for("Extra Options");
 }
 
+TEST_F(conversations, a_name_may_be_longer_than_the_session_table_keeps) {
+    const std::string name = "bartholomew.baker-brown";
+    site.run("echo " + name + ":9 >> ../lib/zoruser; mkdir ../home/" + name + "; echo " + name +
+             ":x:0:0::/:/bin/sh > ../home/" + name + "/.passwd");
+    clerk called(site, name);
+    caller ann(site, "ann", "bart");
+    called.answer("Request for conversation from ann", "n");
+    ann.wait_for(name + " has refused the conversation");
+}
+
 TEST_F(conversations, nobody_calls_himself_or_an_absent_user) {
     caller ann(site, "ann", "ann");
     ann.wait_for("ann is not working at another terminal");

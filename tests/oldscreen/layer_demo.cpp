@@ -1,7 +1,9 @@
 // Runs the scene that its argument names, again and again, for layer_test. The top line counts the rounds and
 // shows what the last one gave.
+#include <fcntl.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <map>
 
 #include "display/process/notifications.h"
@@ -111,6 +113,7 @@ int main(int, char** arguments) {
         {"list", list},
         {"browser", browser},
         {"stacked", stacked},
+        {"shell", [] { return get_char(stdscr), to_string(shell("read word; exit ${#word}") >> 8); }},
     };
     hooks.tidy_up = [](int status) {
         endwin();
@@ -121,9 +124,12 @@ int main(int, char** arguments) {
     zoruser_flags = right_command_window;
     startcurses();
     zor_signal();
+    if (const char* log = getenv("KEY_LOG")) log_file = creat(log, 0600);
+    if (const char* log = getenv("KEY_REPLAY")) not_tty = dup2(open(log, O_RDONLY), STDIN_FILENO) == 0;
     std::string result = "ready";
     for (int round = 0;; round++) {
         sdisplay(0, 1, 1, "#" + to_string(round) + " " + result + ".", 60);
+        if (not_tty && round > 0) return 0;
         result = scenes.at(arguments[1])();
     }
 }

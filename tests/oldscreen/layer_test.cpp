@@ -13,10 +13,10 @@ using keys::cancel, keys::down, keys::left, keys::right, keys::up;
 
 struct scene : terminal {
     scene(const screen_program& site, const std::string& name,
-          std::map<std::string, std::string> environment = {})
+          std::map<std::string, std::string> environment = {}, const std::string& first_shown = "#0")
         : terminal({"env", "-C", site.directory, layer_demo_path, name},
                    {.environment = at_site(site, environment)}) {
-        wait_for("#0");
+        wait_for(first_shown);
     }
     static std::map<std::string, std::string> at_site(const screen_program& site,
                                                       std::map<std::string, std::string> own) {
@@ -32,6 +32,27 @@ struct scene : terminal {
 
 struct old_screens : testing::Test {
     screen_program site;
+};
+
+// With a mouse and the run-program key, and with scripts in place of the programs that keys start.
+struct equipped_screens : old_screens {
+    const std::string run_key = "\33R";
+
+    equipped_screens() {
+        site.write_file(
+            "source",
+            "xterm|with a mouse,\n\tam, xenl, cup=\\E[%i%p1%d;%p2%dH, clear=\\E[H\\E[J, rev=\\E[7m,\n"
+            "\tsgr0=\\E[m, kf5=\\E[15~, krcmnd=\\ER,\n"
+            "\tmoused1=\\Ed%r;%c;, mouseu1=\\Eu%r;%c;, mousec1=\\Ec%r;%c;,\n");
+        site.write_file("script", "#!/bin/sh\necho \"${0##*/}: $*.\"; read line\n");
+        site.run("rm ../bin ../terminfo; mkdir ../bin; " termcomp_path
+                 " -o ../terminfo source; chmod +x script;"
+                 "cp script ../bin/zorspl; mv script ../bin/zorprint; rm source");
+    }
+    static std::string mouse(char what, int row, int col) {
+        return "\33" + (what + std::to_string(row)) + ";" + std::to_string(col) + ";";
+    }
+    static std::string press(int row, int col) { return mouse('d', row, col) + mouse('u', row, col); }
 };
 
 TEST_F(old_screens, keys_give_these_results) {
@@ -204,6 +225,63 @@ TEST_F(old_screens, the_screen_is_printed_to_a_report_of_four_digits) {
     const std::string report = site.run("cat '#P'[0-9][0-9][0-9][0-9]");
     EXPECT_TRUE(report.starts_with(" TALVEN Screen Print\n0,80\n"));
     EXPECT_NE(report.find("Delete?"), report.npos);
+}
+
+TEST_F(old_screens, a_keystroke_log_is_replayed_without_its_pauses) {
+    scene user(site, "field", {{"KEY_LOG", "keys"}});
+    user.type("ab\27");
+    user.wait_for("Enter pause amount in seconds followed by another ^W");
+    user.expect("0\27\bc\r", "2 ac");
+    scene(site, "field", {{"KEY_REPLAY", "keys"}}, "#1 2 ac.");
+}
+
+TEST_F(old_screens, a_shell_line_has_the_terminal_and_tells_its_status) {
+    scene user(site, "shell");
+    user.type("x");
+    user.wait_until([&] { return user.echoes(); }, "the shell");
+    user.expect("four\r", "4");
+    EXPECT_FALSE(user.echoes());
+}
+
+TEST_F(equipped_screens, the_mouse_chooses_options_rows_and_fields) {
+    scene bar(site, "bar");
+    bar.expect(press(21, 14), "2");
+    bar.expect(press(21, 2), "-20");  // the option above the user's level
+    scene block(site, "block");
+    block.expect(press(0, 0) + press(22, 11), "4");
+    scene arrow(site, "arrow");
+    arrow.expect(press(21, 18), "3");
+    arrow.expect(mouse('d', 3, 3), "-19");
+    scene list(site, "list");
+    list.expect(press(5, 4) + "t", "2");
+    scene form(site, "form");
+    form.expect("Al\r" + mouse('c', 11, 34) + "\rc" + press(12, 33) + "9\r", "0 Al,Paris,9 2");
+}
+
+TEST_F(equipped_screens, a_notice_doesnt_cut_the_line_of_the_run_program_key) {
+    scene user(site, "field");
+    user.wait_for("Type a name");
+    user.type("ab" + run_key + "orders  -");
+    user.wait_until_gone("Type a name");
+    kill(user.process(), SIGABRT);
+    user.type("x;y\r");
+    user.wait_for("zorspl: orders -x;y.");
+    user.type("\r");
+    user.wait_for("Diary appointment warning");
+    user.type(run_key + std::string(200, 'x') + "\r");
+    user.wait_for("Command issued is too long");
+    user.expect("c\r", "3 abc");
+}
+
+TEST_F(equipped_screens, the_print_manager_gives_the_screen_back) {
+    scene user(site, "box");
+    user.wait_for("Delete?");
+    user.type("\33[15~");
+    user.wait_for("zorprint: -s ");
+    user.type("\r");
+    user.wait_until([&] { return user.find("zorprint").row < 0 && user.find("Delete?").row == 11; },
+                    "the box");
+    user.expect("y", "0");
 }
 
 }  // namespace
