@@ -58,9 +58,11 @@ std::vector<listed_file> load_files(const std::string& directory, std::string_vi
         while (const auto name = nxt_match()) {
             const std::string path = path_in(directory, *name);
             struct stat status {};
-            if (name == "." || (name == ".." && directory == "/") || stat(path.c_str(), &status) != 0) continue;
+            if (name == "." || (name == ".." && directory == "/") || stat(path.c_str(), &status) != 0)
+                continue;
             const bool is_directory = S_ISDIR(status.st_mode);
-            if ((is_directory || fits(*name, pattern)) && access(path.c_str(), is_directory ? R_OK | X_OK : R_OK) == 0)
+            if ((is_directory || fits(*name, pattern)) &&
+                access(path.c_str(), is_directory ? R_OK | X_OK : R_OK) == 0)
                 files.push_back({*name, status.st_mtime, status.st_size, is_directory});
         }
         fin_search();
@@ -135,19 +137,25 @@ void browser::show_line(int subscript, int row) const {
     char changed[20] = "";
     if (localtime_r(&file.changed, &when)) std::strftime(changed, sizeof changed, " %b %e %H:%M", &when);
     const std::string name = file.is_directory ? file.name + '/' : file.name;
-    const std::string line = text_format("%-*.*s %-12s %10lld", name_width, name_width, name.c_str(), changed, file.bytes);
+    const std::string line =
+        text_format("%-*.*s %-12s %10lld", name_width, name_width, name.c_str(), changed, file.bytes);
     wsdisplay(window, norm_attr(), window->beg_row + row, window->beg_col + 3, line, window_cols - 3);
     if (_draw_data_borders)
-        for (const int col : {1, 50, 63}) put_cell(window, row - 1, col, window->line[row - 1][col] | A_LEFT_BORDER);
+        for (const int col : {1, 50, 63})
+            put_cell(window, row - 1, col, window->line[row - 1][col] | A_LEFT_BORDER);
     wmove(window, row - 1, 0);
 }
 
 void browser::load_and_show() {
-    const file_type type = has_listed_type() ? request.types[request.type]
-                                             : file_type{"?*." + request.extension, "User Defined Extension (*." + request.extension + ")"};
+    const file_type type =
+        has_listed_type()
+            ? request.types[request.type]
+            : file_type{"?*." + request.extension, "User Defined Extension (*." + request.extension + ")"};
     files = load_files(request.directory, type.pattern);
-    wsdisplay(window, norm_attr(), window->beg_row + directory_row, window->beg_col + value_col, request.directory, value_width);
-    wsdisplay(window, norm_attr(), window->beg_row + type_row, window->beg_col + value_col, type.description, value_width);
+    wsdisplay(window, norm_attr(), window->beg_row + directory_row, window->beg_col + value_col,
+              request.directory, value_width);
+    wsdisplay(window, norm_attr(), window->beg_row + type_row, window->beg_col + value_col, type.description,
+              value_width);
     start_rev_array(window, first_list_row, LINES - 4, static_cast<int>(files.size()),
                     [this](int subscript, int row, WINDOW*) { show_line(subscript, row); });
     rev_disp_scr(0, 1);
@@ -163,7 +171,8 @@ int browser::select() {
         request.file = chosen.name;
         return 0;
     }
-    const std::string directory = chosen.name == ".." ? parent_of(request.directory) : path_in(request.directory, chosen.name);
+    const std::string directory =
+        chosen.name == ".." ? parent_of(request.directory) : path_in(request.directory, chosen.name);
     if (const std::string fault = directory_fault(directory); !fault.empty()) {
         message_box(fault);
     } else {
@@ -175,7 +184,8 @@ int browser::select() {
 
 bool browser::ask_directory() {
     wscreen_field field[] = {{directory_row, value_col, &request.directory, value_width,
-                              validator(request.directory, typed_directory_fault), "Name of the directory to browse"}};
+                              validator(request.directory, typed_directory_fault),
+                              "Name of the directory to browse"}};
     centre_fields(window, field);
     return wget_screen(window, field, false) != key_escape;
 }
@@ -187,12 +197,16 @@ bool browser::ask_type() {
     }
     std::size_t longest = 0;
     for (const file_type& type : request.types) longest = std::max(longest, type.description.size());
-    const auto padded = [&](std::string text) { return text.append(longest - std::min(longest, text.size()), ' '); };
+    const auto padded = [&](std::string text) {
+        return text.append(longest - std::min(longest, text.size()), ' ');
+    };
     std::vector<menu_option> options;
-    for (const file_type& type : request.types) options.push_back({static_cast<int>(options.size()) + 4, 3, padded(type.description)});
+    for (const file_type& type : request.types)
+        options.push_back({static_cast<int>(options.size()) + 4, 3, padded(type.description)});
     const form_text title[] = {{1, 2, A_UNDERLINE, padded("File Type")}};
     const int rows = static_cast<int>(options.size()) + 4, width = static_cast<int>(longest);
-    const int choice = get_popup({rows, width + 4, LINES - rows - 4, COLS - width - 9}, title, options, {}, request.type);
+    const int choice =
+        get_popup({rows, width + 4, LINES - rows - 4, COLS - width - 9}, title, options, {}, request.type);
     if (choice >= 0) request.type = choice;
     return choice >= 0;
 }
@@ -200,8 +214,10 @@ bool browser::ask_type() {
 bool browser::ask_extension() {
     std::string extension = request.extension;
     const form_text texts[] = {{1, 1, A_UNDERLINE, "User Defined Extension"}, {3, 2, 0, "Extension :"}};
-    wscreen_field field[] = {{4, 15, &extension, 4, validator(extension, extension_fault), "Enter a file extension (e.g 'enq' for *.enq files"}};
-    menu_option menu[] = {{6, 0, "Accept", "Accept the current values"}, {6, 0, "Correct", "Correct the current values"}};
+    wscreen_field field[] = {{4, 15, &extension, 4, validator(extension, extension_fault),
+                              "Enter a file extension (e.g 'enq' for *.enq files"}};
+    menu_option menu[] = {{6, 0, "Accept", "Accept the current values"},
+                          {6, 0, "Correct", "Correct the current values"}};
     const int result = get_form({7, 40}, texts, field, menu, default_form_proc, form_input_first);
     if (result == key_escape || extension.empty()) return false;
     request.extension = extension;
@@ -253,7 +269,8 @@ int file_browser(browse_request& request) {
     auto outer = rev_save();
     browser walk{request, window.get()};
     walk.load_and_show();
-    const int result = wget_review(window.get(), menu, [&](int choice) { return walk.handle(choice); }, true);
+    const int result = wget_review(
+        window.get(), menu, [&](int choice) { return walk.handle(choice); }, true);
     rev_restore(std::move(outer));
     return result;
 }

@@ -15,7 +15,8 @@ static bool is_edited(const wscreen_field& field) {
 }
 
 static void show_field(WINDOW* window, const wscreen_field& field, cell attributes) {
-    if (!field.enable || *field.enable >= 0) wsdisplay(window, attributes, field.row, field.col, *field.text, field.width - 1);
+    if (!field.enable || *field.enable >= 0)
+        wsdisplay(window, attributes, field.row, field.col, *field.text, field.width - 1);
 }
 
 void wshow_screen(WINDOW* window, field_table fields) {
@@ -94,7 +95,8 @@ int form_input::moved_by(int key) const {
     if (key == key_up || key == key_down) return next_by_row(places, current, key == key_down ? 1 : -1);
     if (key != key_mouse_pressed) return next_in_reading_order(places, current, key == key_right ? 1 : -1);
     for (int index = 0; index < std::ssize(fields); index++)
-        if (places[index].usable && mouse_is_at(fields[index].row, fields[index].col, fields[index].width)) return index;
+        if (places[index].usable && mouse_is_at(fields[index].row, fields[index].col, fields[index].width))
+            return index;
     return current;
 }
 

@@ -63,8 +63,9 @@ int get_input(WINDOW* window, int row, int col, std::string& text, int width, bo
     const bool at_cursor = row == 0 || col == 0;
     std::string typed(static_cast<std::size_t>(width), ' ');
     const scoped_value<bool> echo(current_input.no_echo, no_echo);
-    const int result = di_curses_get_input(window, at_cursor ? -1 : own_row(window, row),
-                                           at_cursor ? -1 : own_col(window, col), typed, width, mandatory, &rules);
+    const int result =
+        di_curses_get_input(window, at_cursor ? -1 : own_row(window, row),
+                            at_cursor ? -1 : own_col(window, col), typed, width, mandatory, &rules);
     have_pending_f4 = std::exchange(have_pending_key, 0) != 0;
     if (result > 0) text = typed.substr(0, static_cast<std::size_t>(result));
     wrefresh(window);

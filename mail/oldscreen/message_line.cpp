@@ -20,7 +20,8 @@ static void write_line(std::string text, std::int16_t state) {
     constexpr int longest = 199;
     acknowledge();
     text.resize(std::min<std::size_t>(text.size(), std::min(msgwin->cols - 1, longest)));
-    std::ranges::replace_if(text, [](unsigned char c) { return c < ' '; }, ' ');
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return c < ' '; }, ' ');
     put_text(msgwin, 0, msgwin->lines - 1, 0, text);
     wrefresh(msgwin);
     msgflag = state;
@@ -48,7 +49,8 @@ static int wait_for_enter() {
     const scoped_value<bool> waiting(acknowledging, true);
     msgflag = 0;
     const bool has_room = COLS > narrow;
-    put_text(msgwin, A_REVERSE, msgwin->lines - 1, msgwin->cols - (has_room ? 15 : 6), has_room ? "PRESS <ENTER>" : "<ENT>");
+    put_text(msgwin, A_REVERSE, msgwin->lines - 1, msgwin->cols - (has_room ? 15 : 6),
+             has_room ? "PRESS <ENTER>" : "<ENT>");
     helpline.clear();
     int key;
     do {

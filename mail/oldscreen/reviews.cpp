@@ -37,7 +37,8 @@ list_host window_list_host(WINDOW* window) {
                 row = window->beg_row - 1;
                 col = window->beg_col - 1;
             },
-        .clear_rows = [=](int first, int last) { clr_ft(window, window->beg_row + first, window->beg_row + last); },
+        .clear_rows = [=](int first,
+                          int last) { clr_ft(window, window->beg_row + first, window->beg_row + last); },
         .scroll_up = [=](int first, int last) { scroll_rows_up(window, first - 1, last - 1); },
         .mark_row =
             [=](int row) {

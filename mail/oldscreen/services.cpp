@@ -36,11 +36,14 @@ namespace {
 class cell_pager final : public pager {
   public:
     cell_pager(WINDOW* shown_in, int frame_kind)
-        : pager(frame_kind, shown_in->lines, shown_in->cols, shown_in->beg_row + shown_in->lines >= LINES), window(shown_in), col(first_col) {}
+        : pager(frame_kind, shown_in->lines, shown_in->cols, shown_in->beg_row + shown_in->lines >= LINES),
+          window(shown_in),
+          col(first_col) {}
 
   private:
     void draw_box(int top, int bottom) override {
-        oldscreen::draw_box(window, window->beg_row + top + 1, window->beg_row + bottom + 1, window->beg_col + 1, window->beg_col + window->cols);
+        oldscreen::draw_box(window, window->beg_row + top + 1, window->beg_row + bottom + 1,
+                            window->beg_col + 1, window->beg_col + window->cols);
     }
 
     void put(char character) override {
@@ -65,7 +68,8 @@ class cell_pager final : public pager {
 
     int ask(bool more_to_come) override {
         const std::string_view prompt = more_to_come ? "PRESS <RETURN> - MORE TO COME" : "PRESS <RETURN>";
-        put_text(window, A_REVERSE, prompt_row, std::max(last_col - static_cast<int>(prompt.size()) - 1, first_col), prompt);
+        put_text(window, A_REVERSE, prompt_row,
+                 std::max(last_col - static_cast<int>(prompt.size()) - 1, first_col), prompt);
         int key;
         do {
             key = get_char(window);

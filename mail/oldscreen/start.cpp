@@ -25,7 +25,8 @@ static void new_mail() {
 }
 
 static conversation_answer ask_for_conversation(const std::string& caller) {
-    const std::string question = text_format("Request for conversation from %s - accept (Y/N)? ", caller.c_str());
+    const std::string question =
+        text_format("Request for conversation from %s - accept (Y/N)? ", caller.c_str());
     const int col = std::min(static_cast<int>(question.size()) + 1, COLS - 1);
     for (;;) {
         clrmsg();

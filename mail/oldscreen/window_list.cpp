@@ -20,7 +20,8 @@ static int placed(int wanted, int size, int room) {
 int WL_create_win(window_border border, int rows, int cols, int row, int col) {
     need_screen();
     if (rows > stdscr->lines || cols > stdscr->cols) return -1;
-    owned_window window(newwin(rows, cols, placed(row, rows, stdscr->lines), placed(col, cols, stdscr->cols)));
+    owned_window window(
+        newwin(rows, cols, placed(row, rows, stdscr->lines), placed(col, cols, stdscr->cols)));
     if (!window) return -1;
     wclear(window.get());
     if (border == single_border) draw_box(window.get(), 0, 0, 0, 0);

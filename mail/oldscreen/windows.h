@@ -65,8 +65,8 @@ using menu_handler = std::function<int(int choice)>;
 constexpr int stay = -999;  // a handler's result that ends nothing
 
 // These two run until the handler returns -1 or more.
-int get_messagebox(const window_place& place, text_table texts, menu_table buttons, const menu_handler& handler,
-                   int current);
+int get_messagebox(const window_place& place, text_table texts, menu_table buttons,
+                   const menu_handler& handler, int current);
 int get_popup(const window_place& place, text_table texts, menu_table options, const menu_handler& handler,
               int current);
 int wget_popup(WINDOW* window, menu_table options, const menu_handler& handler, int current);
@@ -99,9 +99,9 @@ int get_review(const window_place& place, text_table texts, menu_table options, 
 int wget_review(WINDOW* window, menu_table options, const menu_handler& handler, bool stop_on_select);
 
 // The same with `wget_mode_arrow`. `page` and `last` as for `mc_rev_disp_scr`.
-int get_mc_review(const window_place& place, text_table texts, menu_table options, const mc_rev_layout& layout,
-                  int page, bool last, const mc_review_line& line, const menu_handler& handler,
-                  bool stop_on_select);
+int get_mc_review(const window_place& place, text_table texts, menu_table options,
+                  const mc_rev_layout& layout, int page, bool last, const mc_review_line& line,
+                  const menu_handler& handler, bool stop_on_select);
 int get_o2m_review(const window_place& place, text_table texts, menu_table options, o2m_rev_ctl& review,
                    int element, const menu_handler& handler, bool stop_on_select);
 int wget_review_arrow(WINDOW* window, menu_table options, const menu_handler& handler, bool stop_on_select);
