@@ -70,7 +70,9 @@ bool print_named(report_file& report, const std::string& printer) {
     print_setup setup;
     setup.printer = printer;
     setup.use_form_on_this_printer(report.facts.form);
-    return print_report(report, setup) && report.change_mode(true);
+    // Marked as printed, a report that is still growing would go with the next `-d`.
+    const bool is_growing = report.facts.state == report_state::being_spooled;
+    return print_report(report, setup) && (is_growing || report.change_mode(true));
 }
 
 bool mail_named(report_file& report, arguments names) {
