@@ -103,6 +103,7 @@ TEST_F(mail_store, a_mailbox_splits_only_where_a_message_begins) {
     const std::pair<std::string, const char*> cases[] = {
         {"junk\n" + letter("a") + "From here on\n" + letter("b"), "ab"},
         {letter("a") + "<< attached note >>\n" + letter("x") + letter("b"), "ab"},
+        {from + "Received: by x\nSubject: a\n\n<< attached note >>\n\n" + letter("b"), "ab"},
         {multipart("digest") + "--b--\n" + letter("b"), "ab"},
         {multipart("mixed") + "--b--\n" + letter("b"), "axb"},
         {multipart("digest") + letter("b"), "axb"}};
@@ -155,6 +156,18 @@ TEST_F(mail_store, a_filed_or_edited_message_stays_one_message) {
     EXPECT_FALSE(create_new_folder("../x", false));
 }
 
+TEST_F(mail_store, the_mark_of_a_note_hides_no_later_mail) {
+    const std::string mark = "<< attached note >>\n";
+    for (const std::string& text :
+         {"Subject: a\n\n" + mark + mark, "Subject: b\n\n" + mark + letter("x"), "Subject: c\n\n"s})
+        ASSERT_TRUE(write_mail("ann", "", text, false));
+    mailbox box = opened(inbox());
+    ASSERT_EQ(subjects(box.messages), "abc");
+    replace_subject(box, nth(box, 1), "Subject: d\n\n" + mark);
+    ASSERT_TRUE(rewrite_mail(box));
+    EXPECT_EQ(subjects(box.messages), "adc");
+}
+
 TEST_F(mail_store, a_write_that_fails_changes_nothing) {
     const std::string before = from + "Subject: no status\n\n" + letter("b"), body(500, 'x');
     put(maildir, before);
@@ -190,6 +203,15 @@ TEST_F(mail_store, a_kill_in_the_middle_of_a_rewrite_leaves_the_folder_recovered
     recover_mail();
     recover_mail();
     EXPECT_EQ(subjects(opened(folder_box("Recovered")).messages), "ab");
+}
+
+TEST_F(mail_store, the_lock_files_of_a_killed_writer_go_stale_together) {
+    for (const char* suffix : {".lock", ".lok"}) {
+        put(maildir + suffix, "");
+        fs::last_write_time(maildir + suffix, fs::file_time_type::clock::now() - 6min);
+    }
+    EXPECT_TRUE(write_mail("ann", "", "Subject: a\n\n", false));
+    EXPECT_FALSE(fs::exists(maildir + ".lock") || fs::exists(maildir + ".lok"));
 }
 
 TEST_F(mail_store, a_lock_waits_for_each_kind_and_removes_only_its_own) {

@@ -22,14 +22,16 @@ static bool write_attachment(const std::string& path, std::string_view bytes, in
 }
 
 static int copy_attached_note(const mail_msg& message) {
-    if (!body_of(message.text()).starts_with(attached_note_mark)) {
+    std::string_view note = body_of(message.text());
+    if (note.starts_with(' ')) note.remove_prefix(1);  // see without_open_note
+    if (!note.starts_with(attached_note_mark)) {
         mail_box_message("There are no attachments found in this subject");
         return 0;
     }
     std::string path;
     if (!detach_file_maint(path) || path.empty()) return 1;
     info_msg("Copying attachment to %s", path.c_str());
-    if (!write_attachment(path, body_of(message.text()), attachment_mode)) return 0;
+    if (!write_attachment(path, note, attachment_mode)) return 0;
     mail_box_message("Attachment %s written", path.c_str());
     return 1;
 }

@@ -1,6 +1,7 @@
 #include "mail/store/boxes/mail_format.h"
 
 #include <utility>
+#include <vector>
 
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
@@ -29,6 +30,12 @@ void skip_digest(std::string_view header, std::string_view& rest) {
     if (closing != rest.npos) rest.remove_prefix(closing);
 }
 
+// A transfer program quotes the separators in what it delivers, so no note follows a mark in such a message.
+bool came_by_transfer(std::string_view text) {
+    return !get_mail_field(text, "received", arpa_any).empty() ||
+           !get_mail_field(text, "return-path", arpa_any).empty();
+}
+
 // The start of a mailbox's text, up to the next line that begins a message.
 std::string_view up_to_separator(std::string_view text, bool knows_digests) {
     bool in_header = knows_digests, may_be_digest = false, note_announced = false;
@@ -38,7 +45,8 @@ std::string_view up_to_separator(std::string_view text, bool knows_digests) {
         const mail_line line = take_line(rest);
         const char first = line.front();
         if ((first == 'F' || first == 'f') && is_separator_line(line)) {
-            if (!std::exchange(note_announced, false)) return text.substr(0, offset_in(text, line));
+            const std::string_view before = text.substr(0, offset_in(text, line));
+            if (!std::exchange(note_announced, false) || came_by_transfer(before)) return before;
         } else if (first == '<') {
             note_announced |= line.starts_with(attached_note_mark);
         } else if (in_header && first == '\n') {
@@ -126,10 +134,24 @@ std::string folder_form(std::string_view text) {
     return filed;
 }
 
+std::string without_open_note(std::string text) {
+    if (text.find(attached_note_mark) == text.npos) return text;
+    std::size_t closed = 0;  // up to the last separator
+    const std::vector<mail_line> lines = split_lines(text);
+    for (const mail_line line : lines)
+        if (is_separator_line(line)) closed = offset_in(text, line);
+    std::string result;
+    for (const mail_line line : lines) {
+        if (offset_in(text, line) >= closed && line.starts_with(attached_note_mark)) result += ' ';
+        result += line;
+    }
+    return result;
+}
+
 std::string in_one_piece(std::string text, mail_type type) {
     end_last_line(text);
     if (type != type_mailbox)
         return blank_before_form_feeds(text.starts_with('\f') ? text : std::string(form_feed_line) + text);
     const std::size_t whole = up_to_separator(text, true).size();
-    return text.substr(0, whole) + quote_separators(std::string_view(text).substr(whole));
+    return without_open_note(text.substr(0, whole) + quote_separators(std::string_view(text).substr(whole)));
 }

@@ -59,7 +59,7 @@ struct lock_taker {
     outcome try_mailbox() {
         hold_signals();
         outcome result = lock_the_file();
-        if (result == taken) remove_if_stale(path + ".lock");
+        if (result == taken) remove_stale_files();
         if (result == taken) result = make_lock_file(path + ".lock");
         if (result == taken) result = make_lock_file(path + ".lok");
         return finish(result);
@@ -121,15 +121,20 @@ struct lock_taker {
         return same ? taken : busy;
     }
 
-    static bool is_stale(const std::string& name) {
+    static bool is_old(const std::string& name) {
         constexpr std::time_t five_minutes = 300;
         struct stat status {};
-        return name.ends_with(".lock") && lstat(name.c_str(), &status) == 0 &&
-               std::time(nullptr) - status.st_mtime > five_minutes;
+        return lstat(name.c_str(), &status) == 0 && std::time(nullptr) - status.st_mtime > five_minutes;
     }
 
-    static void remove_if_stale(const std::string& name) {
-        if (is_stale(name)) unlink(name.c_str());
+    bool is_stale(const std::string& name) const { return is_old(name) && is_old(path + ".lock"); }
+
+    // NAME.lock goes last, and stays as long as a NAME.lok does: it alone shows that one as stale.
+    void remove_stale_files() const {
+        const std::string lock_name = path + ".lock", lok_name = path + ".lok";
+        if (!is_old(lock_name)) return;
+        if (is_old(lok_name)) unlink(lok_name.c_str());
+        if (access(lok_name.c_str(), F_OK) != 0) unlink(lock_name.c_str());
     }
 
     outcome make_lock_file(const std::string& name) {

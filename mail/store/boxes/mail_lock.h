@@ -4,14 +4,13 @@
 //     programs know the first two, this system's the last. Folders are locked like mailboxes.
 //  2. Nobody waits while holding one of them: when one is another's, all are let go before the next try.
 //  3. Lock files are created exclusively, and only their maker removes them, unless a NAME.lock is older than
-//     five minutes or the user takes the lock over. The fcntl lock is never taken over.
+//     five minutes or the user takes the lock over. A NAME.lok as old beside such a NAME.lock was left by the
+//     same killed writer, and goes with it. The fcntl lock is never taken over.
 //  4. Where the directory allows no lock files, existing ones are waited for and fcntl alone protects.
 //  5. The fcntl lock belongs to the open file, not to the process: closing another descriptor keeps it.
-//  6. The locked file is the one that the name stands for after the lock is taken, a regular file and no
-//  link.
+//  6. The locked file is the one that the name stands for after the lock is taken: a regular file, no link.
 //  7. Signals that would end the program wait while a mailbox is locked; so its holder asks the user nothing
-//  and
-//     starts no program.
+//     and starts no program.
 #pragma once
 
 #include <csignal>
