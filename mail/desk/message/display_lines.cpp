@@ -175,6 +175,8 @@ class line_builder {
                                          std::string_view name) {
         found_attachment& found = shown.attachments.emplace_back();
         found.file_name = safe_file_name(name);
+        // In the home directory, a stranger's ".forward" or ".profile" would run his commands.
+        found.extract = found.remove = !found.file_name.starts_with('.');
         found.start_from_end = from_end(start);
         found.content_from_end = from_end(body);
         found.end_from_end = from_end(body) - body.size();
@@ -185,7 +187,7 @@ class line_builder {
         const bool is_letter =
             shown.attachments.empty() && content.type == mime_text && content.subtype == text_plain;
         found_attachment& found = add_to_attachments(part.whole, part.body, content.parameter("name"));
-        found.extract = found.remove = !is_letter;
+        if (is_letter) found.extract = found.remove = false;
         found.type = content.type;
         found.subtype = content.subtype;
         found.encoding = content.encoding;

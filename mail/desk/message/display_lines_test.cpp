@@ -46,7 +46,8 @@ TEST(display_lines, show_text_and_a_marker_for_each_attachment) {
         {nested,
          "Subject: s|caf\xe9 au lait||*** Unknown Text attachment ***|<p>|Status: new||"
          "*** JPEG Image attachment ***|*** p.jpg ***|*** A cat ***|"},
-        {"Mime-Version: 1.0\nContent-Type: message/partial; number=1; total=2\n\nx\n", "|*** Part 1 of 2 ***|"}};
+        {"Mime-Version: 1.0\nContent-Type: message/partial; number=1; total=2\n\nx\n",
+         "|*** Part 1 of 2 ***|"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(screen(text), expected + "*** End of Message ***|");
 
     const scoped_value<std::string> first_text_only(uo.expand_text, "N");
@@ -71,8 +72,17 @@ TEST(extraction, gives_each_file_also_after_the_message_was_marked_read) {
     EXPECT_EQ(std::pair(extract_attachment(uuencoded, cat), cat.mode), std::pair(std::string("Cat"), 0755));
 }
 
+TEST(extraction, a_hidden_file_is_written_only_when_the_user_marks_it) {
+    for (const std::string& text : {header + "--out\nContent-Type: image/gif; name=\"a/.forward\"\n\n|sh\n",
+                                    std::string("\nbegin 644 .profile\n#0V%T\n`\nend\n")}) {
+        const found_attachment found = shown(text).attachments.at(0);
+        EXPECT_FALSE(found.extract || found.remove) << text;
+    }
+}
+
 TEST(extraction, removes_an_attachment_and_nothing_else) {
-    const std::string digest = "Mime-Version: 1.0\nContent-Type: multipart/digest; boundary=d\n\n--d\n\none\n";
+    const std::string digest =
+        "Mime-Version: 1.0\nContent-Type: multipart/digest; boundary=d\n\n--d\n\none\n";
     const std::string image = "Mime-Version: 1.0\nContent-Type: image/gif\n\n";
     const std::tuple<std::string, std::size_t, std::string> cases[] = {
         {nested, 2, header + letter + photo + "--out--\n\n"},
@@ -87,7 +97,8 @@ TEST(extraction, removes_an_attachment_and_nothing_else) {
 
 TEST(display_lines, cut_and_shuffled_mailboxes_crash_nothing_and_lose_no_byte) {
     const std::string from = "From a Mon Mar  1 09:00:00 2021\n";
-    const std::string sample = from + nested + from + uuencoded + "\f\n<< attached note >>\nFrom: (<\"\nStatus:\n n\n" +
+    const std::string sample = from + nested + from + uuencoded +
+                               "\f\n<< attached note >>\nFrom: (<\"\nStatus:\n n\n" +
                                "Content-Type: multipart/digest; boundary=out\n";
     const std::vector<mail_line> lines = split_lines(sample);
     std::mt19937 random(1);
