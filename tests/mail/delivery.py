@@ -115,7 +115,8 @@ class Delivery(unittest.TestCase):
         self.assertEqual(run("bob", "zormail", "nemo", "ann", text="a\n"), (255, "User 'nemo' is not found\n"))
         self.assertEqual(run("bob", "zorsendmail", "nemo,ann", text="b\n")[0], 1)
         self.assertEqual(run("bob", "zorsendmail", "-a", "missing", "ann", text="c\n")[0], 1)
-        self.assertEqual(subjects("ann"), ["a", "b"])
+        self.assertEqual(run("bob", "zormail", "-a", "missing", "ann", text="d\n")[0], 255)
+        self.assertEqual(subjects("ann"), ["a", "b", "d"])
 
     def test_the_sender_of_programs_gives_each_person_one_copy(self):
         script(Path("/usr/sbin/sendmail"), f'echo "$@" >> {WORK}/passed_on; cat > /dev/null')

@@ -60,6 +60,21 @@ TEST_F(desk, what_was_read_is_filed_and_the_rest_stays_unread) {
     EXPECT_EQ(subjects(folder("Read_Mail")), "Long;");
 }
 
+TEST_F(desk, a_deletion_that_cannot_be_written_is_not_reported_as_done) {
+    three_messages();
+    mail_desk ann(site, "ann");
+    ann.wait_for("Subject(s) - 3 ");
+    std::filesystem::rename(site.mailbox("ann"), site.home("ann") / "moved");
+    std::filesystem::create_symlink(site.home("ann") / "moved",
+                                    site.mailbox("ann"));  // never written through
+    ann.press(right + "d", "Continue anyway");
+    ann.press("y", "Can't re-write");
+    ann.close(enter, "Can't re-write");
+    leave(ann);
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "deleted", ann.bytes());
+    EXPECT_EQ(subjects(inbox()), "Lunch;Stock;Audit;");
+}
+
 TEST_F(desk, the_reader_steps_over_what_it_has_deleted) {
     set_defaults("Read Mail=\n");
     three_messages();

@@ -35,8 +35,8 @@ static void empty_folder() {
     if (all.empty()) return mail_box_message("This folder has no subjects");
     if (any_unread(all) && !confirmed("Unread mail exists. Continue anyway ?")) return;
     const bool emptied = delete_subjects(all) == all.size();
-    get_folder_topic();
-    if (emptied) info_str(mailfile.type == type_folder ? "Notes emptied" : "Mail emptied");
+    if (get_folder_topic() && emptied)
+        info_str(mailfile.type == type_folder ? "Notes emptied" : "Mail emptied");
 }
 
 static bool confirm_folder_deletion(const folder_entry& folder) {
@@ -63,7 +63,10 @@ static void remove_folder() {
     const folder_entry folder = current_folder();
     if (folder.kind == kind_inbox) return mail_box_message("The Inbox folder may not be deleted");
     if (!confirm_folder_deletion(folder)) return;
-    if (!save_deleted_mail() || !delete_folder(folder.name, true)) return get_folder_topic();
+    if (!save_deleted_mail() || !delete_folder(folder.name, true)) {
+        get_folder_topic();
+        return;
+    }
     forget_default_folder(folder.name);
     remove_current_folder();
     info_str("Folder deleted");

@@ -112,8 +112,7 @@ void do_move_subject() {
     if (!folder) return;
     const subjects chosen = targets_of("Move");
     if (chosen.empty() || move_subjects(chosen, *folder) == 0) return;
-    get_folder_topic();
-    info_msg("%s moved to %s folder", mail_or_note(), folder->c_str());
+    if (get_folder_topic()) info_msg("%s moved to %s folder", mail_or_note(), folder->c_str());
 }
 
 void do_copy_subject() {
@@ -138,7 +137,7 @@ void do_delete_subjects() {
     const subjects tagged = tagged_subjects();
     const subjects chosen = tagged.empty() ? subjects{&current_message()} : tagged;
     if (!confirm_deletion(chosen, !tagged.empty()) || delete_subjects(chosen) == 0) return;
-    get_folder_topic();
+    if (!get_folder_topic()) return;
     if (keeps_deleted_mail()) {
         info_msg("%s moved to %s folder", mail_or_note(), uo.deleted_mail.c_str());
     } else {

@@ -70,18 +70,23 @@ bool send_mail_to(std::span<const std::string> arguments) {
 
     std::vector<outgoing_file> files;
     std::vector<std::string> recipients;
+    bool has_all_files = true;
     for (std::size_t at = 0; at < arguments.size(); at++) {
         if (arguments[at] != "-a") {
             recipients.push_back(arguments[at]);
         } else if (++at < arguments.size()) {
             std::string path = arguments[at];
-            if (attachfileval(path) == 0 && !path.empty()) files.push_back({.path = path});
+            if (attachfileval(path) != 0)
+                has_all_files = false;
+            else if (!path.empty())
+                files.push_back({.path = path});
         }
     }
-    add_in_attachments(text, files, attach_as_mime,
-                       [](const outgoing_file& file) { mail_message("Attaching %s to the mail...", file.path.c_str()); });
+    add_in_attachments(text, files, attach_as_mime, [](const outgoing_file& file) {
+        mail_message("Attaching %s to the mail...", file.path.c_str());
+    });
 
     bool all_got_it = !recipients.empty();
     for (const std::string& recipient : recipients) all_got_it &= send_to(recipient, text);
-    return all_got_it;
+    return all_got_it && has_all_files;
 }

@@ -55,8 +55,13 @@ static void file_read_mail() {
     for (mail_msg* message : read) delete_subject(mailfile, *message, true);
 }
 
-// Writes the open folder back when it has changed. Gives the number of subjects that stay.
-static int cleanup_mail() {
+struct write_back {
+    bool succeeded;
+    int staying;  // subjects
+};
+
+// Writes the open folder back when it has changed.
+static write_back cleanup_mail() {
     file_read_mail();
     const auto with_flags = [](int flags) {
         return static_cast<int>(std::ranges::count_if(
@@ -66,11 +71,11 @@ static int cleanup_mail() {
     folder_entry& entry = current_folder();
     entry.current_subject = std::max(topic_pane.current - deleted, 0);
     entry.current_row = topic_pane.row;
-    if (with_flags(~0) == 0) return topic_pane.elements;
+    if (with_flags(~0) == 0) return {true, topic_pane.elements};
     info_msg("Rewriting %s - Please Wait...", entry.name.c_str());
     const bool rewritten = rewrite_mail(mailfile);
     clear_information();
-    return topic_pane.elements - (rewritten ? deleted : 0);
+    return {rewritten, topic_pane.elements - (rewritten ? deleted : 0)};
 }
 
 static void forget_folder() {
@@ -128,11 +133,12 @@ void change_folder(int index) {
     focus_folder_vert(folder_pane, 1);
 }
 
-void get_folder_topic() {
-    const int staying = cleanup_mail();
+bool get_folder_topic() {
+    const auto [succeeded, staying] = cleanup_mail();
     forget_folder();
     focus_folder_vert(folder_pane, 1);
     if (mailfile.type == type_mailbox && topic_pane.elements > staying) inbox_has_grown = true;
+    return succeeded;
 }
 
 void remove_current_folder() {

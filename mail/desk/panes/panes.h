@@ -33,8 +33,10 @@ inline bool subjects_have_focus() {
 void move_cursor(o2m_rev_pane& pane, int element);  // scrolls as little as it can; opens and draws nothing
 int find_folder(std::string_view name);             // in `folder_list`, or -1
 void change_folder(int index);                      // leaves the open one, also for itself
-void get_folder_topic();                            // writes the open folder back and reads it again
-void remove_current_folder();                       // from the pane, once its file is gone
+// Writes the open folder back and reads it again. False when its changes could not be written, and are
+// undone.
+bool get_folder_topic();
+void remove_current_folder();  // from the pane, once its file is gone
 
 // Drawing reaches the terminal with the next refresh of `stdscr`, so it may happen beneath other windows.
 void refresh_mail();
