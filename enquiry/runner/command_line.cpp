@@ -83,10 +83,10 @@ bool read_command_line(const std::vector<std::string>& words) {
     return true;
 }
 
-void show_usage() {
+void show_enquiry_usage() {
     for (const char* more :
          {"", " [-[H|h] output-file-name]", " [-[H|h] output-file-name] [-f html_format_file]"})
         dispmsg("%s: %s [-elsrdcb]%s %s.enq [args]", text_of(runner_text::usage), run.whoami.c_str(), more,
                 text_of(runner_text::usage_file));
-    end_run(-1);
+    end_enquiry(-1);
 }

@@ -47,7 +47,7 @@ static void ask_view_or_spool() {
     if (choice == di_key_cancel) {
         run.has_run = false;
         run.no_pause = true;
-        end_run(0);
+        end_enquiry(0);
     }
     run.to = choice == view ? destination::screen : destination::spool_file;
 }
@@ -82,7 +82,7 @@ static void run_generator(const arg_vector& command) {
         fail(text_format("%s '%s' %s %d", text_of(runner_text::program), command[0].c_str(),
                          text_of(runner_text::aborted_with_signal), WTERMSIG(status)));
     run.no_pause = true;  // the generator has told why
-    end_run(-1);
+    end_enquiry(-1);
 }
 
 void start_generator_on_extract() {

@@ -38,10 +38,10 @@ inline runner_run run;
 
 // command_line.cpp
 bool read_command_line(const std::vector<std::string>& words);  // false: the usage is to be shown
-[[noreturn]] void show_usage();
+[[noreturn]] void show_enquiry_usage();
 
 // run_messages.cpp. Without a window failures go to standard error, and progress nowhere.
-void install_error_reports();
+void install_enquiry_reports();
 void end_compile_reports();
 void show_line(const std::string& text, bool highlighted = false);  // on the next line of the window
 void show_note(const std::string& text);                            // on the message line
@@ -50,9 +50,9 @@ void show_failure(const std::string& text);                         // waits for
 [[noreturn]] void suberror(const query_field& field, long subscript);
 
 // run_end.cpp
-void start_cpu_stats();
+void start_enquiry_clock();
 void write_cpu_stats(const std::string& directory);
-[[noreturn]] void end_run(int status);
+[[noreturn]] void end_enquiry(int status);
 [[noreturn]] void end_by_signal(int signal_number);
 
 // extraction.cpp

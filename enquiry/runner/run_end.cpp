@@ -28,7 +28,7 @@
 static std::int64_t start_time;
 static std::clock_t start_ticks;
 
-void start_cpu_stats() {
+void start_enquiry_clock() {
     tms unused{};
     start_ticks = times(&unused);
     start_time = ztime();
@@ -90,7 +90,7 @@ static void say_what_was_made() {
                    text_of(runner_text::completed));
 }
 
-void end_run(int status) {
+void end_enquiry(int status) {
     static bool is_leaving;  // a signal may come while the user is asked
     if (!std::exchange(is_leaving, true)) {
         remove_work_files();
@@ -115,5 +115,5 @@ void end_run(int status) {
 void end_by_signal(int signal_number) {
     show_note(text_format("*** %s %d ***", text_of(runner_text::terminated), signal_number));
     run.no_pause = true;
-    end_run(signal_number);
+    end_enquiry(signal_number);
 }

@@ -49,7 +49,7 @@ void show_failure(const std::string& text) {
 
 void fail(const std::string& text) {
     show_failure(text);
-    end_run(-1);
+    end_enquiry(-1);
 }
 
 // --- boxes ---
@@ -59,14 +59,14 @@ void fail(const std::string& text) {
     lines.insert(lines.begin(), {text_format("*** %s ***", text_of(title)), ""});
     if (!run.has_window() || !std_win) {
         for (const std::string& line : lines) print_error(line + '\n');
-        end_run(-1);
+        end_enquiry(-1);
     }
     disp_clear_area(std_win, first_cleared, 0, std_win->height - first_cleared, std_win->width, di_clear_all);
     disp_beep();
     int row = title_row;
     for (const std::string& line : lines) disp_text(std_win, 0, row++, 1, line);
     run.no_pause = _batched;
-    end_run(-1);
+    end_enquiry(-1);
 }
 
 static void dumpkey(query_object& object, std::vector<std::string>& lines) {
@@ -112,7 +112,7 @@ static void report_miscerror(const std::string& text) {
     error_box(runner_text::miscellaneous_error, {"", text.substr(0, longest)});
 }
 
-void install_error_reports() {
+void install_enquiry_reports() {
     hooks.ioerror = report_ioerror;
     hooks.miscerror = hooks.execerror = report_miscerror;
     if (run.has_window()) {

@@ -24,7 +24,7 @@
 
 // The libraries give a status above 0 for a signal only.
 static void end_early(int status) {
-    status > 0 ? end_by_signal(status) : end_run(status);
+    status > 0 ? end_by_signal(status) : end_enquiry(status);
 }
 
 static void start_program() {
@@ -95,11 +95,11 @@ static void run_enquiry() {
     show_line(text_of(runner_text::recognised), true);
     const bool selects = enquiry.statement().kind == statement_kind::select;
     if (!selects && security < level_for_changes) fail(text_of(runner_text::level_9_required));
-    if (!selects && !_batched && !get_confirmation()) end_run(-1);
+    if (!selects && !_batched && !get_confirmation()) end_enquiry(-1);
     if (run.send_to_batch) {
         put_in_batch(
             {run.filename, run.preprocessed, run.arguments, answers, run.is_debug, run.display_name});
-        end_run(0);
+        end_enquiry(0);
     }
     extract();
     const bool is_printed = enquiry.format == output_format::list || enquiry.format == output_format::report;
@@ -112,9 +112,9 @@ int main(int argc, char** argv) {
     start_program();
     if (!is_usable) {
         init_disp_int();
-        show_usage();
+        show_enquiry_usage();
     }
-    start_cpu_stats();
+    start_enquiry_clock();
     if (access((talvendir + "batch/LOCK_A").c_str(), F_OK) != 0) run.send_to_batch = false;
     std::ranges::replace(run.filename, '\\', '/');
     conn_server();
@@ -123,11 +123,11 @@ int main(int argc, char** argv) {
     zor_db();
     init_disp_int();
     open_window();
-    install_error_reports();
+    install_enquiry_reports();
 
     compile();
     end_compile_reports();
     if (errflg == 0) run_enquiry();
     write_cpu_stats(directory);
-    end_run(error_status());
+    end_enquiry(error_status());
 }

@@ -212,7 +212,7 @@ bool change_balance(object_info& object, const std::string& id, double by) {
     return update(object, get_lock) == 0;
 }
 
-// Moves amounts between accounts until it is killed or the time is over.
+// Moves amounts between accounts until it is killed or the time is over; at least one, however slowly.
 int move_amounts(unsigned seed, std::chrono::steady_clock::time_point end) {
     test_program program({"accounts"});
     program.lock_wait = 1;  // give up at once, and with it the transaction
@@ -220,7 +220,7 @@ int move_amounts(unsigned seed, std::chrono::steady_clock::time_point end) {
     object_info* const members[] = {&object};
     std::mt19937 random(seed);
     int moved = 0;
-    while (std::chrono::steady_clock::now() < end) {
+    while (moved == 0 || std::chrono::steady_clock::now() < end) {
         if (begin_trans({.objects = members, .listed = true}) != 0) return 1;
         const double amount = random() % 10;
         const bool good = change_balance(object, account_id(random()), -amount) &&
@@ -228,7 +228,7 @@ int move_amounts(unsigned seed, std::chrono::steady_clock::time_point end) {
         if ((good ? commit_trans() : rollback_trans()) != 0) return 2;
         moved += good;
     }
-    return moved > 0 ? 0 : 3;
+    return 0;
 }
 
 TEST_F(server_clients, lose_no_amount_when_some_are_killed) {
@@ -254,7 +254,8 @@ TEST_F(server_clients, lose_no_amount_when_some_are_killed) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100 + random() % 100));
         pid_t& victim = clients[random() % clients.size()];
         kill(victim, SIGKILL);
-        EXPECT_EQ(client_status(victim), -SIGKILL);
+        const int status = client_status(victim);
+        EXPECT_TRUE(status == -SIGKILL || status == 0) << status;  // a late kill finds him finished
         victim = clients.back();
         clients.pop_back();
         start_one(seed);

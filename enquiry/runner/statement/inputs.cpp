@@ -94,7 +94,7 @@ static std::string typed_text(const query_input& input, int row) {
         if (result > 0) return text.substr(0, static_cast<std::size_t>(result));
         if (result == di_key_cancel || result == di_key_previous) {
             run.no_pause = true;
-            end_run(0);
+            end_enquiry(0);
         }
     }
 }
