@@ -80,6 +80,21 @@ TEST_F(file_manager_test, changes_directories_and_comes_back_from_an_enquiry_wit
     EXPECT_EQ(user.wait_for_end(), 0);
 }
 
+TEST_F(file_manager_test, runs_a_file_in_batch_with_the_settings_of_others) {
+    book.write_file("names.enq", names + "format is external\n");
+    book.run("mkdir branch && cp *.dat *.idx branch");
+    terminal user = start();
+    wait_for_cursor(user, "names.enq");
+    press(user, "o", "Change Data");
+    press(user, "a", "branch");
+    leave(user, keys::down + "s", "Goto");
+    leave(user, keys::cancel, "Change Data");
+    wait_for_cursor(user, "names.enq");  // the query directory stays
+    user.type("b");
+    user.wait_until([&] { return file("branch/names.txt").find("Baker") != std::string::npos; }, "the rows");
+    user.wait_for("XXXX");
+}
+
 TEST_F(file_manager_test, a_new_file_is_written_only_after_the_last_answer) {
     book.write_file("old.enq", names);
     terminal user = start();

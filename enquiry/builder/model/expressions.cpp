@@ -14,7 +14,7 @@ expression_notes notes;
 
 static operand_size size_of_field(std::string_view name) {
     const std::size_t dot = name.find('.');
-    if (dot == name.npos) notes.bare_names.emplace(name.substr(0, longest_name));
+    (dot == name.npos ? notes.bare_names : notes.prefixed_names).emplace(name.substr(dot + 1, longest_name));
     const auto size_of = [](const enq_field& field) {
         return operand_size{field.desc, field.type == 'D' || field.type == 'T' ? field.type : 'N'};
     };

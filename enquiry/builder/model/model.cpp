@@ -212,7 +212,7 @@ std::string subscripted_name(const enq_field& field) {
 }
 
 std::string full_name(const enq_field& field) {
-    return field.qualifier() + (field.qualifier().empty() ? "" : ".") + subscripted_name(field);
+    return field.prefix() + (field.prefix().empty() ? "" : ".") + subscripted_name(field);
 }
 
 std::string quoted(std::string_view text) {

@@ -39,7 +39,6 @@ struct enq_field;
 struct enq_field_ref {
     enq_field* field = nullptr;
     std::string prefix{};  // as the file had it; when empty the field's own is written
-    bool bare = false;     // but not here: a name that "*" covers joins its objects when it has no prefix
     bool whole = false;    // the file had an array without a subscript
 };
 using field_refs = std::vector<enq_field_ref>;
@@ -63,6 +62,9 @@ struct enq_field {
     // written in that form: it names one of the fields without a prefix elsewhere.
     std::string star;
     int star_nodes = 0;
+    // It came from a star, and the statement names it without a prefix, which joins the objects that have it.
+    // It must then have none anywhere.
+    bool bare = false;
 
     text_lines expression;
     std::string calculation_name;  // what an insert's select part calls the value
@@ -85,6 +87,7 @@ struct enq_field {
     const std::string& qualifier() const {
         return alias_qualifier.empty() ? object_qualifier : alias_qualifier;
     }
+    std::string prefix() const { return bare ? "" : qualifier(); }  // as it is written
 };
 // Nodes never move, so references to them hold. Take a field out by clearing `selected`, or with
 // remove_field.

@@ -42,8 +42,8 @@ struct input_clauses {
 
 // What the expressions that were read have left behind.
 struct expression_notes {
-    std::optional<input_clauses> input;  // the latest
-    std::set<std::string> bare_names;    // of fields without a prefix
+    std::optional<input_clauses> input;                // the latest
+    std::set<std::string> bare_names, prefixed_names;  // of fields, by how they were written
 };
 extern expression_notes notes;
 

@@ -29,7 +29,7 @@ static std::set<std::string> joining_names() {
         all.insert(all.end(), field.expression.begin(), field.expression.end());
     for (const field_refs* list : {&enq.group_by, &enq.ordlist})
         for (const enq_field_ref& ref : *list)
-            if (ref.bare) all.push_back(ref.field->name);
+            if (ref.field->bare) all.push_back(ref.field->name);
     return words_in(all).names;
 }
 

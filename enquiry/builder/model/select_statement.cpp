@@ -147,13 +147,9 @@ static void mark_star(field_list& nodes, const std::string& star) {
     }
 }
 
-// A name keeps its object's prefix only where it needs one.
 static void load_all_fields(const std::vector<enq_object>& from) {
     field_list& items = selected_items();
     for (const enq_object& object : from) items.splice(items.end(), fields_of(object));
-    for (enq_field& item : items)
-        if (std::ranges::count(items, item.name, &enq_field::name) == item.occurrences)
-            item.object_qualifier.clear();
     mark_star(items, "*");
 }
 
@@ -173,12 +169,18 @@ static bool load_stars(const std::vector<enq_object>& from) {
 }
 
 // A statement names a field either always or never with a prefix. So "object.*" can be spelt out unless one
-// of its fields stands somewhere without.
-static void forget_needless_stars() {
+// of its fields stands somewhere without. A field of "*" keeps its object's name only where it needs it.
+static void settle_prefixes() {
+    field_list& items = selected_items();
     std::set<std::string> needed{"*"};
-    for (const enq_field& item : selected_items())
-        if (notes.bare_names.contains(item.name)) needed.insert(item.star);
-    for (enq_field& item : selected_items())
+    for (enq_field& item : items) {
+        item.bare = !item.star.empty() && notes.bare_names.contains(item.name);
+        if (item.bare) needed.insert(item.star);
+        if (item.star == "*" && !notes.prefixed_names.contains(item.name) &&
+            std::ranges::count(items, item.name, &enq_field::name) == item.occurrences)
+            item.object_qualifier.clear();
+    }
+    for (enq_field& item : items)
         if (!needed.contains(item.star)) item.star.clear();
 }
 
@@ -205,12 +207,8 @@ std::optional<enq_field_ref> read_field() {
     if (!first && enq.all_fields) first = without_prefix;
     if (!first) return fault(builder_text::field_not_selected, written), std::nullopt;
     std::optional<enq_field_ref> ref = read_occurrence(*first);
-    if (ref && dot != written.npos) {
-        ref->prefix = written.substr(0, dot);
-    } else if (ref) {
-        ref->bare = !first->star.empty();
-        notes.bare_names.insert(name);
-    }
+    if (ref && dot != written.npos) ref->prefix = written.substr(0, dot);
+    (dot == written.npos ? notes.bare_names : notes.prefixed_names).insert(name);
     return ref;
 }
 
@@ -283,7 +281,7 @@ bool do_select() {
         load_stars(from);
     while ((peek_word() & endstat || wordid == w_comment) && wordid != kw_format && wordid != w_end)
         if (!clause()) nextstat();
-    forget_needless_stars();
+    settle_prefixes();
     return !has_faults();
 }
 

@@ -110,7 +110,7 @@ bool is_whole_star(field_list::const_iterator node) {
 }
 
 std::string select_item(const enq_field& field) {
-    if (!has_value(field)) return line('\t' + prefixed(field.qualifier(), field.name));
+    if (!has_value(field)) return line('\t' + prefixed(field.prefix(), field.name));
     if (!field.is_unnamed()) return named_value(field.name, field);
     if (can_stand_alone(field.expression)) return lines_behind("\t", field.expression);
     return line(std::string(strip_trail(lines_behind("\t(", field.expression))) + " )");
@@ -119,11 +119,12 @@ std::string select_item(const enq_field& field) {
 std::string select_list() {
     if (enq.all_fields) return "\t*\n";
     std::string text;
+    std::set<std::string> joined;  // one item serves all the objects that such a name joins
     for (auto node = enq.fields.cbegin(); node != enq.fields.cend();) {
         const bool is_star = is_whole_star(node);
         if (is_star)
             text += line('\t' + node->star);
-        else if (node->selected && node->occurrence == 1)
+        else if (node->selected && node->occurrence == 1 && (!node->bare || joined.insert(node->name).second))
             text += select_item(*node);
         std::advance(node, is_star ? node->star_nodes : 1);
     }
@@ -215,8 +216,7 @@ std::string condition(const std::string& keyword, text_lines lines) {
 
 std::string name_in_statement(const enq_field_ref& ref) {
     const enq_field& field = *ref.field;
-    const bool is_bare = ref.bare && (enq.all_fields || field.star != "*");
-    const std::string& prefix = ref.prefix.empty() && !is_bare ? field.qualifier() : ref.prefix;
+    const std::string prefix = ref.prefix.empty() ? field.prefix() : ref.prefix;
     return prefixed(prefix, ref.whole ? field.name : subscripted_name(field));
 }
 

@@ -19,6 +19,11 @@ SAVED = [
      'select\n\tnr\n\tc.cust\n\tc.town\n\tc.sales\n\tqty\nfrom\n\titems\n\tc = clients\nformat is external\n'),
     ('select clients.* from clients where cust = 1 format excel \'a "b"\'',
      'select\n\tclients.*\nfrom\n\tclients\nwhere\n\tcust = 1\nformat is excel \'a "b"\'\n'),
+    # Without its prefix the sort field would join the objects, or clash with the condition's.
+    ('select * from clients items where items.nr > 2 sort by cust nr qty',
+     'select\n\t*\nfrom\n\tclients\n\titems\nwhere\n\titems.nr > 2\norder by clients.cust items.nr qty\n' + LST),
+    ('select items.* from clients items where nr > 2 sort by cust nr',
+     'select\n\titems.*\nfrom\n\tclients\n\titems\nwhere\n\tnr > 2\norder by items.cust nr\n' + LST),
     ('select nr from items where exists (select distinct * from clients where town = "a")',
      'select\n\tnr\nfrom\n\titems\nwhere\n\texists (select distinct * from clients where town = "a" )\n' + LST),
     ('select t = input upper-case alpha justify 4 help "It\'s" \'Say "x"\', v = qty * input money "Rate" from items',
@@ -122,6 +127,10 @@ report footer
 \t\ttotal-qty in col 51
 '''
 
+STEM = 'a' * 24
+COLLIDING = f'select {STEM}x = qty, {STEM}y = price, nr, total-nr = 5 from items total {STEM}x total {STEM}y total nr'
+NUMBERED = [f'total-{STEM}x', f'total-{STEM[1:]}1', 'total-nr1']
+
 failures = []
 
 
@@ -140,6 +149,9 @@ with open_shop():
         expect(given, saved, given)
         expect(given, message if message in done.stdout and done.returncode == 1 else done.stdout, message)
     expect(LIST, rewritten([LIST], 'convert')[0][0], REPORT)
+    (report,), _ = rewritten([COLLIDING], 'convert')
+    expect(COLLIDING, [line.split()[1] for line in report.splitlines() if line.startswith('field ')], NUMBERED)
+    run('zorsql', '-h', 'page.html', 'e0')
     os.chmod('e0.enq', 0o640)
     rewritten([NR])
     expect('the mode', os.stat('e0.enq').st_mode & 0o777, 0o640)
