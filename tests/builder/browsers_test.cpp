@@ -157,6 +157,21 @@ TEST_F(browsers_test, an_update_takes_fields_of_one_object_only) {
     press(user, keys::enter, "You must select fields from 'items'");
 }
 
+TEST_F(browsers_test, a_star_that_is_spelt_out_keeps_the_names_that_join) {
+    terminal user = open("select * from customers orders where cust-no > 0\n");
+    user.wait_for(main_screen);
+    press(user, "s", "New-Object");
+    press(user, "o", objects);
+    find(user, "customers");
+    press(user, keys::enter, "town");
+    press(user, keys::down + keys::enter + keys::cancel, objects);
+    leave(user, keys::cancel, objects);
+    leave(user, keys::cancel, "New-Object");
+    const std::string saved = one_line(save(user));
+    EXPECT_TRUE(saved.starts_with("select cust-no town ")) << saved;
+    run_enquiry("-b -h page.html test");
+}
+
 TEST_F(browsers_test, two_aliases_of_one_object_are_told_apart) {
     terminal user = open("select cust-name from customers\n");
     user.wait_for(main_screen);

@@ -44,8 +44,10 @@ static void add_object_fields(field_table& fields, const enq_object& entry, bool
     const bool each_occurrence = is_insert() || enq.kind == statement_kind::update;
     const auto loaded = load_fields(any_dictionary, entry.dictionary_name(), each_occurrence);
     if (!loaded) return;
-    const std::string prefix = qualified ? entry.name + "." : "";
     for (const browse_field& field : *loaded) {
+        const bool is_bare = std::ranges::any_of(
+            select_list(), [&](const enq_field& known) { return known.bare && known.name == field.name; });
+        const std::string prefix = qualified && !is_bare ? entry.name + "." : "";
         const int subscript = each_occurrence ? field.occurrence : field.occurrences;
         fields.push_back({prefix + field.name + make_sub(field.occurrences, subscript),
                           known_type(field.type), is_selected(entry, field, each_occurrence)});
