@@ -113,14 +113,14 @@ TEST_F(builder_program, a_list_becomes_a_report_that_prints_its_values) {
 
 TEST_F(builder_program, a_conversion_says_when_headings_are_left_out) {
     std::string items;
-    for (int number = 1; number <= 60; ++number) items += " no" + std::to_string(number) + " = cust-no";
-    terminal user = open("select" + items + " from customers format is lst report width 900\n");
+    for (int number = 1; number <= 60; ++number) items += " n" + std::to_string(number) + " = 1";
+    terminal user = open("select" + items + " from customers format is lst report width 280\n");
     user.wait_for(main_screen);
     press(user, "rl", "Are you sure you want to convert");
     press(user, "y", "Too many fields.");
     press(user, enter, "Format: RPT");
-    EXPECT_EQ(file().find("\"no60\""), std::string::npos);
-    EXPECT_NE(file().find("\t\tno60 in col"), std::string::npos);
+    EXPECT_EQ(file().find("\"n60\""), std::string::npos);
+    EXPECT_NE(file().find("\t\tn60 in col"), std::string::npos);
     run_enquiry("-b -h page.html test");
 }
 

@@ -90,9 +90,8 @@ TEST_F(file_manager_test, runs_a_file_in_batch_with_the_settings_of_others) {
     leave(user, keys::down + "s", "Goto");
     leave(user, keys::cancel, "Change Data");
     wait_for_cursor(user, "names.enq");  // the query directory stays
-    user.type("b");
-    user.wait_until([&] { return file("branch/names.txt").find("Baker") != std::string::npos; }, "the rows");
-    user.wait_for("XXXX");
+    press(user, "b", "'names.txt' created");
+    EXPECT_NE(file("branch/names.txt").find("Baker"), std::string::npos);
 }
 
 TEST_F(file_manager_test, a_new_file_is_written_only_after_the_last_answer) {

@@ -17,6 +17,7 @@ namespace zorenq {
 namespace {
 
 constexpr int usual_width = 132;
+constexpr int widest_report = 300;  // a list may be far wider
 constexpr const char *total_kind = "total-", *subtotal_kind = "sub-tot-", *unique_kind = "new-";
 
 using group = std::vector<const enq_field*>;
@@ -121,6 +122,7 @@ std::string title_lines_of_header(int width) {
 class report_source {
   public:
     std::string text();
+    bool fits_a_report() const;
     bool headings_dropped = false;
 
   private:
@@ -143,6 +145,15 @@ class report_source {
     const std::vector<column> columns = lay_out(width > 0 ? width : usual_width);
     report_names names;
 };
+
+bool report_source::fits_a_report() const {
+    const auto fits = [](const column& shown) {
+        return shown.position + std::max(shown.size, title_width(shown.title)) - 1 <= widest_report;
+    };
+    return width <= widest_report && std::ranges::all_of(columns, fits) &&
+           std::ranges::all_of(enq.tlines,
+                               [](const title_line& title) { return title.width <= widest_report; });
+}
 
 std::string report_source::set_all(bool enq_field::*mark, const char* kind, const char* value) {
     std::string text;
@@ -289,20 +300,22 @@ std::string report_source::text() {
 
 }  // namespace
 
-converted_enquiry convert_to_report() {
+std::optional<converted_enquiry> convert_to_report() {
     std::string text;
     std::istringstream list(enquiry_text());
     for (std::string line; std::getline(list, line);) text += "//" + line + '\n';
     report_source report;
+    if (!report.fits_a_report()) return std::nullopt;
     enq.format = output_format::report;
     enq.report = '\n' + report.text();
-    return {text + enquiry_text(), report.headings_dropped};
+    return converted_enquiry{text + enquiry_text(), report.headings_dropped};
 }
 
 bool convert_rpt(const std::string& path) {
-    const converted_enquiry converted = convert_to_report();
-    if (!store_enquiry(path, converted.text)) return false;
-    if (converted.headings_dropped) {
+    const std::optional<converted_enquiry> converted = convert_to_report();
+    if (!converted) dispmsg("%s", text_of(builder_text::cant_convert));
+    if (!converted || !store_enquiry(path, converted->text)) return false;
+    if (converted->headings_dropped) {
         clrmsg();
         message_str(text_of(builder_text::too_many_fields));
     }

@@ -2,6 +2,7 @@
 // and is to be read again afterwards: the conversion changes it.
 #pragma once
 
+#include <optional>
 #include <string>
 
 namespace zorenq {
@@ -10,7 +11,8 @@ struct converted_enquiry {
     std::string text;  // the list enquiry as comments, then the statement and the report's source
     bool headings_dropped = false;  // a line of column headings got too long
 };
-converted_enquiry convert_to_report();
+// None when the list is wider than a report can be.
+std::optional<converted_enquiry> convert_to_report();
 
 // Replaces the file, once, and shows the messages. False when the old file stays.
 bool convert_rpt(const std::string& path);

@@ -13,6 +13,7 @@
 int main(int count, char** arguments) {
     using namespace zorenq;
     hooks.texts = builder_texts;
+    _batched = 1;  // nobody acknowledges a message
     if (count < 3 || open_dict({}, true) < 0) return 2;
     const bool converts = std::string_view(arguments[1]) == "convert";
     int status = 0;

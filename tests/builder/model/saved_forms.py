@@ -152,6 +152,8 @@ with open_shop():
     (report,), _ = rewritten([COLLIDING], 'convert')
     expect(COLLIDING, [line.split()[1] for line in report.splitlines() if line.startswith('field ')], NUMBERED)
     run('zorsql', '-h', 'page.html', 'e0')
+    too_wide = NR + 'report width is 400'
+    expect(too_wide, rewritten([too_wide], 'convert')[0][0], too_wide)
     os.chmod('e0.enq', 0o640)
     rewritten([NR])
     expect('the mode', os.stat('e0.enq').st_mode & 0o777, 0o640)
