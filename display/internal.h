@@ -70,17 +70,4 @@ void di_end_batch_line();
 void di_erase_message();
 extern bool di_message_erased;
 
-// While a child has the terminal, its interrupt and quit keys are not for this program, and the suspend key
-// is for nobody. Made before the line is given to the child and kept until it is taken back.
-class ignored_interrupts {
-  public:
-    ignored_interrupts();
-    ~ignored_interrupts();
-    ignored_interrupts(const ignored_interrupts&) = delete;
-    ignored_interrupts& operator=(const ignored_interrupts&) = delete;
-
-  private:
-    struct sigaction interrupt, quit, suspend;
-};
-
 int di_wait_for_child(int child);  // its wait status, 0 when it can't be waited for

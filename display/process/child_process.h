@@ -2,6 +2,7 @@
 // shown page by page in a window.
 #pragma once
 
+#include <csignal>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,19 @@ int fexecu(const std::string& program, const arg_vector& arguments,
 int xfexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
 // Returns, with -1, only when it fails.
 int overlay(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
+
+// While a child has the terminal, its interrupt and quit keys are not for this program, and the suspend key
+// is for nobody. Made before the line is given to the child and kept until it is taken back.
+class ignored_interrupts {
+  public:
+    ignored_interrupts();
+    ~ignored_interrupts();
+    ignored_interrupts(const ignored_interrupts&) = delete;
+    ignored_interrupts& operator=(const ignored_interrupts&) = delete;
+
+  private:
+    struct sigaction interrupt, quit, suspend;
+};
 
 // With the screen given to the child and redrawn afterwards.
 int do_childw(const arg_vector& arguments);

@@ -28,16 +28,6 @@ class counted_rows final : public row_output {
     long& count;
 };
 
-// While it lives, signals only set a flag, which is looked at for each record.
-struct signals_noted {
-    signals_noted() { back_out_on_signals(); }
-    ~signals_noted() {
-        for (const int signal_number : {SIGINT, SIGQUIT, SIGHUP, SIGTERM, SIGXCPU})
-            std::signal(signal_number, SIG_DFL);
-        end_tidily_on_signals();
-    }
-};
-
 // A check must leave the file or sheet of the last run alone.
 std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
     if (run.is_filter())
@@ -61,6 +51,7 @@ void read_until_interrupted(Reading read) {
         if (signal_number != SIGINT && signal_number != SIGQUIT && signal_number != SIGHUP) throw;
         stop_signal = 0;
         must_backout = 0;
+        if (enquiry.statement().kind != statement_kind::select) run.change_cut_by = signal_number;
         show_note(text_format("%s %d", text_of(runner_text::interrupted), signal_number));
     }
 }

@@ -2,13 +2,18 @@
 #include <sys/wait.h>
 
 #include <array>
+#include <csignal>
+#include <ctime>
+#include <utility>
 
 #include "display/process/child_process.h"
+#include "display/process/notifications.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "spool/spool.h"
+#include "spool/xml/stylesheets.h"
 
 static runner_text change_of(const query_head& head) {
     if (head.kind == statement_kind::update)
@@ -59,6 +64,7 @@ static std::string new_spool_file() {
     if (spool(report, nullptr) != 0)
         fail(text_format("%s '%s'", text_of(runner_text::no_spool_file), report.path.c_str()));
     run.unfinished_spool_file = report.path;
+    if (sf_xml_reports()) run.unfinished_stylesheet = stylesheet_path(report);
     fin_sf(report);
     return run.unfinished_spool_file;
 }
@@ -73,16 +79,50 @@ static arg_vector generator_command(const std::string& output) {
     return command;
 }
 
+// A signal that ends this program ends the generator too, which may otherwise print for hours. It is passed
+// on after a moment: one for the whole process group has reached the generator already.
+static int wait_for_generator(pid_t child) {
+    constexpr timespec moment{.tv_sec = 0, .tv_nsec = 200'000'000};
+    sigset_t child_end;
+    sigemptyset(&child_end);
+    sigaddset(&child_end, SIGCHLD);
+    sigprocmask(SIG_BLOCK, &child_end, nullptr);
+    int status = 0;
+    bool is_due = false, is_passed_on = false;
+    while (waitpid(child, &status, WNOHANG) == 0) {
+        if (is_due && !std::exchange(is_passed_on, true)) kill(child, stop_signal);
+        is_due = stop_signal != 0;
+        sigtimedwait(&child_end, nullptr, &moment);
+    }
+    sigprocmask(SIG_UNBLOCK, &child_end, nullptr);
+    return status;
+}
+
+static int generator_status(const arg_vector& command) {
+    std::signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
+    const signals_noted flag_only;
+    serve_signals();  // one that came just before
+    const ignored_interrupts for_the_generator;
+    const pid_t child = fexec(command[0], command);
+    return child < 0 ? -1 : wait_for_generator(child);
+}
+
 static void run_generator(const arg_vector& command) {
     tmp_end_disp_int();
-    const int status = fexecw(command[0], command);
+    const int status = generator_status(command);
+    must_backout = 0;
+    if (status == 0) {
+        run.unfinished_spool_file.clear();
+        run.unfinished_stylesheet.clear();
+    }
+    if (stop_signal != 0 && (status == 0 || WIFSIGNALED(status))) end_by_signal(stop_signal);
     if (status == 0) return;
     if (status == -1) fail(run.whoami + ": " + text_of(runner_text::cant_execute) + ' ' + command[0]);
     if (WIFSIGNALED(status))
         fail(text_format("%s '%s' %s %d", text_of(runner_text::program), command[0].c_str(),
                          text_of(runner_text::aborted_with_signal), WTERMSIG(status)));
     run.no_pause = true;  // the generator has told why
-    end_enquiry(-1);
+    end_enquiry(stop_signal != 0 ? stop_signal : -1);
 }
 
 void start_generator_on_extract() {
@@ -92,6 +132,5 @@ void start_generator_on_extract() {
     show_line(text_of(runner_text::spooling) + (spools ? " - " + output : "") + " ...");
     if (!spools) run.no_pause = true;
     run_generator(generator_command(output));
-    run.unfinished_spool_file.clear();
     if (spools && !_batched) show_line(text_of(runner_text::finished), true);
 }

@@ -24,9 +24,10 @@ struct runner_run {
     std::string html_file, html_format_file;
 
     // Removed at the end.
-    std::string preprocessed, extract, unfinished_spool_file;
+    std::string preprocessed, extract, unfinished_spool_file, unfinished_stylesheet;
     bool is_found = false;  // the enquiry file
     bool has_run = false;
+    int change_cut_by = 0;  // the signal that left a change half done, which is no success
 
     const std::string& shown_name() const { return display_name.empty() ? filename : display_name; }
     bool is_filter() const {
@@ -54,6 +55,15 @@ void start_enquiry_clock();
 void write_cpu_stats(const std::string& directory);
 [[noreturn]] void end_enquiry(int status);
 [[noreturn]] void end_by_signal(int signal_number);
+
+// While it lives, signals only set `stop_signal`. A run under nohup still takes no notice of a hang-up.
+class signals_noted {
+  public:
+    signals_noted();
+    ~signals_noted();
+    signals_noted(const signals_noted&) = delete;
+    signals_noted& operator=(const signals_noted&) = delete;
+};
 
 // extraction.cpp
 void extract();  // plans and runs the statement, and shows how many records it took

@@ -4,11 +4,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 #include <ctime>
 #include <utility>
 
 #include "dbaccess/dictionary/dictionary.h"
+#include "display/process/notifications.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/runner_texts.h"
 #include "enquiry/runner/selection/selection.h"
@@ -65,14 +67,15 @@ void write_cpu_stats(const std::string& directory) {
 // --- the end ---
 
 static void remove_work_files() {
-    const auto remove_file = [](const std::string& path) {
-        if (!path.empty()) unlink(path.c_str());
+    const auto remove_file = [](std::string& path) {
+        if (!path.empty()) unlink(std::exchange(path, "").c_str());
     };
     remove_file(run.unfinished_spool_file);
+    remove_file(run.unfinished_stylesheet);
     if (run.is_debug) return;
     remove_file(run.extract);
     remove_file(run.preprocessed);
-    if (!run.display_name.empty() && run.is_found) remove_file(run.filename);
+    if (!run.display_name.empty() && std::exchange(run.is_found, false)) unlink(run.filename.c_str());
 }
 
 static void say_what_was_made() {
@@ -113,7 +116,29 @@ void end_enquiry(int status) {
 }
 
 void end_by_signal(int signal_number) {
+    // The message waits for a user who may be gone: no record stays locked for it, and no rows lie about.
+    close_data();
+    remove_work_files();
     show_note(text_format("*** %s %d ***", text_of(runner_text::terminated), signal_number));
     run.no_pause = true;
     end_enquiry(signal_number);
+}
+
+// --- signals ---
+
+static bool ignores_hang_up() {
+    struct sigaction action {};
+    return sigaction(SIGHUP, nullptr, &action) == 0 && action.sa_handler == SIG_IGN;
+}
+
+signals_noted::signals_noted() {
+    const bool is_under_nohup = ignores_hang_up();
+    back_out_on_signals();
+    if (is_under_nohup) std::signal(SIGHUP, SIG_IGN);
+}
+
+signals_noted::~signals_noted() {
+    for (const int signal_number : {SIGINT, SIGQUIT, SIGTERM, SIGXCPU}) std::signal(signal_number, SIG_DFL);
+    if (!ignores_hang_up()) std::signal(SIGHUP, SIG_DFL);
+    end_tidily_on_signals();
 }

@@ -129,5 +129,5 @@ int main(int argc, char** argv) {
     end_compile_reports();
     if (errflg == 0) run_enquiry();
     write_cpu_stats(directory);
-    end_enquiry(error_status());
+    end_enquiry(run.change_cut_by != 0 ? run.change_cut_by : error_status());
 }

@@ -44,6 +44,7 @@ gives 'select cust-no n = count(*) sum(quantity) from orders order-lines where o
 says 'select item-no order-no count from order-lines group by item-no order by order-no desc' \
     'lists are different/N-100|6|2/S-005|4|1/D-450|2|1/B-100|1|1/0'
 gives 'select sum(quantity) from order-lines where order-no > 99' 0
+gives 'select sum(nr * 1000 + 0.25) from many' 4501500750.000000/0
 gives 'select * from customers order by town' '1002|Harbour Garage|Hull/1001|Baker & Sons|Leeds/1003|Mill Lane School|York/0'
 gives 'select item-no from items where stock > 0 sort by stock desc' 'B-100/N-100/S-005/D-450/0'
 gives 'select twice = stock * 2 from items where twice > 20 order on twice' 52/72/0
@@ -126,6 +127,26 @@ signalled() { # SIGNAL: sent once the first row has come
 }
 check SIGINT "$(signalled INT)" '0 Query interrupted with signal 2'
 check SIGTERM "$(signalled TERM)" '15 *** Terminated with signal 15 ***'
+signalled_at() { # SIGNAL TEXT CONDITION [STARTER]: a batch run, and its status
+    echo "$2" > q.enq
+    : > messages
+    ${4:-} zorsql -b q > messages 2>&1 < /dev/null &
+    until eval "$3" || ! kill -0 $!; do sleep 0.05; done
+    kill "-$1" $!
+    wait $!
+    echo $?
+}
+growing='insert into plans (slot) select 99 from a = many, b = many, c = many'
+has_grown='[ "$(stat -c %s plans)" -gt "$size" ]'
+size=$(stat -c %s plans) sent=0
+cp plans plans.kept
+check 'a change that is cut short' "$(signalled_at HUP "$growing" "$has_grown")" 1
+cp plans.kept plans
+check 'a hang-up under nohup' "$(signalled_at INT "$growing" "$has_grown"' && kill -HUP $! && ((++sent > 3))' nohup)" 2
+mv plans.kept plans
+spooled=$(ls spool)
+check 'SIGTERM reaches the generator' "$(signalled_at TERM 'select town from customers format is rpt define n pic 9
+    detail print town while 1 = 1 set n = 1 end_while' 'grep -q Spooling messages') $(ls spool)" "15 $spooled"
 (
     trap '' XFSZ
     ulimit -f 100

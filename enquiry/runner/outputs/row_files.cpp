@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
 void file_failure(runner_text what, const std::string& name) {
@@ -19,11 +21,23 @@ void file_failure(runner_text what, const std::string& name) {
     tidy_up(-1);
 }
 
+// These outputs have no widths to keep to, so a number that has outgrown its column's digits, as a large sum
+// does, is written whole and not as 2.0E+9.
+static std::string number_text(const std::uint8_t* field, const xtr_column& column) {
+    constexpr int most_digits = 18;
+    double value = 0;
+    get_val(field, column.desc, value);
+    int integers = integer_digits(column.desc);
+    if (std::string_view("DTJL").find(column.type) == std::string_view::npos)
+        while (integers < most_digits && std::abs(value) >= power10(integers)) ++integers;
+    return fmt_val(value, make_desc(column.desc & ~fd_integers, integers, 0), column.type);
+}
+
 std::string field_text(const std::uint8_t* field, const xtr_column& column) {
     constexpr field_desc longest_text = 299;
     const bool is_number = is_numeric(column.desc);
-    std::string text =
-        fmt_fld(field, is_number ? column.desc : std::min(column.desc, longest_text), column.type);
+    std::string text = is_number ? number_text(field, column)
+                                 : fmt_fld(field, std::min(column.desc, longest_text), column.type);
     if (is_number)
         text.erase(0, text.find_first_not_of(' '));
     else
