@@ -144,16 +144,6 @@ std::string forwarded_mime_text(std::string_view edited, std::string_view origin
     return with_remark(header, remark, body);
 }
 
-std::string quote_separator_lines(std::string_view text) {
-    std::string quoted;
-    while (!text.empty()) {
-        const mail_line line = take_line(text);
-        if (is_separator_line(line)) quoted += '>';
-        quoted += line;
-    }
-    return quoted;
-}
-
 void move_separators_behind_fields(std::string& text) {
     const std::string_view header = header_of(text);
     std::string fields, separators;

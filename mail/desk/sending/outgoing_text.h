@@ -15,8 +15,5 @@ std::string tidy_header_blocks(std::string_view text, bool is_forward);
 // its original bytes back, and what he typed before it becomes a text part.
 std::string forwarded_mime_text(std::string_view edited, std::string_view original);
 
-// A '>' before each line that would begin a new message in a mailbox.
-std::string quote_separator_lines(std::string_view text);
-
 // Other mail programs end a header at a quoted separator line, and would miss the MIME fields after it.
 void move_separators_behind_fields(std::string& text);

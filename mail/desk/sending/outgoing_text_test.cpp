@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "mail/store/message/header_fields.h"
+
 TEST(outgoing_text, header_and_body_are_set_apart) {
     const std::pair<std::string, std::string> cases[] = {
         {"Subject: a\nbody\n", "Subject: a\n\nbody\n"},
@@ -16,5 +18,5 @@ TEST(outgoing_text, header_and_body_are_set_apart) {
          "Subject: a\n\nFrom me\n>From bob Mon Mar  1 09:00:00 2021\n"},
     };
     for (const auto& [typed, sent] : cases)
-        EXPECT_EQ(quote_separator_lines(tidy_header_blocks(with_header_end(typed), false)), sent);
+        EXPECT_EQ(quote_separators(tidy_header_blocks(with_header_end(typed), false)), sent);
 }

@@ -73,7 +73,7 @@ static std::optional<std::string> outgoing_text(const draft& mail) {
     std::string text = written_text(mail);
     if (!forwards_mime(mail)) text = tidy_header_blocks(text, mail.kind == edit_kind::forward);
     add_in_status(text);
-    text = quote_separator_lines(text);
+    text = quote_separators(text);
 
     for (outgoing_file file : mail.files)
         if (attachfileval(file.path) != field_accepted) return std::nullopt;
