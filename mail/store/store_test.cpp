@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "lib/file_contents.h"
+#include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "mail/store/boxes/folders.h"
@@ -236,6 +237,14 @@ TEST_F(mail_store, a_lock_waits_for_each_kind_and_removes_only_its_own) {
     fs::last_write_time(maildir + ".lock", fs::file_time_type::clock::now() - 6min);
     EXPECT_TRUE(create_lock(maildir));
     EXPECT_FALSE(fs::exists(maildir + ".lock") || fs::exists(maildir + ".lok"));
+}
+
+TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
+    put(maildir, letter("a"));
+    put(private_inbox_path(), letter("b") + letter("c"));
+    move_private_inbox();
+    move_private_inbox();
+    EXPECT_EQ(subjects(opened(inbox()).messages) + said, "abc");
 }
 
 TEST_F(mail_store, registered_mail_is_acknowledged_once) {

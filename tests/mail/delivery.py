@@ -116,7 +116,8 @@ class Delivery(unittest.TestCase):
         self.assertEqual(run("bob", "zorsendmail", "nemo,ann", text="b\n")[0], 1)
         self.assertEqual(run("bob", "zorsendmail", "-a", "missing", "ann", text="c\n")[0], 1)
         self.assertEqual(run("bob", "zormail", "-a", "missing", "ann", text="d\n")[0], 255)
-        self.assertEqual(subjects("ann"), ["a", "b", "d"])
+        self.assertEqual(run("bob", "zormail", "-a", "/proc/self/mem", "ann", text="e\n")[0], 255)  # a read fails
+        self.assertEqual(subjects("ann"), ["a", "b", "d", "e"])
 
     def test_the_sender_of_programs_gives_each_person_one_copy(self):
         script(Path("/usr/sbin/sendmail"), f'echo "$@" >> {WORK}/passed_on; cat > /dev/null')
@@ -229,6 +230,16 @@ class Delivery(unittest.TestCase):
         with open(SITE / "lib/zorutab", "ab") as table:
             table.write(struct.pack(">i224x", os.getpid()))
         self.assertEqual(run("ann", "zornotify", str(os.getpid()), "USR1")[0], 1)
+
+        # Nor does it become one in an installation that a stranger builds around a link to zornotify.
+        forged, python = ROOT / "forged", Path("/proc/self/exe").resolve()
+        shutil.copytree(SITE / "lib", forged / "lib")
+        (forged / "bin").mkdir()
+        (forged / "bin" / python.name).symlink_to(python)
+        os.link(SITE / "bin/zornotify", forged / "bin/zornotify")
+        for owner, status in ((0, 0), (USERS["ann"], 1)):
+            os.chown(forged / "bin", owner, owner)
+            self.assertEqual(run("ann", forged / "bin/zornotify", str(os.getpid()), "USR1")[0], status)
 
     def compile(self, name, statements, fields=""):
         (WORK / f"{name}.spl").write_text(f"{fields}\nPROCEDURE main\n{statements}\nEND-PROCEDURE\n")

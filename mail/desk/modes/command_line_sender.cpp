@@ -82,7 +82,7 @@ bool send_mail_to(std::span<const std::string> arguments) {
                 files.push_back({.path = path});
         }
     }
-    add_in_attachments(text, files, attach_as_mime, [](const outgoing_file& file) {
+    has_all_files &= add_in_attachments(text, files, attach_as_mime, [](const outgoing_file& file) {
         mail_message("Attaching %s to the mail...", file.path.c_str());
     });
 

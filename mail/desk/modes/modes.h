@@ -5,7 +5,8 @@
 #include <span>
 #include <string>
 
-// Sends the standard input. The arguments are recipients and pairs "-a FILE". True when everybody got it.
+// Sends the standard input. The arguments are recipients and pairs "-a FILE". True when everybody got it,
+// with every file.
 bool send_mail_to(std::span<const std::string> arguments);
 
 // Moves the Inbox's first unread message, of that subject if one is given, to a file; true when it did.
