@@ -2,8 +2,10 @@
 // was to be printed, converted or mailed has been.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 
 #include "curses/curses.h"

@@ -1,6 +1,7 @@
 #include "printmgr/output/printing.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include "display/display.h"
 #include "lib/site/user_registration.h"

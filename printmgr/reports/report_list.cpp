@@ -1,6 +1,7 @@
 #include "printmgr/reports/report_list.h"
 
 #include <algorithm>
+#include <ctime>
 #include <tuple>
 
 #include "printmgr/texts.h"

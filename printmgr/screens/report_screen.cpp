@@ -1,4 +1,7 @@
 // One report with what can be done to it, and the buttons that stand in its place when there is none.
+#include <algorithm>
+#include <utility>
+
 #include "dbaccess/remote/server_link.h"
 #include "printmgr/screens/screens.h"
 #include "printmgr/screens/validators.h"
