@@ -12,6 +12,7 @@
 #include "mail/desk/message/screen_services.h"
 #include "mail/oldscreen/oldscreen.h"
 #include "mail/store/session.h"
+#include "mail/store/store_files.h"
 
 using namespace oldscreen;
 
@@ -96,7 +97,7 @@ static bool write_temporary(std::string& path, std::string_view text) {
 
 static bool read_temporary(const std::string& path, std::string& text) {
     const file_descriptor file(path, O_RDONLY);
-    return file && read_blocks(file.get(), [&](std::string_view block) { return text += block, true; });
+    return file && read_rest(file.get(), text);
 }
 
 // The buffer stays as it is unless the edited text came back.

@@ -79,7 +79,8 @@ int do_attachments(mailbox& box, mail_msg& message, std::vector<found_attachment
 
     const bool none_failed = write_attachments(message.text(), attachments, directory);
     const auto removed = std::ranges::count_if(attachments, &found_attachment::remove);
-    if (removed > 0) replace_subject(box, message, delete_attachments(message.text(), attachments));
+    if (removed > 0 && !replace_subject(box, message, delete_attachments(message.text(), attachments)))
+        return 0;
     if (none_failed) mail_box_message("Attachments processed");
     return removed > 0 ? static_cast<int>(removed) : none_failed;
 }

@@ -52,7 +52,7 @@ std::vector<topic_entry> topics_of(mailbox& box) {
 }
 
 bool check_if_read(const mailbox& box, const mail_msg& message) {
-    return box.type == type_folder || status_letter(message.text()) == 'R';
+    return box.type == type_folder || status_letter(message.text()) == status_read;
 }
 
 std::string_view subject_line_of(const mail_msg& message) {

@@ -11,6 +11,7 @@
 #include "lib/descriptor.h"
 #include "lib/new_file.h"
 #include "mail/store/boxes/mail_lock.h"
+#include "mail/store/store_files.h"
 
 static constexpr mode_t public_mode = 0666;
 
@@ -26,14 +27,7 @@ static bool read_regular_file(int file, std::string& text) {
         errno = EINVAL;
         return false;
     }
-    return read_blocks(file, [&](std::string_view block) {
-        text += block;
-        return true;
-    });
-}
-
-static bool write_at(int file, std::size_t offset, std::string_view text) {
-    return lseek(file, static_cast<off_t>(offset), SEEK_SET) >= 0 && write_all(file, text);
+    return read_rest(file, text);
 }
 
 static bool overwrite_file(int file, std::size_t old_size, std::string_view text) {
@@ -58,10 +52,6 @@ bool change_locked_file(const std::string& path, list_scope scope, const text_ch
 }
 
 bool change_shared_file(const std::string& path, list_scope scope, const text_change& change) {
-    mail_lock lock = create_pub_lock(path);
-    const bool changed = lock && change_locked_file(path, scope, change);
-    const int reason = errno;
-    lock.release();
-    errno = reason;
-    return changed;
+    const mail_lock lock = create_pub_lock(path);
+    return lock && change_locked_file(path, scope, change);
 }

@@ -23,5 +23,5 @@ void write_profile(bool verbose, const std::string& section, const std::string& 
 }
 
 void flush_mail_profile() {
-    if (is_user_home) write_profile_cache();
+    if (is_user_home && !write_profile_cache()) mail_message("Cannot write profile");
 }
