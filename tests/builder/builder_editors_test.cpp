@@ -1,6 +1,7 @@
 // The builder's main screen, and the editors that its menus open: what the user does there ends up in the
 // file.
 #include "tests/builder/builder_fixture.h"
+#include "tests/support/scripted_client.h"
 
 using namespace keys;
 
@@ -168,6 +169,110 @@ TEST_F(editors, the_report_and_extra_menus_set_the_options) {
           {"\rorders\ry\r" + cancel + cancel, main_menu}},
          "select\ndistinct\n\tcust-no\n\torder-no\nfrom\n\tcustomers\n\touter orders\n"},
     });
+}
+
+TEST_F(editors, what_would_not_run_is_refused_where_it_is_typed) {
+    const std::string again = enter + "c";
+    check({
+        {"select item-no price * 2 from items\n",
+         {{right + "m", "FIELD CALCULATION"},
+          {"cprice *" + finish, "End of text found"},
+          {enter, "Errors found in expression"},
+          {again + "prise * 3" + finish, "Field not defined - prise"},
+          {enter, "Errors found in expression"},
+          {again + "items.price * 3" + finish, main_menu}},
+         "\titems.price * 3\n"},
+        {towns,
+         {{"rt", "TITLE LINES"},
+          {"cOur towns" + finish, "Field not in SELECT list - our"},
+          {enter, "surrounded by quotes"},
+          {again + "town pic zz9" + finish, "The picture doesn't suit"},
+          {enter, "surrounded by quotes"},
+          {again + "\"On\" today() pic dd/mm/yy pageno" + finish + cancel, main_menu}},
+         "title line 1 is \"On\" today() pic dd/mm/yy pageno\n"},
+        {"select item-no what = item-name from items\n",
+         {{right + "m", "FIELD MODIFY"},
+          {"c\r\r\rx(\r", "Invalid picture"},
+          {enter + "zz9" + finish, "The picture doesn't suit"},
+          {again + "\r\r\rxxx\rm" + finish, "The display type doesn't suit"},
+          {again + "\r\r\r\ra\ry\r", "Only a number can have"},
+          {again + "\r\r\r\r\rn\ry\r", "Only a number can have"},
+          {enter + finish, main_menu}},
+         "format is lst\ndisplay pic of what is xxx\ndisplay type of what is alpha\n"},
+    });
+}
+
+TEST_F(editors, clauses_are_written_in_a_form_that_runs) {
+    check({
+        {"select town heads = count(*) from customers group by town\n",
+         {{"o", "<New Field>"}, {down + enter, "Descend"}, {"d" + cancel, main_menu}},
+         "sort by descending heads\n"},
+        {"insert into items (item-no item-name) select least = min(item-no) town from items customers\n",
+         {{"g", "GROUP BY"}, {down + enter, "*town"}, {cancel, main_menu}},
+         "group by town\n"},
+    });
+}
+
+TEST_F(editors, a_text_that_could_not_be_opened_again_is_not_saved) {
+    const std::string grouped = "insert into items (item-name) select town from customers group by town\n";
+    terminal user = open(grouped);
+    user.wait_for(main_screen);
+    press(user, "s", "OBJECTS");
+    press(user, down + down + right + enter, "Please select:");
+    press(user, "r" + cancel, main_menu);
+    press(user, cancel, "Save changes ?");
+    press(user, "y", "Field not in SELECT list - town");
+    press(user, enter, "is not saved");
+    EXPECT_EQ(file(), grouped);
+}
+
+TEST_F(editors, a_workstation_client_clicks_on_boxes_and_lists) {
+    std::string fields, names;
+    for (int number = 10; number < 30; ++number) {
+        fields += "FIELD part" + std::to_string(number) + " PIC 9\n";
+        names += " part" + std::to_string(number);
+    }
+    define(fields + "OBJECT wide TYPE INDEXED FILE \"wide\" RECORD" + names +
+           " END-RECORD KEY IS part10 UNIQUE");
+    book.write_file("test.enq", "select part10 part11 from wide\n");
+    environment["TALVEN"] = book.installation;
+    environment["TMPDIR"] = book.temporaries;
+    scripted_client user({"env", "-C", book.directory, book.installation / "bin/zorenq", "test.enq"},
+                         {.environment = environment});
+    constexpr char click = 'p', double_click = 'd';
+    const auto mouse = [&](char event, int row, int column) {
+        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
+    };
+    user.wait_for("part11");
+    mouse(click, 7, 3);
+    user.wait_for("FIELD MODIFY");
+    user.wait_for("part11");
+    user.press(client_keys::cancel);
+    user.press(client_keys::cancel);
+    user.wait_for(main_screen);
+    mouse(click, 4, 3);
+    user.wait_for("OBJECTS");
+    user.reply("t4S");  // a page down on the scroll bar
+    user.wait_for("part29");
+    mouse(double_click, 6, 45);
+    user.wait_for("* part26");
+    user.press(client_keys::cancel);
+    user.click("Order-by");
+    user.wait_for("<New Field>");
+    mouse(double_click, 9, 8);
+    user.click("Descend");
+    user.wait_for("*part26");
+    mouse(click, 7, 45);  // moves the insertion point
+    user.wait_for("<New Field>");
+    mouse(double_click, 7, 8);
+    user.click("Ascend");
+    user.wait_for("*part10");
+    user.press(client_keys::cancel);
+    user.wait_for(main_screen);
+    user.press(client_keys::cancel);
+    user.click("Yes");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_NE(file().find("order by part10 part26 descending\n"), std::string::npos) << file();
 }
 
 TEST_F(editors, the_line_editor_keeps_what_it_cannot_show) {

@@ -55,7 +55,7 @@ void ask_alias(const std::string& object) {
         if (entry.object == object) before.push_back(entry.name);
     text_lines aliases = before;
     do {
-        if (!mod_lines(window.get(), aliases, {3, 19, 9, 39}, line_kind::aliases)) return;
+        if (!mod_lines(window.get(), aliases, {3, 19, 9, 39}, {.are_aliases = true})) return;
     } while (!check_aliases(aliases));
     for (const std::string& alias : before)
         if (std::ranges::find(aliases, alias) == aliases.end()) remove_alias(object, alias);

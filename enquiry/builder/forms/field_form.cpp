@@ -8,7 +8,9 @@
 #include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/builder/forms/line_editor.h"
 #include "enquiry/builder/forms/ordered_list.h"
+#include "enquiry/builder/model/reader.h"
 #include "lib/letter_case.h"
+#include "lib/values/pictures.h"
 
 namespace zorenq {
 namespace {
@@ -67,6 +69,23 @@ int title_form(form_text& value) {
     return field_accepted;
 }
 
+// None for an empty text and for one that is no picture.
+std::optional<picture_form> picture_of(const form_text& value) {
+    const std::string text = lower_case(trimmed(value.text()));
+    picture_form form;
+    if (text.empty() || text.find(' ') != text.npos || picture(text, form) < 0) return std::nullopt;
+    return form;
+}
+
+int check_picture(form_text& value) {
+    if (value.text().empty() || picture_of(value)) return field_accepted;
+    return refuse_entry(value, invalid_picture, value.text());
+}
+
+bool is_text_type(char letter) {
+    return letter == 'A' || letter == 'S';
+}
+
 int disptype_form(form_text& value) {
     value.set(upper_case(value.text()));
     return std::string_view("MDASTN").find(value.text()) != std::string_view::npos
@@ -87,8 +106,12 @@ void mod_expression(enq_field& field) {
     const std::string name = field.is_unnamed() ? "<expr " + field.name + '>' : subscripted_name(field);
     show_centred(window.get(), title_look, 1, text_of(field_calculation_heading) + (" - " + name));
     show_prompt(window.get(), 3, 2, expression_prompt);
+    const auto check = [&](const text_lines& lines) {
+        return unless_in_error(is_value_for(field, lines, error_reports::boxes));
+    };
     // A calculation without a text could not be read again; it is removed in the select list.
-    if (text_lines lines = field.expression; mod_lines(window.get(), lines, {3, 8, 13, 77}) && !lines.empty())
+    if (text_lines lines = field.expression;
+        mod_lines(window.get(), lines, {3, 8, 13, 77}, {.check = check}) && !lines.empty())
         field.expression = std::move(lines);
 }
 
@@ -107,10 +130,11 @@ class field_form {
     void init_mod_field_extra();
     void set_field_val();
     void back_field_val();
+    bool is_sound();
     void show();
     void show_breaks() const;
     void run_second_form();
-    bool takes_text() const { return stored_type(input_type) == 'A' || stored_type(input_type) == 'S'; }
+    bool takes_text() const { return is_text_type(stored_type(input_type)); }
     int inputtype_form(form_text& value);
     int inputcase_form(form_text& value);
     int justify_form(form_text& value);
@@ -148,7 +172,7 @@ void field_form::init_mod_field() {
         add(suppress_prompt, suppress, ynbool, suppress_help);
         add(unique_prompt, unique, ynbool, unique_help);
         add(title_prompt, title, title_form, title_help);
-        add(picture_prompt, picture, {}, picture_help);
+        add(picture_prompt, picture, check_picture, picture_help);
         add(display_type_prompt, display_type, disptype_form, type_letters);
     }
     if (category.totals) add(total_prompt, total, ynbool);
@@ -189,6 +213,24 @@ void field_form::set_field_val() {
                lower = field->input_case == letter_case::lower;
     input_case.set(!takes_text() ? "" : upper ? "U" : lower ? "L" : "");
     justify.set(takes_text() ? std::to_string(field->justify) : "");
+}
+
+// The arrows lead past a field without its check, and what suits the value depends on the input type below.
+bool field_form::is_sound() {
+    for (screen_field& entry : main_fields) {
+        const int verdict = entry.validate(entry.value.data());
+        if (verdict == field_missing) tell_user(enter_prompt);
+        if (verdict == field_refused || verdict == field_missing) return false;
+    }
+    if (!category.list_options) return true;
+    const bool is_number = category.input ? !takes_text() : yields_number(*field);
+    if (!category.input && field->desc == 0) return true;  // the dictionary doesn't tell
+    const std::optional<picture_form> form = picture_of(picture);
+    if (form && is_numeric(form->desc) != is_number) return tell_user(picture_mismatch), false;
+    if (!display_type.text().empty() && is_text_type(stored_type(display_type)) == is_number)
+        return tell_user(type_mismatch), false;
+    if (category.totals && total.is_yes() && !is_number) return tell_user(only_numbers_add_up), false;
+    return true;
 }
 
 void field_form::back_field_val() {
@@ -248,13 +290,15 @@ int field_form::inputcase_form(form_text& value) {
 int field_form::justify_form(form_text& value) {
     if (value.text().empty()) return field_accepted;
     if (!takes_text()) return refuse_entry(value, only_for_text_inputs);
-    return leading_number(value.text()) < 0 ? refuse_entry(value, invalid_length) : field_accepted;
+    const int length = leading_number(value.text());
+    return length < 0 || length > widest_justify ? refuse_entry(value, invalid_length) : field_accepted;
 }
 
 int field_form::subtotal_form(form_text& value) {
     if (!value.is_yes() && !value.text().empty() && upper_case(value.text()) != "N")
         return refuse_entry(value, yes_or_no_only, yes_no(!field->breaks.empty()));
     if (value.is_yes() && sc_finished) return field_accepted;
+    if (value.is_yes() && !yields_number(*field)) return refuse_entry(value, only_numbers_add_up, "N");
     if (value.is_yes())
         mod_ordlist(list_kind::breaks, field->breaks, subscripted_name(*field));
     else
@@ -279,7 +323,10 @@ void field_form::run_second_form() {
 }
 
 void field_form::run_plain() {
-    if (run_form(window, main_fields, button_row)) back_field_val();
+    bool accepted = false;
+    do accepted = run_form(window, main_fields, button_row);
+    while (accepted && !is_sound());
+    if (accepted) back_field_val();
     run_second_form();
 }
 
@@ -292,7 +339,10 @@ void field_form::run_array() {
     for (int choice = correct; choice != di_key_cancel && choice != di_key_finish;) {
         choice = di_get_mode(window, buttons, std::max(choice, 0), true, 0);
         if (choice == correct) {
-            if (is_accepted(di_get_screen(window, main_fields, false))) back_field_val();
+            bool accepted = false;
+            do accepted = is_accepted(di_get_screen(window, main_fields, false));
+            while (accepted && !is_sound());
+            if (accepted) back_field_val();
             run_second_form();
         } else if (choice == previous || choice == next) {
             const int count = field->occurrences, step = choice == next ? 1 : count - 1;

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "enquiry/builder/forms/form_parts.h"
-#include "enquiry/builder/model/reader.h"
+#include "enquiry/builder/model/model.h"
 #include "enquiry/builder/program/program.h"
 
 namespace zorenq {
@@ -28,21 +28,25 @@ static std::optional<text_lines> edit_once(di_window* window, text_lines lines, 
     return lines;
 }
 
-bool mod_lines(di_window* window, text_lines& lines, const line_area& area, line_kind kind,
+bool unless_in_error(bool is_sound) {
+    if (!is_sound) tell_user(builder_text::errors_in_expression);
+    return is_sound;
+}
+
+bool mod_lines(di_window* window, text_lines& lines, const line_area& area, const line_rules& rules,
                std::span<const screen_field> further_fields) {
     const int rows = area.last_row - area.first_row + 1;
     if (std::ssize(lines) > rows) tell_user(builder_text::too_many_lines);
     for (std::optional edited = lines; (edited = edit_once(window, *edited, area, further_fields));) {
         viewchange = true;
-        if (kind == line_kind::aliases && !std::equal(lines.begin(), lines.end(), edited->begin()))
+        if (rules.are_aliases && !std::equal(lines.begin(), lines.end(), edited->begin()))
             tell_user(builder_text::alias_modified);
         const auto window_end = edited->begin() + rows;
         edited->erase(std::remove(edited->begin(), window_end, ""), window_end);
-        if (kind != line_kind::condition || edited->empty() || is_condition(*edited, error_reports::boxes)) {
+        if (!rules.check || edited->empty() || rules.check(*edited)) {
             lines = std::move(*edited);
             return true;
         }
-        tell_user(builder_text::errors_in_expression);
     }
     return false;
 }

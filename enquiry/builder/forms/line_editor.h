@@ -1,6 +1,7 @@
 // The editor of a few lines of text: comments, titles, conditions, expressions and aliases.
 #pragma once
 
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -14,15 +15,18 @@ struct line_area {
     int bottom_offset = 0;  // of the buttons, from the window's last row
 };
 
-enum class line_kind {
-    text,
-    aliases,    // warns when one that existed is changed
-    condition,  // must be one expression
+struct line_rules {
+    bool are_aliases = false;  // warns when one that existed is changed
+    // Sees the lines unless none is left. When it has refused them, with a message, they are edited again.
+    std::function<bool(const std::vector<std::string>& lines)> check{};
 };
+
+// For such a check: gives the verdict back, after "Errors found in expression" when it is false.
+bool unless_in_error(bool is_sound);
 
 // Edits the lines in a form with Accept and Correct. Empty lines are dropped; lines beyond the area, and what
 // a line holds beyond its width while it is not typed over, stay. False: cancelled, and nothing has changed.
 bool mod_lines(di_window* window, std::vector<std::string>& lines, const line_area& area,
-               line_kind kind = line_kind::text, std::span<const screen_field> further_fields = {});
+               const line_rules& rules = {}, std::span<const screen_field> further_fields = {});
 
 }  // namespace zorenq

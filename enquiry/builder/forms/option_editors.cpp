@@ -6,7 +6,7 @@
 
 #include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/builder/forms/line_editor.h"
-#include "enquiry/builder/model/model.h"
+#include "enquiry/builder/model/reader.h"
 #include "enquiry/builder/where/where_editor.h"
 #include "enquiry/common/picking/answers.h"
 #include "lib/letter_case.h"
@@ -44,7 +44,10 @@ void mod_where(condition_clause clause) {
     if (clause == condition_clause::where) return auto_help();
     disp_text(window.get(), title_look, 10, 30, text_of(having_heading));
     show_prompt(window.get(), 12, 2, having_command);
-    mod_lines(window.get(), enq.having, {12, 20, 9, 77}, line_kind::condition);
+    const auto check = [](const text_lines& lines) {
+        return unless_in_error(is_condition(lines, error_reports::boxes));
+    };
+    mod_lines(window.get(), enq.having, {12, 20, 9, 77}, {.check = check});
 }
 
 void mod_comments() {
@@ -79,6 +82,14 @@ static bool may_edit_tlines(bool labels) {
     return false;
 }
 
+static bool check_tlines(const text_lines& lines) {
+    if (lines.size() > most_tlines) return tell_user(too_many_label_lines), false;
+    const auto is_sound = [](const std::string& line) { return is_title_line(line, error_reports::boxes); };
+    if (std::ranges::all_of(lines, is_sound)) return true;
+    tell_user(text_needs_quotes);
+    return false;
+}
+
 static bool edit_tlines(di_window* window, bool labels, const line_area& area,
                         std::span<const screen_field> further_fields = {}) {
     for (int row = area.first_row; row <= area.last_row; row++)
@@ -89,10 +100,7 @@ static bool edit_tlines(di_window* window, bool labels, const line_area& area,
         lines.back() += piece.text;
     }
     info_str(text_of(text_needs_quotes));
-    bool accepted = false;
-    while ((accepted = mod_lines(window, lines, area, line_kind::text, further_fields)) &&
-           lines.size() > most_tlines)
-        tell_user(too_many_label_lines);
+    const bool accepted = mod_lines(window, lines, area, {.check = check_tlines}, further_fields);
     clrmsg();
     if (!accepted) return false;
     enq.tlines.clear();

@@ -7,6 +7,7 @@
 #include "curses/curses.h"
 #include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/common/picking/list_window.h"
+#include "lib/text.h"
 
 namespace zorenq {
 namespace {
@@ -32,9 +33,22 @@ bool takes_prefixes(list_kind kind) {
     return kind == list_kind::group_by || kind == list_kind::order_by;
 }
 
+// The clauses of an insert name the items of its select part, not their targets. A value that was picked
+// since the last reading has no item yet; its target stands for it when both have one name.
+enq_field* item_for(enq_field& target) {
+    const bool is_plain = target.calculation_name.empty() && target.expression.size() == 1;
+    const std::string name(is_plain ? trimmed(target.expression[0])
+                                    : std::string_view(target.calculation_name));
+    if (enq_field* const item = getfield(name, enq.selfields)) return item;
+    return name == target.name ? &target : nullptr;
+}
+
 std::vector<enq_field*> offered_fields(list_kind kind) {
     std::vector<enq_field*> offered;
-    for (enq_field& field : enq.fields) {
+    for (enq_field& node : enq.fields) {
+        enq_field* const named = node.target && node.selected ? item_for(node) : &node;
+        if (!named) continue;
+        enq_field& field = *named;
         if (!field.selected || field.is_unnamed() || field.occurrences > 1) continue;
         if (takes_prefixes(kind) || std::ranges::count(offered, field.name, &enq_field::name) == 0)
             offered.push_back(&field);
@@ -64,7 +78,7 @@ struct list_editor {
     void run();
 };
 
-// What was read of an insert refers to the items of its select part, and the left pane to the targets.
+// An insert may hold both an item and a target for one name.
 field_refs::iterator list_editor::place_of(const enq_field& field) const {
     const bool by_name = enq.kind == statement_kind::insert || !takes_prefixes(kind);
     return std::ranges::find_if(list, [&](const enq_field_ref& entry) {

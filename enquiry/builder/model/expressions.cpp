@@ -15,6 +15,7 @@ expression_notes notes;
 static operand_size size_of_field(std::string_view name) {
     const std::size_t dot = name.find('.');
     (dot == name.npos ? notes.bare_names : notes.prefixed_names).emplace(name.substr(dot + 1, longest_name));
+    notes.names.emplace(name);
     const auto size_of = [](const enq_field& field) {
         return operand_size{field.desc, field.type == 'D' || field.type == 'T' ? field.type : 'N'};
     };
@@ -131,7 +132,7 @@ static bool copy_clause(expression_reader& reader) {
 static bool proc_select(expression_reader& reader) {
     if (reader.brackets() == 0) fault(builder_text::sub_query_needs_brackets);
     const scoped_value sets(reader.in_allowed, true), aggregates(reader.in_aggregate, false);
-    const scoped_value own_names(notes.bare_names);
+    const scoped_value own_names(notes.bare_names), all_own_names(notes.names);
     reader.copy_word();
     consume();
     copied(reader, kw_distinct);

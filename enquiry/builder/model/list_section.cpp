@@ -50,7 +50,7 @@ static int width_of(const expression_size& size) {
     return dispsize(signed_float_desc(std::min(size.ints + 1, most_digits), size.decs), size.type);
 }
 
-static bool title_item(title_line& line) {
+static bool title_item(title_line& line, bool must_suit = false) {
     expression_reader item = new_expression();
     if (!item.read()) return false;
     const bool is_first = line.text.empty();
@@ -60,9 +60,18 @@ static bool title_item(title_line& line) {
     std::string text;
     picture_form form;
     if (!read_picture(text, form)) return false;
+    if (must_suit && is_numeric(form.desc) != item.size.numeric())
+        return fault(builder_text::picture_mismatch, text);
     line.text += "pic " + text + ' ';
     line.width += form.size;
     return true;
+}
+
+bool check_title_items() {
+    const scoped_value classes(endstat, list_classes.endstat);
+    for (title_line line; !at_clause_end();)
+        if (!title_item(line, true)) return false;
+    return wordid == w_end || fault(ce_syntax);
 }
 
 static bool title_or_label_line(bool is_label) {

@@ -15,6 +15,7 @@ namespace zorenq {
 using text_lines = std::vector<std::string>;  // without line ends
 
 inline constexpr std::size_t longest_name = 30;
+inline constexpr int widest_justify = 60;  // that an INPUT can have when it runs
 inline constexpr int any_dictionary = -1;
 
 enum class statement_kind { none, select, insert, update, remove };

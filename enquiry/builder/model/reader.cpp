@@ -6,6 +6,7 @@
 #include <climits>
 #include <utility>
 
+#include "compiler/definitions/name_checks.h"
 #include "display/display.h"
 #include "enquiry/builder/model/reading.h"
 #include "language/scanner_state.h"
@@ -213,13 +214,77 @@ bool is_condition(const text_lines& lines, error_reports reports) {
     return new_expression().read() && peek_word() == w_end && !has_faults();
 }
 
+static bool is_known_to(const enq_field& user, std::string_view written) {
+    const std::size_t dot = written.find('.');
+    const std::string_view name = short_name(written.substr(dot + 1));
+    for (const enq_object& object : enq.objects) {
+        if (dot != written.npos && object.name != short_name(written.substr(0, dot))) continue;
+        const auto fields = dictionary_fields(object.dictionary_name());
+        if (!fields || std::ranges::count(*fields, name, &enq_field::name) > 0) return true;
+    }
+    for (const enq_field& other : enq.fields) {
+        if (&other == &user && enq.kind == statement_kind::select) break;
+        const bool has_value = other.selected && (other.is_input() || other.is_calculation());
+        if (has_value && (other.target ? other.calculation_name : other.name) == written) return true;
+    }
+    return false;
+}
+
+bool is_value_for(const enq_field& field, const text_lines& lines, error_reports reports) {
+    if (!is_condition(lines, reports)) return false;
+    const reader_at_work at_work(reports);
+    return std::ranges::all_of(notes.names, [&](const std::string& name) {
+        return is_known_to(field, name) || fault(builder_text::unknown_field, name);
+    });
+}
+
+// Calculations that were made on a screen have no size yet, and a later one may use an earlier one's.
+static void size_values() {
+    const reader_at_work at_work(error_reports::none);
+    for (enq_field& field : enq.fields) {
+        if (field.is_input()) field.desc = field.type == 'A' || field.type == 'S' ? 1 : float_desc(1, 0);
+        if (!field.is_calculation()) continue;
+        open_lines(field.expression);
+        expression_reader value = new_expression();
+        enq_field sized;
+        if (value.read()) take_value(sized, value);
+        field.desc = sized.desc;
+    }
+}
+
+bool yields_number(const enq_field& field) {
+    if (enq.kind == statement_kind::select) size_values();
+    return is_numeric(field.desc);
+}
+
+bool is_title_line(const std::string& line, error_reports reports) {
+    size_values();
+    const bool needs_statement = words_in({line}).needs_statement;
+    const reader_at_work at_work(reports);
+    open_lines({line});
+    if (!check_title_items() || has_faults()) return false;
+    if (needs_statement) return fault(ce_expression_invalid, line);
+    return std::ranges::all_of(notes.names, [](const std::string& name) {
+        const auto is_it = [&](const enq_field& field) { return field.selected && field.name == name; };
+        return std::ranges::any_of(enq.fields, is_it) || fault(builder_text::field_not_selected, name);
+    });
+}
+
+bool is_readable(const std::string& text, error_reports reports) {
+    enquiry_model edited = std::move(enq);
+    const reading result = read_enquiry({}, text, reports);
+    enq = std::move(edited);
+    return result != reading::errors;
+}
+
 words_used words_in(const text_lines& expression) {
     const reader_at_work at_work(error_reports::none);
     open_lines(expression);
     words_used used;
     while (take_word() != w_end) {
         if (wordid == w_name) used.names.insert(word);
-        used.needs_statement |= is_aggregate(wordid) || wordid == kw_input || wordid == kw_select;
+        used.has_aggregate |= is_aggregate(wordid);
+        used.needs_statement |= used.has_aggregate || wordid == kw_input || wordid == kw_select;
     }
     return used;
 }

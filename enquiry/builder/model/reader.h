@@ -30,9 +30,21 @@ reading read_enquiry_file(const std::string& path, error_reports reports);
 // Whether the lines are one where or having condition and nothing more. The model stays as it is.
 bool is_condition(const text_lines& lines, error_reports reports);
 
+// The same for the value of a field. The runner must know its names: fields of the enquiry's objects, and
+// calculations that stand before this one.
+bool is_value_for(const enq_field& field, const text_lines& lines, error_reports reports);
+// Whether the list can print this as a title or label line. It knows the selected fields only.
+bool is_title_line(const std::string& line, error_reports reports);
+// Whether the text of an enquiry could be opened. The model stays as it is.
+bool is_readable(const std::string& text, error_reports reports);
+
+// Whether the field's value, as it is defined now, is a number; dates and times are.
+bool yields_number(const enq_field& field);
+
 struct words_used {
     std::set<std::string> names;   // of fields, as they are written
     bool needs_statement = false;  // an aggregate, an INPUT or a sub-select is among them
+    bool has_aggregate = false;
 };
 words_used words_in(const text_lines& expression);
 

@@ -44,6 +44,7 @@ struct input_clauses {
 struct expression_notes {
     std::optional<input_clauses> input;                // the latest
     std::set<std::string> bare_names, prefixed_names;  // of fields, by how they were written
+    std::set<std::string> names;  // of all fields outside sub-selects, as they are written
 };
 extern expression_notes notes;
 
@@ -70,6 +71,8 @@ bool do_delete();
 bool do_where();
 bool dosort(bool descending_follows);
 void lst_parse();
+// Reads the items of a title or label line up to the end of the text, and checks their pictures against them.
+bool check_title_items();
 
 // Reads a union part into the model. Its words are also left in `union_source`, on their own source lines.
 void do_union();

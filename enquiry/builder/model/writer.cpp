@@ -9,6 +9,7 @@
 #include "display/display.h"
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/model/model.h"
+#include "enquiry/builder/model/reader.h"
 #include "language/keywords.h"
 #include "lib/new_file.h"
 #include "lib/text.h"
@@ -228,11 +229,12 @@ std::string fields_line(const std::string& lead, const field_refs& refs, Name na
     return names.empty() ? names : line(lead + names);
 }
 
-// Only the list generator sorts by one occurrence of an array.
+// Only the list generator sorts by one occurrence of an array, or by a count or a sum.
 bool is_sorted_in_list() {
     return enq.format == output_format::list &&
            std::ranges::any_of(enq.ordlist, [](const enq_field_ref& ref) {
-               return ref.field->occurrences > 1 && !ref.whole;
+               return (ref.field->occurrences > 1 && !ref.whole) ||
+                      words_in(ref.field->expression).has_aggregate;
            });
 }
 

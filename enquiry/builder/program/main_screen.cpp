@@ -26,15 +26,17 @@ using text = builder_text;
 
 // --- the file ---
 
-bool save_enquiry() {
-    if (!save_changes(enquiry_path)) return false;
-    changed = false;
-    return true;
+bool reads_back(const std::string& enquiry) {
+    if (is_readable(enquiry, error_reports::boxes)) return true;
+    tell_user(text::not_saved);
+    return false;
 }
 
-void give_up_enquiry() {
-    tell_user(text::cant_modify);
-    tidy_up(status_failed);
+bool save_enquiry() {
+    const std::string enquiry = enquiry_text();
+    if (!reads_back(enquiry) || !store_enquiry(enquiry_path, enquiry)) return false;
+    changed = false;
+    return true;
 }
 
 // The reports of errors take the place of what the main window shows.
@@ -52,7 +54,10 @@ static reading read_file() {
 
 bool re_parse() {
     const reading result = read_file();
-    if (result == reading::errors) give_up_enquiry();
+    if (result == reading::errors) {
+        tell_user(text::cant_modify);
+        tidy_up(status_failed);
+    }
     return result == reading::statement;
 }
 

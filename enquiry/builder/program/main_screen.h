@@ -1,6 +1,8 @@
 // The life of one enquiry in the builder: it is read or set up, edited on the main screen, and left.
 #pragma once
 
+#include <string>
+
 #include "display/display.h"
 
 namespace zorenq {
@@ -8,10 +10,10 @@ namespace zorenq {
 // Edits the file of `enquiry_path` in the program's main window, until the user leaves it.
 void edit_enquiry(di_window* window);
 
+// A text that the builder could not open again is never written. False after the errors have been shown.
+bool reads_back(const std::string& enquiry);
 // Writes the model to its file. False after a message: the old file is whole, and the model still `changed`.
 bool save_enquiry();
-// Shows that the enquiry has errors, and ends through `tidy_up`.
-[[noreturn]] void give_up_enquiry();
 // Fills the model from the file. False when that holds no statement; errors give the enquiry up.
 bool re_parse();
 void show_format(di_window* window);

@@ -48,10 +48,8 @@ static bool convert_list() {
     if (confirm(text_of(text::convert_question), false) != confirm_yes) return false;
     info_str(text_of(text::converting));
     const std::string list = enquiry_text();
-    if (read_enquiry(enquiry_path, list, error_reports::boxes) != reading::statement) {
-        store_enquiry(enquiry_path, list);  // for the user to mend with the editor
-        give_up_enquiry();
-    }
+    if (!reads_back(list)) return false;
+    read_enquiry(enquiry_path, list, error_reports::none);
     if (convert_rpt(enquiry_path))
         re_parse();
     else

@@ -13,7 +13,6 @@
 namespace zorenq {
 
 constexpr int line_width = 77;
-constexpr int widest_justify = 60;  // that an INPUT can have when it runs
 
 // Without a row a button follows the one before it.
 menu_button button(builder_text label, int row = -1, int column = 0);
