@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <sstream>
+#include <utility>
 
 #include "display/display.h"
 #include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/model/reader.h"
 #include "enquiry/builder/model/report_names.h"
 #include "enquiry/builder/model/writer.h"
 #include "enquiry/common/column_layout.h"
@@ -300,6 +302,18 @@ std::string report_source::text() {
 
 }  // namespace
 
+// ORDER BY takes no count or sum, so such an order moves from the statement into the report.
+static std::string take_sort_option() {
+    const auto is_aggregated = [](const enq_field_ref& ref) {
+        return words_in(ref.field->expression).has_aggregate;
+    };
+    if (std::ranges::none_of(enq.ordlist, is_aggregated)) return {};
+    std::string text = "sort on";
+    for (const enq_field_ref& ref : std::exchange(enq.ordlist, {}))
+        text += (ref.field->descending ? " descending " : " ") + ref.field->name;
+    return text + '\n';
+}
+
 std::optional<converted_enquiry> convert_to_report() {
     std::string text;
     std::istringstream list(enquiry_text());
@@ -307,7 +321,8 @@ std::optional<converted_enquiry> convert_to_report() {
     report_source report;
     if (!report.fits_a_report()) return std::nullopt;
     enq.format = output_format::report;
-    enq.report = '\n' + report.text();
+    enq.report = report.text();
+    enq.report.insert(0, '\n' + take_sort_option());
     return converted_enquiry{text + enquiry_text(), report.headings_dropped};
 }
 
