@@ -1,4 +1,4 @@
-// The operations of the screen library that only programs need which draw with it directly.
+// The operations of the screen library that only code needs which draws with it directly.
 #pragma once
 
 #include "curses/curses.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "curses/extras.h"
 #include "display/character/character.h"
 #include "lib/program_hooks.h"
 
@@ -129,11 +130,6 @@ int shown_col(const di_field* field) {
 int shown_width(const di_field* field) {
     int room = field->window->body->cols - shown_col(field);
     return std::clamp(std::min<int>(field->width, room), 0, widest_field);
-}
-
-void put_cell(WINDOW* window, int row, int col, cell value) {
-    set_ch(window, row, col, value);
-    window->line[row][col] = value;
 }
 
 std::string text_on_screen(const WINDOW* window, int row, int col, int width) {

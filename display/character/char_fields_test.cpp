@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "curses/extras.h"
 #include "curses/line_drawing.h"
 #include "display/character/character.h"
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "curses/extras.h"
 #include "display/character/character.h"
 #include "lib/program_hooks.h"
 

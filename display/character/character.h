@@ -1,6 +1,8 @@
 // Shared by the files of the character back end.
 #pragma once
 
+#include <span>
+
 #include "curses/curses.h"
 #include "display/backend.h"
 
@@ -33,7 +35,6 @@ int shown_width(const di_field* field);  // the part of its width that the windo
 // field's borders from the cells' attributes, which this sets too.
 void draw_field_line(WINDOW* body, int row, int col, int width, std::string_view text, cell attributes);
 
-void put_cell(WINDOW* window, int row, int col, cell value);  // the cursor stays
 std::string text_on_screen(const WINDOW* window, int row, int col, int width);
 
 // Boxes: the sides in the low bits, 0 for all four.
