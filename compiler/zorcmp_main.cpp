@@ -1,6 +1,7 @@
 // zorcmp, the compiler of 4GL programs: SOURCE.spl becomes SOURCE.op6.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <fstream>
 

@@ -2,6 +2,7 @@
 // next refresh does, except that batch runs print what is added as a stream of text.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 
 #include "curses/curses.h"

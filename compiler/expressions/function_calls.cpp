@@ -1,6 +1,7 @@
 // Calls of built-in functions, aggregates, and IF-THEN-ELSE values.
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 #include "compiler/clauses.h"
 #include "compiler/compiler.h"

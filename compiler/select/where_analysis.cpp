@@ -1,6 +1,7 @@
 // What the WHERE condition tells the planner: which columns are equal in every row, and within which ranges a
 // column lies. The condition is still tested on each row, so whatever isn't understood here is passed over.
 #include <algorithm>
+#include <utility>
 
 #include "compiler/expressions/operand_counts.h"
 #include "compiler/select/key_ranges.h"

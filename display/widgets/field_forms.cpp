@@ -1,5 +1,7 @@
 // Forms of input fields, described by a caller's table: entered in order, or with free movement
 // between the fields.
+#include <algorithm>
+
 #include "display/internal.h"
 #include "display/widgets/dialogs.h"
 #include "display/widgets/moves.h"

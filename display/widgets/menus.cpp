@@ -2,6 +2,8 @@
 // arrow keys belong to the caller.
 #include "display/widgets/menus.h"
 
+#include <algorithm>
+
 #include "display/internal.h"
 #include "display/widgets/letter_menu.h"
 #include "display/widgets/menu_buttons.h"

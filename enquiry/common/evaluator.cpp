@@ -111,6 +111,19 @@ long subscript_value(code_link chain) {
     return double2long(stack[sp--].number);
 }
 
+std::optional<stack_operation> assignment_operation(word_id id) {
+    switch (id) {
+        case kw_equal:
+        case kw_to: return stack_operation{};
+        case kw_plus_assign: return add;
+        case kw_minus_assign: return sub;
+        case kw_star_assign: return mul;
+        case kw_slash_assign: return divide;
+        case kw_percent_assign: return rem;
+        default: return std::nullopt;
+    }
+}
+
 bool is_only(code_link chain, op_code code) {
     return chain != 0 && get_code(chain, op_record::code) == code && get_code(chain, op_record::next) == 0;
 }

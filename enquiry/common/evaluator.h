@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "compiler/expressions/expressions.h"
 #include "runtime/functions/functions.h"
@@ -27,5 +28,10 @@ long subscript_value(code_link chain);  // leaves the stack as it is
 
 // The operation after which to go on when a comparison, AND or OR has this result.
 code_link skip_op(code_link condition, bool truth);
+
+// What an assignment's operator does on the value stack: null for = and TO, none for a word that is no such
+// operator.
+using stack_operation = void (*)();
+std::optional<stack_operation> assignment_operation(word_id id);
 
 bool is_only(code_link chain, op_code code);  // the chain is one operation, of this kind

@@ -9,6 +9,7 @@
 
 #include "display/display.h"
 #include "lib/file_contents.h"
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 
@@ -30,8 +31,7 @@ static bool apply_setting(html_writer& page, std::string_view line) {
                                               {"table_size", &page.table.size},
                                               {"footer_size", &page.footer.size}};
     const std::size_t equals = line.find('=');
-    std::string key(line.substr(0, equals));
-    map2lower(key);
+    const std::string key = lower_case(line.substr(0, equals));
     const std::string_view value = equals == line.npos ? "" : without_quotes(line.substr(equals + 1));
     if (const auto text = texts.find(key); text != texts.end())
         *text->second = value;
@@ -58,7 +58,8 @@ void html_format(html_writer& page, const std::string& path) {
 // --- the file ---
 
 void html_flush(html_writer& page) {
-    if (page.file && page.write_error == 0 && !write_all(page.file.get(), page.held)) page.write_error = errno;
+    if (page.file && page.write_error == 0 && !write_all(page.file.get(), page.held))
+        page.write_error = errno;
     page.held.clear();
 }
 
@@ -111,8 +112,8 @@ void html_newline(html_writer& page) {
 }
 
 void html_setfont(html_writer& page, const html_font& font) {
-    html_markup(page, text_format("<FONT COLOR=%s FACE=%s SIZE=%d >\n", font.colour.c_str(), font.face.c_str(),
-                                  font.size));
+    html_markup(page, text_format("<FONT COLOR=%s FACE=%s SIZE=%d >\n", font.colour.c_str(),
+                                  font.face.c_str(), font.size));
     page.font_open = true;
 }
 

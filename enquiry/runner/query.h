@@ -88,7 +88,7 @@ struct query_aggr {
     const query_field* distinct_field = nullptr;  // the argument, when each of its values counts once
 };
 
-struct assignment {
+struct field_assignment {
     query_field* field;
     code_link subscript, value;
 };
@@ -106,7 +106,7 @@ struct query_head {
     std::vector<query_field*> fields;
     std::vector<query_field*> selected;
     std::vector<query_aggr*> aggregates;
-    std::vector<assignment> assignments;
+    std::vector<field_assignment> assignments;
     bool is_distinct = false;
     code_link where = 0, having = 0;
     bool where_uses_columns = false;  // calculated ones

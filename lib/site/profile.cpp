@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstdlib>
 #include <fstream>
+#include <utility>
 #include <vector>
 
 #include "lib/new_file.h"

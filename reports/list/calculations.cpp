@@ -9,6 +9,7 @@
 
 #include "compiler/definitions/name_checks.h"
 #include "compiler/expressions/expressions.h"
+#include "enquiry/common/evaluator.h"
 #include "enquiry/common/extract.h"
 #include "language/compile_messages.h"
 #include "lib/values/value_stack.h"
@@ -66,19 +67,10 @@ void newfield(list_column& column, field_desc storage_kind) {
 }
 
 bool read_operator(assignment& set) {
-    static constexpr struct {
-        word_id word;
-        void (*combine)();
-    } operators[] = {{kw_equal, nullptr},     {kw_to, nullptr},      {kw_plus_assign, add},
-                     {kw_minus_assign, sub},  {kw_star_assign, mul}, {kw_slash_assign, divide},
-                     {kw_percent_assign, rem}};
-    getword();
-    for (const auto& known : operators) {
-        if (known.word != wordid) continue;
-        set.combine = known.combine;
-        return !set.combine || set.target->numeric() || reject(ce_operator_invalid);
-    }
-    return reject(ce_syntax);
+    const std::optional<stack_operation> operation = assignment_operation(getword());
+    if (!operation) return reject(ce_syntax);
+    set.combine = *operation;
+    return !set.combine || set.target->numeric() || reject(ce_operator_invalid);
 }
 
 bool read_assignment(assignment& set, set_kind kind) {
@@ -101,8 +93,8 @@ bool read_assignment(assignment& set, set_kind kind) {
 }
 
 void read_set(calculations& into, bool in_if) {
-    const set_kind kind = take_word(kw_total)       ? set_kind::total
-                          : take_word(kw_sub_total) ? set_kind::subtotal
+    const set_kind kind = skip_word(kw_total)       ? set_kind::total
+                          : skip_word(kw_sub_total) ? set_kind::subtotal
                                                     : set_kind::record;
     if (in_if && kind != set_kind::record) return void(reject(ce_statement_not_conditional));
     assignment set;

@@ -10,7 +10,7 @@
 
 // Adds the next item to a line of which `used` characters are taken.
 static bool read_item(heading_line& line, int& used) {
-    if (take_word(w_string)) {
+    if (skip_word(w_string)) {
         if (used + std::ssize(word) >= longest_line) return reject(ce_title_line_overflow);
         line.text.replace(used, word.size(), word);
         used += static_cast<int>(word.size());
@@ -18,7 +18,7 @@ static bool read_item(heading_line& line, int& used) {
     }
     title_value item{.value = {}, .shown = {}, .position = used};
     if (!read_shown_expression(item.value, item.shown)) return false;
-    if (take_word(kw_pic) && !read_picture(item.shown, is_numeric(item.shown.desc))) return false;
+    if (skip_word(kw_pic) && !read_picture(item.shown, is_numeric(item.shown.desc))) return false;
     if (used + item.shown.width() >= longest_line) return reject(ce_title_line_overflow);
     used += item.shown.width();
     line.values.push_back(std::move(item));
@@ -32,12 +32,12 @@ static void centre(heading_line& line, int used) {
 }
 
 static void read_line(bool centred) {
-    if (take_word(w_name)) return void(reject(ce_syntax));
+    if (skip_word(w_name)) return void(reject(ce_syntax));
     const std::optional<int> number = read_count(most_heading_lines);
     if (!number) return;
     section.title_line_count = std::max(section.title_line_count, *number);
     heading_line& line = section.heading[*number - 1] = {};
-    take_word(kw_is);
+    skip_word(kw_is);
     int used = 0;
     while (!at_statement_end())
         if (!read_item(line, used)) return;
@@ -58,14 +58,14 @@ static void label_line() {
 }
 
 static void label_width() {
-    take_word(kw_is);
+    skip_word(kw_is);
     const std::optional<int> width = read_count(INT_MAX);
     if (!width) return;
     std::optional<int> count = section.labels_in_row;
-    if (take_word(kw_repeating)) {
+    if (skip_word(kw_repeating)) {
         count = read_count(INT_MAX);
         if (!count) return;
-        take_word(kw_times);
+        skip_word(kw_times);
     }
     if (std::int64_t{*width} * *count >= longest_line) return void(reject(ce_title_line_overflow));
     section.label_width = *width;

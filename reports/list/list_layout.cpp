@@ -1,6 +1,7 @@
 // Where the columns stand in the line, and the heading above them.
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <utility>
 
 #include "display/display.h"

@@ -2,6 +2,7 @@
 #include "reports/list/list_output.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 #include <vector>
 

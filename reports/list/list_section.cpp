@@ -15,7 +15,7 @@ static int most_field_titles;  // the lines of the longest FIELD TITLE
 // --- DISPLAY ---
 
 static list_column* read_column_of() {
-    take_word(kw_of);
+    skip_word(kw_of);
     return read_column();
 }
 
@@ -26,7 +26,7 @@ static bool display_type(list_column& column) {
         bool numeric;
     } types[] = {{kw_alpha, 'A', false}, {kw_string, 'S', false}, {kw_date, 'D', true},
                  {kw_time, 'T', true},   {kw_money, '1', true},   {kw_numeric, 'N', true}};
-    take_word(kw_is);
+    skip_word(kw_is);
     getword();
     for (const auto& type : types) {
         if (type.word != wordid) continue;
@@ -53,21 +53,21 @@ static void display_statement() {
 static bool field_title() {
     list_column* const column = read_column_of();
     if (!column) return false;
-    take_word(kw_is);
+    skip_word(kw_is);
     if (getword() != w_string) return reject(ce_alpha_literal_expected);
     title_lines lines;
     do {
         if (lines.size() == most_heading_lines) return reject(lt_too_many_field_titles);
         if (word.size() > longest_title_line) return reject(ce_field_title_too_large);
         lines.push_back(word);
-    } while (take_word(w_string));
+    } while (skip_word(w_string));
     most_field_titles = std::max(most_field_titles, static_cast<int>(lines.size()));
     column->titles = std::move(lines);
     return column->own_titles = true;
 }
 
 static void field_order() {
-    take_word(kw_is);
+    skip_word(kw_is);
     while (!at_statement_end()) {
         list_column* const column = read_column();
         if (column && std::ranges::count(section.order, column) == 0) section.order.push_back(column);
@@ -75,7 +75,7 @@ static void field_order() {
 }
 
 static void field_statement() {
-    if (take_word(kw_title))
+    if (skip_word(kw_title))
         field_title();
     else if (getword() == kw_order)
         field_order();
@@ -92,7 +92,7 @@ static void no_statement() {
 
 static void new_statement() {
     if (getword() != kw_page) return void(reject(ce_syntax));
-    take_word(kw_on);
+    skip_word(kw_on);
     getset(section.new_page_sets.emplace_back());
 }
 
@@ -102,17 +102,17 @@ static void suppress_statement() {
 }
 
 static void unique_statement() {
-    if (!take_word(kw_record)) return void(getset(section.unique_sets.emplace_back()));
+    if (!skip_word(kw_record)) return void(getset(section.unique_sets.emplace_back()));
     if (std::exchange(section.unique_records, true)) return void(reject(ce_clause_duplicate));
-    take_word(kw_on);
+    skip_word(kw_on);
     getset(section.record_set);
 }
 
 static void sort_statement() {
     if (!section.sort.empty()) outerr(ce_clause_duplicate);
-    if (!take_word(kw_on)) take_word(kw_by);
+    if (!skip_word(kw_on)) skip_word(kw_by);
     do {
-        const bool descending = take_word(kw_descending);
+        const bool descending = skip_word(kw_descending);
         if (const list_column* const column = read_column()) section.sort.push_back({column, descending});
     } while (!at_statement_end());
 }
@@ -120,7 +120,7 @@ static void sort_statement() {
 static void report_statement() {
     constexpr int widest_screen = 255;
     if (getword() != kw_width) return void(reject(ce_syntax));
-    take_word(kw_is);
+    skip_word(kw_is);
     if (const std::optional<int> width = read_count(longest_line))
         sf.width = generator.on_screen() ? std::min(*width, widest_screen) : *width;
 }
@@ -165,7 +165,7 @@ static void skip_to_section() {
     while (take_any_word() != kw_format && wordid != w_end) {
     }
     gw_argc = gw_refuse_parameters;
-    take_word(kw_is);
+    skip_word(kw_is);
     take_any_word();
 }
 

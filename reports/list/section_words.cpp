@@ -5,12 +5,6 @@
 #include "lib/text.h"
 #include "lib/values/pictures.h"
 
-bool take_word(word_id id) {
-    const bool taken = getword() == id;
-    gwflag = taken ? 0 : gwflag | gw_again;
-    return taken;
-}
-
 word_id take_any_word() {
     getword();
     gwflag = 0;
@@ -18,9 +12,7 @@ word_id take_any_word() {
 }
 
 bool at_statement_end() {
-    getword();
-    gwflag |= gw_again;
-    return wordid & endstat;
+    return peek_word() & endstat;
 }
 
 bool skip_statement() {
@@ -51,7 +43,7 @@ std::optional<int> read_count(int highest) {
 
 // The occurrence, from 1; 0 after an error.
 static int get_sub(int occurs) {
-    if (!take_word(kw_left_bracket)) return occurs == 1 ? 1 : reject(ce_subscript_required);
+    if (!skip_word(kw_left_bracket)) return occurs == 1 ? 1 : reject(ce_subscript_required);
     if (occurs == 1) return reject(ce_subscript_not_allowed);
     getword();
     if (!is_whole_number()) return reject(ce_subscript_invalid);

@@ -4,14 +4,14 @@
 
 #include <optional>
 
+#include "compiler/clauses.h"
 #include "language/scanner.h"
 #include "reports/list/list_columns.h"
 #include "reports/list/list_texts.h"
 
 // --- words (section_words.cpp) ---
 
-bool take_word(word_id id);  // the next word, if it is this one
-word_id take_any_word();     // also one that ends a statement
+word_id take_any_word();  // also one that ends a statement
 bool at_statement_end();
 bool skip_statement();
 bool reject(int compile_error);

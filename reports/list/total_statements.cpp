@@ -7,7 +7,7 @@
 #include "reports/list/section_words.h"
 
 static list_column* read_numeric_column() {
-    take_word(kw_on);
+    skip_word(kw_on);
     list_column* const column = read_column();
     return column && (column->numeric() || reject(ce_field_must_be_numeric)) ? column : nullptr;
 }
@@ -38,11 +38,11 @@ static bool read_limit(subtotal_node& node) {
 bool read_breaks(list_column& column) {
     if (column.subtotal) return reject(ce_clause_duplicate);
     if (getword() != kw_with || getword() != kw_breaks) return reject(ce_with_breaks_needed);
-    take_word(kw_on);
+    skip_word(kw_on);
     subtotal_node& node = section.subtotals.emplace_back(subtotal_node{.column = &column, .breaks = {}});
     column.subtotal = &node;
     if (!getset(node.breaks)) return false;
-    if (!take_word(kw_within)) return true;
+    if (!skip_word(kw_within)) return true;
     if (node.breaks.size() != 1) return reject(lt_within_one_field);
     do {
         if (!read_limit(node)) return false;

@@ -1,10 +1,11 @@
 // The statements of a section: page control, assignments, branches and loops.
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "compiler/expressions/expressions.h"
+#include "enquiry/common/evaluator.h"
 #include "lib/scoped_value.h"
-#include "lib/values/value_stack.h"
 #include "reports/report/parsing.h"
 
 namespace rpt {
@@ -44,16 +45,10 @@ void dopage(statements& block) {
 // --- assignments ---
 
 bool get_operator(assignment& set) {
-    constexpr std::pair<word_id, void (*)()> operators[] = {
-        {kw_equal, nullptr},   {kw_to, nullptr},          {kw_plus_assign, add},   {kw_minus_assign, sub},
-        {kw_star_assign, mul}, {kw_slash_assign, divide}, {kw_percent_assign, rem}};
-    getword();
-    for (const auto& [id, apply] : operators) {
-        if (id != wordid) continue;
-        set.apply = apply;
-        return !apply || is_numeric(set.target->desc) || statement_fault(ce_operator_invalid) == 0;
-    }
-    return statement_fault(ce_syntax) == 0;
+    const std::optional<stack_operation> operation = assignment_operation(getword());
+    if (!operation) return statement_fault(ce_syntax) == 0;
+    set.apply = *operation;
+    return !set.apply || is_numeric(set.target->desc) || statement_fault(ce_operator_invalid) == 0;
 }
 
 // A value of the field's kind. False after an error, and the statement is skipped.

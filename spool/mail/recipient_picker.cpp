@@ -1,5 +1,6 @@
 // The window in which the user tags recipients, and opens mailing lists to tag some of their members.
 #include <algorithm>
+#include <utility>
 
 #include "display/widgets/list_keys.h"
 #include "display/widgets/owned_window.h"

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"

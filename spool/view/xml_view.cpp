@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "display/client/services.h"
 #include "lib/descriptor.h"

@@ -78,11 +78,12 @@ bool mouse_o(const di_window* window, pick_grid& grid) {
 
 bool steer_grid(const di_window* window, pick_grid& grid, int key) {
     const bool right = grid.on_the_right(grid.current);
+    const bool turns_back = !right && grid.has_page_before(), turns_on = right && grid.has_page_after();
     switch (key) {
         case di_key_up: up_o(grid); break;
         case di_key_down: down_o(grid); break;
-        case di_key_left: !right&& grid.has_page_before() ? turn_page(grid, -1) : left_o(grid); break;
-        case di_key_right: right&& grid.has_page_after() ? turn_page(grid, 1) : right_o(grid); break;
+        case di_key_left: turns_back ? turn_page(grid, -1) : left_o(grid); break;
+        case di_key_right: turns_on ? turn_page(grid, 1) : right_o(grid); break;
         case di_key_mouse_select:
             if (back_marker.is_clicked(window) && grid.has_page_before())
                 turn_page(grid, -1);

@@ -2,7 +2,10 @@
 #include "enquiry/runner/plan/planner.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
+#include <ranges>
+#include <span>
 
 #include "dbaccess/dbaccess.h"
 #include "enquiry/runner/plan/conditions.h"

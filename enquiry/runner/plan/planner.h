@@ -2,6 +2,8 @@
 // whether that order makes the sort needless. A plan never changes the rows.
 #pragma once
 
+#include <span>
+
 #include "enquiry/runner/query.h"
 
 void join_objs(query_head& head);  // the files must be open

@@ -22,7 +22,7 @@ bool sub_select_reads(const query_object& object) {
 bool moves_in_index(const query_head& head, const query_object& object) {
     if (object.index == 0) return false;
     for (const object_key_part& part : object.layout.keys[static_cast<std::size_t>(object.index - 1)].parts)
-        for (const assignment& set : head.assignments)
+        for (const field_assignment& set : head.assignments)
             if (set.field->name == object.layout.find(part.field)->name) return true;
     return false;
 }

@@ -2,6 +2,7 @@
 // tested against the automatic joins and the whole WHERE condition.
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "dbaccess/dbaccess.h"
 #include "display/process/notifications.h"

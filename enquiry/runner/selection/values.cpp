@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "enquiry/runner/run.h"
@@ -85,7 +86,7 @@ void column_overflow(const query_field& column) {
     fail("Value does not fit in column " + (column.name.empty() ? number : '\'' + column.name + '\''));
 }
 
-void assign(const assignment& set) {
+void assign(const field_assignment& set) {
     sp = -1;
     std::uint8_t* const element = set.field->place + element_offset(*set.field, set.subscript);
     evaluate(set.value);

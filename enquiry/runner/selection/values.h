@@ -19,4 +19,4 @@ inline const std::uint8_t* value_of(const query_field& field) {
 bool calculate_column(query_field& column, std::uint8_t* row);
 [[noreturn]] void column_overflow(const query_field& column);
 
-void assign(const assignment& set);
+void assign(const field_assignment& set);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "compiler/clauses.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
@@ -16,13 +17,11 @@
 #include "lib/site/user_registration.h"
 #include "lib/values/value_format.h"
 
-static constexpr std::size_t longest_name = 30;
-
 qualified_name split_name(std::string_view written) {
     const std::size_t dot = written.find('.');
-    if (dot == written.npos) return {"", std::string(written.substr(0, longest_name))};
-    return {std::string(written.substr(0, std::min(dot, longest_name))),
-            std::string(written.substr(dot + 1, longest_name))};
+    if (dot == written.npos) return {"", std::string(written.substr(0, name_length))};
+    return {std::string(written.substr(0, std::min(dot, name_length))),
+            std::string(written.substr(dot + 1, name_length))};
 }
 
 // --- objects ---
@@ -41,7 +40,7 @@ qualified_name split_name(std::string_view written) {
 }
 
 query_object* add_object(const std::string& name, const std::string& dictionary_name) {
-    const auto blamed = at_last_word();
+    const reports_behind place;
     const dictionary_layout found = gen_ob_dict(dictionary_name);
     if (found.fault == layout_fault::no_object || found.fault == layout_fault::record_size) {
         outerr_ex(found.dictionary < 0 ? ce_object_not_in_dictionary : ce_record_size_invalid,
@@ -53,7 +52,7 @@ query_object* add_object(const std::string& name, const std::string& dictionary_
         err_msg("You have insufficient security to access object", dictionary_name);
     if (db_perm_check({}, {}, found.layout.name) != 0) outerr_ex(ce_object_not_permitted, dictionary_name);
     query_object& object = enquiry.objects.emplace_back();
-    object.name = name.substr(0, longest_name);
+    object.name = name.substr(0, name_length);
     object.layout = found.layout;
     object.dictionary = found.dictionary;
     return &object;
@@ -132,7 +131,7 @@ static query_field* undefined_field(const qualified_name& named) {
 
 query_field* add_field(const qualified_name& named) {
     if (query_field* const known = find_field(*scope->head, named)) return known;
-    const auto blamed = at_last_word();
+    const reports_behind place;
     if (clashes(named)) return nullptr;
     const query_object* const object = object_named(*scope->head, named.prefix);
     std::uint8_t* const entry = dict.fld.data();

@@ -1,5 +1,6 @@
 // The clauses of a SELECT behind its list.
 #include <algorithm>
+#include <span>
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"

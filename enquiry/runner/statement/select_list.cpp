@@ -4,6 +4,7 @@
 #include "compiler/clauses.h"
 #include "compiler/definitions/name_checks.h"
 #include "compiler/expressions/expressions.h"
+#include "enquiry/common/evaluator.h"
 #include "enquiry/runner/statement/statement_parts.h"
 #include "language/function_table.h"
 #include "lib/scoped_value.h"
@@ -27,8 +28,7 @@ static void take_shape(query_field& column) {
 
 // The field when the chain pushes it, without a subscript, and does nothing else.
 static query_field* only_field_of(code_link chain) {
-    if (get_code(chain, op_record::code) != op_push_field || get_code(chain, op_record::next) != 0 ||
-        get_code(chain, op_push_field_operands::subscript) != 0)
+    if (!is_only(chain, op_push_field) || get_code(chain, op_push_field_operands::subscript) != 0)
         return nullptr;
     return &field_numbered(get_code(chain, op_push_field_operands::field));
 }
@@ -43,7 +43,7 @@ static int sel_expr(const std::string& name, const std::string& first_name) {
     const int failed = (first_name.empty() ? getexpr() : getexpr1(first_name)) || flushop();
     const code_link chain = endproc();
     if (failed || check_sub_selects(chain)) return 1;
-    const auto blamed = at_last_word();
+    const reports_behind place;
     if (query_field* const field = name.empty() ? only_field_of(chain) : nullptr) {
         select_field(*field, head.selected.size());
         return 0;

@@ -33,7 +33,7 @@ static int optional_where() {
 
 static int do_assignment() {
     if (getword() != w_name) return outerr(ce_field_name_expected);
-    assignment made{add_field(split_name(word)), 0, 0};
+    field_assignment made{add_field(split_name(word)), 0, 0};
     if (!made.field || field_subscript(*made.field, made.subscript)) return 1;
     if (getword() != kw_equal) return outerr(ce_statement_unknown);
     // An INPUT without a type takes the field's.
@@ -167,7 +167,7 @@ void parse_enquiry() {
     select_scope statement{.head = &enquiry.heads.emplace_back()};
     const scoped_value current(scope, &statement);
     if (do_statement(*statement.head) || errflg != 0) return;
-    const auto blamed = at_last_word();
+    const reports_behind place;
     end_query();
     if (errflg == 0 && statement.head->target) check_insert(*statement.head);
 }

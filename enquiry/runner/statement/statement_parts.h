@@ -8,7 +8,6 @@
 
 #include "enquiry/runner/query.h"
 #include "language/scanner.h"
-#include "lib/scoped_value.h"
 
 // "object.*", or "*" with an empty name: its fields go in before this column.
 struct whole_object {
@@ -29,11 +28,6 @@ struct select_scope {
     std::vector<query_field*> expected_from_stars{};  // by ORDER BY and GROUP BY
 };
 extern select_scope* scope;
-
-// While it lives, reports name the line of the last word that was taken, not that of one looked at behind it.
-inline scoped_value<int> at_last_word() {
-    return scoped_value<int>(lineno, gwflag & gw_again ? prev_lineno : lineno);
-}
 
 // select_clauses.cpp. The word that starts the clause is read.
 int do_select();
