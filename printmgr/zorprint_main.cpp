@@ -157,8 +157,7 @@ int delete_line_option(arguments given) {
     }
     startup({.without_screen = true});
     report_list list = reports_of(everybodys ? "" : user_name);
-    del_reports(list, everybodys, days);
-    return 0;
+    return status_of(del_reports(list, everybodys, days));
 }
 
 int print_line_option(arguments given, bool batched_only) {

@@ -128,10 +128,11 @@ bool erase_entry(report_list& list, report_list_entry* entry) {
     return true;
 }
 
-void del_reports(report_list& list, bool unprinted_too, std::int64_t days) {
+bool del_reports(report_list& list, bool unprinted_too, std::int64_t days) {
     constexpr std::int64_t seconds_a_day = 86400;
     const std::int64_t cut_off = std::time(nullptr) - days * seconds_a_day;
     int removed = 0, not_owned = 0;
+    bool all_gone = true;
     for (report_list_entry* entry : list.all()) {
         if (!open_entry(*entry, with_security)) {
             ++not_owned;
@@ -140,7 +141,13 @@ void del_reports(report_list& list, bool unprinted_too, std::int64_t days) {
         const report_facts& report = entry->facts;
         const bool is_due = (unprinted_too || report.state == report_state::printed) &&
                             (days == 0 || report.status.modified < cut_off);
-        if (is_due && (report.has_head || !report.is_xml)) removed += erase_entry(list, entry);
+        if (!is_due || (report.is_xml && !report.has_head)) continue;
+        if (erase_entry(list, entry))
+            ++removed;
+        else
+            all_gone = false;
     }
     tell_count(removed, txt::deleted, not_owned, txt::not_owned_not_deleted);
+    if (!all_gone) mess(txt::cannot_remove);
+    return all_gone;
 }

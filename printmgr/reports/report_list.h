@@ -61,4 +61,4 @@ std::string common_form(const report_entries& entries);  // empty unless all nam
 // The report of an entry and the entry go; `errno` tells why not.
 bool erase_entry(report_list& list, report_list_entry* entry);
 // Removes reports of more than that age, 0 for any, and tells how many.
-void del_reports(report_list& list, bool unprinted_too, std::int64_t days);
+bool del_reports(report_list& list, bool unprinted_too, std::int64_t days);  // false: a due one stays

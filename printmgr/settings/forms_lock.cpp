@@ -26,6 +26,18 @@ constexpr int readers_at = 0, writer_at = 2, name_at = 4, name_bytes = 20, proce
 constexpr int record_bytes = 32;
 
 int held_kinds = 0;
+file_descriptor sign_of_life;  // open while this process is counted as reader or writer
+
+// A lock on the byte behind the record. It belongs to the descriptor, and outlasts the closing of others.
+struct flock life_byte(short type) {
+    return {.l_type = type, .l_whence = SEEK_SET, .l_start = record_bytes, .l_len = 1, .l_pid = 0};
+}
+
+void show_sign_of_life() {
+    sign_of_life = file_descriptor(nettalvenlib + "forms.lok", O_RDONLY);
+    struct flock shared = life_byte(F_RDLCK);
+    fcntl(sign_of_life.get(), F_OFD_SETLK, &shared);
+}
 
 // The record, which nobody else can change while this exists.
 struct locked_record {
@@ -37,6 +49,11 @@ struct locked_record {
         if (!file) return;
         io_lock(file.get(), 0, record_bytes, SEEK_SET, io_locking::wait);
         if (pread(file.get(), bytes.data(), record_bytes, 0) != record_bytes) bytes = {};
+        struct flock other = life_byte(F_WRLCK);
+        if (fcntl(file.get(), F_OFD_GETLK, &other) == 0 && other.l_type == F_UNLCK) {
+            put_be16(&bytes[readers_at], 0);
+            put_be16(&bytes[writer_at], 0);
+        }
     }
     bool write() const { return pwrite(file.get(), bytes.data(), record_bytes, 0) == record_bytes; }
 
@@ -83,6 +100,7 @@ std::string try_lock(forms_lock::kind wanted) {
         return {};
     }
     if (!record.is_free_for(wanted)) return record.obstacle(wanted);
+    if (wanted != forms_lock::administration && !sign_of_life) show_sign_of_life();
     record.note(wanted, true);
     if (record.write()) held_kinds |= wanted;
     return {};
@@ -114,6 +132,7 @@ void remove_forms_lock(forms_lock::kind which) {
     locked_record record;
     record.note(which, false);
     record.write();
+    if (!(held_kinds & ~forms_lock::administration)) sign_of_life.close();
 }
 
 }  // namespace

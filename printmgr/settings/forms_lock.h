@@ -1,6 +1,6 @@
 // How print managers take turns at lib/forms, through the one record of lib/forms.lok.
 //
-// 1. Any number of readers, or one writer.
+// 1. Any number of readers, or one writer. The counts hold only while one of those counted lives.
 // 2. One administrator at a time, for as long as he edits. He reads the file after he has become that, and
 //    writes it before he lets go, so nobody's change is lost. One whose process is gone is replaced.
 // 3. The record changes only under the system's lock on its file.

@@ -164,6 +164,21 @@ TEST_F(print_commands, removal_goes_by_state_and_age) {
               "No reports found for user\n<0>\nNo reports found for user\n<0>\n");
 }
 
+TEST_F(print_commands, a_report_that_cannot_be_removed_is_a_failure) {
+    if (!has_other_users()) GTEST_SKIP() << "needs the super-user";
+    text_report(1, 'P', "Stock");
+    run("chown nobody 'reports/#P1'; chmod 555 reports");
+    EXPECT_EQ(zorprint("-d", "nobody"), "0 reports deleted\nCan't remove report\n<255>\n");
+}
+
+TEST_F(print_commands, a_killed_writer_of_the_forms_holds_nobody_up) {
+    text_report(1, ' ', "Stock");
+    write_file("../lib/forms.lok", std::string("\0\1\0\1", 4) + std::string(28, '\0'));
+    zorprint("-p lp");
+    EXPECT_EQ(states(), "#P1P ");
+    EXPECT_EQ(contents("../lib/forms.lok"), std::string(32, '\0'));
+}
+
 TEST_F(print_commands, a_lower_level_gets_only_what_lists_him) {
     if (!has_other_users()) GTEST_SKIP() << "needs the super-user";
     text_report(1, 'P', "Wages");

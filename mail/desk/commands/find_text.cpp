@@ -80,7 +80,8 @@ bool found_reader::step(int direction) {
         found.erase(found.begin() + next);
         if (direction < 0) current = next--;
     }
-    if (direction < 0) do_find_subject(found[current]);  // the reader stays on it
+    if (direction < 0 && current < std::ssize(found))
+        do_find_subject(found[current]);  // the reader stays on it
     return false;
 }
 
