@@ -176,6 +176,7 @@ static bool dosubtot() {
     if (!field) return false;
     if (field->subtotal) return fault(ce_clause_duplicate, field->name);
     field->subtotal = true;
+    field->subtotal_place = static_cast<int>(std::ranges::count(enq.fields, true, &enq_field::subtotal));
     if (!expect(kw_with, ce_with_breaks_needed) || !expect(kw_breaks, ce_with_breaks_needed)) return false;
     skip_word(kw_on);
     if (!read_fields(field->breaks)) return false;

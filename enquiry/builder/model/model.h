@@ -75,10 +75,11 @@ struct enq_field {
 
     bool descending = false;  // where it stands in `ordlist`
     bool suppress = false, unique = false, total = false, subtotal = false;
-    field_refs breaks;      // of the subtotal
-    text_lines within;      // likewise
-    text_lines titles;      // without quotes
-    char display_type = 0;  // 0 none, '1', 'A', 'D', 'S', 'T' or 'N'
+    field_refs breaks;       // of the subtotal
+    text_lines within;       // likewise
+    int subtotal_place = 0;  // among the subtotals as read; those with 0 are written last
+    text_lines titles;       // without quotes
+    char display_type = 0;   // 0 none, '1', 'A', 'D', 'S', 'T' or 'N'
     std::string picture;
     field_desc picture_desc = 0;
 

@@ -329,6 +329,19 @@ std::string subtotal_clause(const enq_field& field, const std::string& name) {
     return line("subtotal on " + name) + breaks + lines_behind("\twithin ", field.within);
 }
 
+// Their order decides the sums: a break also ends the subtotals that are written behind it.
+std::string subtotal_clauses() {
+    std::vector<const enq_field*> fields;
+    for (const enq_field& field : enq.fields)
+        if (is_listed(field)) fields.push_back(&field);
+    std::ranges::stable_sort(fields, {}, [](const enq_field* field) {
+        return std::pair(field->subtotal_place == 0, field->subtotal_place);
+    });
+    std::string text;
+    for (const enq_field* field : fields) text += subtotal_clause(*field, subscripted_name(*field));
+    return text;
+}
+
 std::string sort_clause() {
     if (!is_sorted_in_list()) return {};
     return fields_line("sort by", enq.ordlist, [](const enq_field_ref& ref) {
@@ -341,7 +354,7 @@ std::string list_section() {
            marked_fields("unique ", &enq_field::unique) + list_fields_line("unique record on", enq.unirec) +
            list_fields_line("field order is", enq.fldorder) + for_each_field(title_clause) +
            for_each_field(picture_clause) + for_each_field(type_clause) +
-           marked_fields("total on ", &enq_field::total) + for_each_field(subtotal_clause) +
+           marked_fields("total on ", &enq_field::total) + subtotal_clauses() +
            list_fields_line("new page on", enq.newpage) + sort_clause();
 }
 

@@ -48,6 +48,9 @@ SAVED = [
      'field order is town cust\nfield title of town is "A" "B"\ndisplay pic of sales[2] is zz,zz9\n'
      'display type of cust is money\ntotal on sales[3]\nsubtotal on sales[1]\n\twith breaks on cust\n\twithin 2 4\n'
      'new page on town\n'),
+    ('select nr qty cust from items subtotal qty with breaks cust subtotal nr with breaks qty',
+     'select\n\tnr\n\tqty\n\tcust\nfrom\n\titems\n' + LST +
+     'subtotal on qty\n\twith breaks on cust\nsubtotal on nr\n\twith breaks on qty\n'),
 ]
 
 NR = 'select nr from items '
@@ -55,6 +58,7 @@ REFUSED = [
     ('drop items', 'SEL/UPD/INS/DEL required'),
     ('#define A 1\n' + NR, 'line 1: ERROR  Lines that begin with #'),
     (NR + '\n// late', 'Comments only allowed at start of text'),
+    (NR + 'where nr = ""', 'Invalid character'),
     (NR + 'on index 1', 'Object name expected'),
     (NR + 'order by nr asc', 'Field name expected'),
     (NR + 'where nr in (1, 2)', 'Invalid operator'),
