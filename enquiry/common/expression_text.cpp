@@ -149,6 +149,8 @@ bool expression_reader::operand() {
     switch (getword()) {
         case w_name: copy_word(); return field(std::string(word));
         case w_string:
+            // The scanner lets it pass while it keeps the quotes, but nothing would run it.
+            if (word == R"("")" || word == "''") return host.fault(ce_character_invalid), false;
             copy_word();
             size.has_string = true;
             size.type = 'A';

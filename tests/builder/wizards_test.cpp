@@ -123,6 +123,13 @@ TEST_F(wizards_test, substring_concat_and_input_with_go_back) {
     EXPECT_HOLDS(run_enquiry("-b test.enq; true"), "INPUT can't be answered in batch");  // so it was compiled
 }
 
+TEST_F(wizards_test, an_empty_text_becomes_a_blank) {
+    terminal user = open("select town from customers\n");
+    open_grid(user);
+    talk(user, {{"nrev\"\"" + enter, "Criteria1"}, {"a", "!Criteria1"}});
+    EXPECT_HOLDS(saved(user), "( town = \" \" )");
+}
+
 TEST_F(wizards_test, a_part_of_a_cell_is_corrected_or_deleted) {
     terminal user =
         open("select cust-no from customers where cust-no > 1 and cust-no < 5 and cust-no <> 3\n");

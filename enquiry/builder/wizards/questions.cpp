@@ -46,7 +46,7 @@ std::optional<std::string> literal_of(std::string_view typed, char type) {
     if (is_alpha_type(type)) {
         const std::optional<std::string> bare = typed_text(text);
         if (!bare) return refuse(builder_text::both_quotes);
-        return quoted(*bare);
+        return quoted(bare->empty() ? " " : *bare);  // the language has no empty string
     }
     if (is_whole_number(text)) {
         std::erase(text, ' ');
