@@ -1,6 +1,8 @@
 // zorenq, the enquiry builder: its command line, its start and its end. With a file it edits that one
 // enquiry; without one the file manager hands it enquiries, and takes over again after each.
+#include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <new>

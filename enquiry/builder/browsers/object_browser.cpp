@@ -71,22 +71,19 @@ void auto_select(const std::string& object, int dictionary) {
     viewchange = true;
 }
 
-// An object without a selected field leaves the enquiry; its aliases stay, unused.
+// An object without a selected field leaves the enquiry; its aliases stay.
 void drop_unused(const std::string& object) {
     for (enq_object& entry : enq.objects) {
         if (!is_entry_of(entry, object)) continue;
         viewchange = true;
-        if (!entry.object.empty()) {
-            entry.in_use = false;
-        } else if (enq.kind == statement_kind::insert && &entry == &enq.objects.front()) {
-            // Without its target an insert begins again.
-            enq.objects.clear();
-            while (!enq.fields.empty()) remove_field(enq.fields.front());
-            new_enq = enquiry_age::fresh;
-            return;
-        } else {
+        if (!entry.object.empty()) continue;
+        if (enq.kind != statement_kind::insert || &entry != &enq.objects.front())
             return remove_object(object);
-        }
+        // Without its target an insert begins again.
+        enq.objects.clear();
+        while (!enq.fields.empty()) remove_field(enq.fields.front());
+        new_enq = enquiry_age::fresh;
+        return;
     }
 }
 

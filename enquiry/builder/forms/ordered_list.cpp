@@ -3,6 +3,7 @@
 #include "enquiry/builder/forms/ordered_list.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "curses/curses.h"
 #include "enquiry/builder/forms/form_parts.h"

@@ -1,10 +1,10 @@
 // The operands that an enquiry adds to the expression reader: fields, INPUT, and sub-selects. A sub-select is
 // only text: nothing of it goes into the model.
 #include <algorithm>
+#include <utility>
 
 #include "enquiry/builder/model/reading.h"
 #include "lib/scoped_value.h"
-#include "lib/values/value_format.h"
 
 namespace zorenq {
 
@@ -201,7 +201,6 @@ void take_value(enq_field& field, const expression_reader& value) {
         field.expression = value.lines;
     }
     field.desc = desc_of(value.size);
-    field.display_size = dispsize(field.desc, field.type);
 }
 
 }  // namespace zorenq

@@ -1,5 +1,6 @@
 // Reads the clauses behind "format is lst".
 #include <algorithm>
+#include <utility>
 
 #include "enquiry/builder/model/reading.h"
 #include "lib/scoped_value.h"

@@ -3,6 +3,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <iterator>
+#include <ranges>
+#include <utility>
 
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_layouts.h"
@@ -13,7 +16,6 @@
 #include "enquiry/common/picking/dictionary_lists.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
-#include "lib/values/value_format.h"
 
 namespace zorenq {
 
@@ -32,10 +34,7 @@ static std::vector<enq_object>::iterator find_object(std::string_view object, st
 enq_object& add_object(std::string_view object, std::string_view alias) {
     object = object.substr(0, longest_name);
     alias = alias.substr(0, longest_name);
-    if (const auto known = find_object(object, alias); known != enq.objects.end()) {
-        known->in_use = true;
-        return *known;
-    }
+    if (const auto known = find_object(object, alias); known != enq.objects.end()) return *known;
     enq_object entry{.name = std::string(alias.empty() ? object : alias),
                      .object = std::string(alias.empty() ? "" : object)};
     if (enq.kind == statement_kind::update || enq.kind == statement_kind::remove) enq.objects.clear();
@@ -66,7 +65,6 @@ static enq_field field_in_buffer() {
     field.occurrences = std::max<int>(static_cast<std::int16_t>(get(entry, dict_field::fld_occurs)), 1);
     field.type = static_cast<char>(get(entry, dict_field::fld_type));
     field.desc = get(entry, dict_field::fld_desc);
-    field.display_size = dispsize(field.desc, field.type);
     return field;
 }
 
@@ -74,8 +72,7 @@ enq_field dictionary_field(std::string_view name, int dictionary) {
     const scoped_value records(dict);
     const scoped_value current(curr_dict);
     name = name.substr(0, longest_name);
-    put(dict.fld.data(), dict_field::fld_name, name);
-    if (get_field(dictionary, 1) >= 0) return field_in_buffer();
+    if (read_field(dictionary, name) >= 0) return field_in_buffer();
     enq_field unknown;
     unknown.name = name;
     return unknown;

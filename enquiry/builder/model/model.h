@@ -26,7 +26,6 @@ struct enq_object {
     std::string name;    // what the enquiry calls it: the alias, or else the dictionary's name
     std::string object;  // the dictionary's name when `name` is an alias, else empty
     bool optional = false;
-    bool in_use = true;
     // The target of an insert that is not read from. Whoever picks a value from it clears this; it is left
     // out of the from list while there is another object.
     bool only_target = false;
@@ -53,7 +52,6 @@ struct enq_field {
     int occurrence = 1;  // from 1
     char type = ' ';     // '1' money, 'D', 'N', 'S', 'T', anything else alpha; or the dictionary's letter
     field_desc desc = 0;
-    int display_size = 1;
 
     bool selected = false;  // in an update or an insert: it gets a value
     bool target = false;    // a field of the object that an insert fills

@@ -1,5 +1,6 @@
 // Reads a select statement, also as the second half of an insert and as a union part.
 #include <algorithm>
+#include <utility>
 
 #include "compiler/definitions/name_checks.h"
 #include "enquiry/builder/model/reading.h"

@@ -2,6 +2,7 @@
 #include "enquiry/builder/model/writer.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 #include <span>
 #include <utility>

@@ -1,4 +1,5 @@
 // The menus Report, Extra and Others, the forms for the program's settings, and the help page.
+#include <cstdlib>
 #include <fstream>
 
 #include "enquiry/builder/files/files.h"

@@ -3,6 +3,7 @@
 #include "enquiry/builder/select_list/select_editor.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "enquiry/builder/browsers/browsers.h"
 #include "enquiry/builder/forms/form_parts.h"

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "enquiry/builder/where/typed_words.h"
 #include "language/scanner.h"

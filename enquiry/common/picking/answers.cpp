@@ -10,7 +10,7 @@
 #include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
 
-bool do_def, dontunder, sel_mouse;
+bool do_def, sel_mouse;
 
 namespace {
 
@@ -51,7 +51,7 @@ int answer_field::edit() {
 }
 
 int answer_field::ask() {
-    if (std::exchange(dontunder, false) || text.empty()) do_def = false;
+    if (text.empty()) do_def = false;
     while (!do_def) {
         switch (const int key = edit()) {
             case di_key_enter:

@@ -9,7 +9,6 @@
 // The user has finished the form early: the following answers take their defaults without asking. Whoever
 // begins a series of questions clears it.
 extern bool do_def;
-extern bool dontunder;  // the next answer was refused once: it is asked for, whatever `do_def` says
 extern bool sel_mouse;  // a click elsewhere ends an answer with di_key_mouse_select
 
 // Both give the answer's length, or a key code: cancel, previous, up (for left too) or a click; `answer` then

@@ -4,10 +4,11 @@
 #include <algorithm>
 
 #include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 
-constexpr int by_name = 1, by_id = 2;  // keys of the object and field files
-constexpr int first_key = 1;           // of the other files
+constexpr int by_name = 1;    // a key of the object and field files
+constexpr int first_key = 1;  // of the other files
 constexpr char indexed_file = 'I';
 constexpr std::size_t most_key_names = 32;
 
@@ -21,11 +22,6 @@ int read_field(int dictionary, std::string_view name) {
     return get_field(dictionary, by_name);
 }
 
-static bool read_field_by_id(int dictionary, int id) {
-    put(dict.fld.data(), dict_field::fld_id, id);
-    return get_field(dictionary, by_id) >= 0;
-}
-
 static std::string field_name() {
     return std::string(get(dict.fld.data(), dict_field::fld_name));
 }
@@ -36,7 +32,7 @@ std::vector<std::string> load_objects(int dictionary) {
     pos_object(dictionary, by_name);
     while (nxt_object(dictionary) >= 0) {
         const std::string_view name = get(dict.obj.data(), dict_object::obj_name);
-        if (name.starts_with('~')) break;  // the dictionary's own records
+        if (name.starts_with(old_version_mark)) break;  // these sort behind all others
         names.emplace_back(name);
     }
     return names;
@@ -60,7 +56,7 @@ std::optional<std::vector<browse_field>> load_fields(int dictionary, std::string
     pos_record(dictionary, first_key);
     std::vector<browse_field> fields;
     while (nxt_record(dictionary) >= 0 && get(dict.rec.data(), dict_record::obj_id) == id) {
-        if (!read_field_by_id(dictionary, get(dict.rec.data(), dict_record::fld_id))) continue;
+        if (!get_field_numbered(dictionary, get(dict.rec.data(), dict_record::fld_id))) continue;
         browse_field field{.name = field_name(),
                            .occurrences = get(dict.fld.data(), dict_field::fld_occurs),
                            .type = static_cast<char>(get(dict.fld.data(), dict_field::fld_type))};
@@ -82,7 +78,7 @@ std::optional<std::vector<browse_key>> object_keys(int dictionary, std::string_v
         key.unique = !(get(dict.key.data(), dict_key::key_flags) & dict_key::duplicates);
         const int parts = std::min<int>(get(dict.key.data(), dict_key::num_fields), dict_key::most_parts);
         for (int part = 0; part < parts; ++part) {
-            const bool known = read_field_by_id(dictionary, get(dict.key.data(), dict_key::k_fld_id(part)));
+            const bool known = get_field_numbered(dictionary, get(dict.key.data(), dict_key::k_fld_id(part)));
             key.fields.push_back(known ? field_name() : "");
         }
     }
