@@ -52,7 +52,8 @@ static title_lines spread(const std::string& words, int line_count) {
     lines[0] = words;
     for (bool moved = true; moved;) {
         moved = false;
-        for (int line = line_count - 1; line > 0; --line) moved |= pass_word_down(lines[line - 1], lines[line]);
+        for (int line = line_count - 1; line > 0; --line)
+            moved |= pass_word_down(lines[line - 1], lines[line]);
     }
     return lines;
 }

@@ -16,8 +16,9 @@ int title_width(const title_lines& title);  // of its longest line
 // Puts blanks before each line, up to the first empty one, so that it stands in the middle of `width`.
 void centre_title(title_lines& title, int width);
 
-// The title's words, which blanks and hyphens separate, on the fewest lines that are no wider than `width`; or
-// else on the narrowest of at most `most_lines`. None when every way leaves a line that is too long for a title.
+// The title's words, which blanks and hyphens separate, on the fewest lines that are no wider than `width`;
+// or else on the narrowest of at most `most_lines`. None when every way leaves a line that is too long for a
+// title.
 std::optional<title_lines> reflow_title(const title_lines& title, int width, int most_lines);
 
 struct column_spacing {

@@ -61,7 +61,8 @@ enum class xtr_fault {
     bad_column,  // lies outside the record, or its length is not that of its form
 };
 
-// Call `open`, check the counts against the program's limits, call `read_columns`, then `next` for each record.
+// Call `open`, check the counts against the program's limits, call `read_columns`, then `next` for each
+// record.
 class xtr_reader {
   public:
     xtr_fault open(const std::string& path);

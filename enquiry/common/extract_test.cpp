@@ -14,9 +14,16 @@ constexpr int record_length = 10, second = xtr_header::size + xtr_descriptor::si
 bytes sample() {
     const xtr_column columns[] = {
         {.name = "a_name_of_just_thirty_letters_", .desc = 4, .length = 4, .drill = "zorrun show"},
-        {.name = "qty", .occurs = 3, .desc = binary_desc(4), .length = 2, .type = 'N', .dtype = '1', .offset = 4}};
+        {.name = "qty",
+         .occurs = 3,
+         .desc = binary_desc(4),
+         .length = 2,
+         .type = 'N',
+         .dtype = '1',
+         .offset = 4}};
     bytes file = xtr_heading(columns, record_length);
-    for (const char c : std::string_view("ABCD112233EFGH445566")) file.push_back(static_cast<std::uint8_t>(c));
+    for (const char c : std::string_view("ABCD112233EFGH445566"))
+        file.push_back(static_cast<std::uint8_t>(c));
     return file;
 }
 
@@ -31,7 +38,8 @@ xtr_fault open_bytes(xtr_reader& reader, const bytes& content) {
 TEST(extract, has_its_documented_bytes_and_is_read_back) {
     bytes file = sample();
     EXPECT_EQ(bytes(&file[0], &file[12]), (bytes{0x23, 0x45, 0, 2, 0, 0, 0, 0, 0, 10, 0, 0}));
-    EXPECT_EQ(bytes(&file[172 + 30], &file[172 + 42]), (bytes{0, 3, 0x20, 0x80, 0, 2, 'N', '1', 'q', 't', 'y', 0}));
+    EXPECT_EQ(bytes(&file[172 + 30], &file[172 + 42]),
+              (bytes{0, 3, 0x20, 0x80, 0, 2, 'N', '1', 'q', 't', 'y', 0}));
     EXPECT_EQ(file[172 + 159], 4);
 
     for (const bool cut : {false, true}) {

@@ -1,12 +1,12 @@
-// What the list generator and the report generator have in common: command line, start and end, and the output
-// to the screen, a spool file or a web page. A run goes:
+// What the list generator and the report generator have in common: command line, start and end, and the
+// output to the screen, a spool file or a web page. A run goes:
 //
 //   start_generator;  read the extract's columns;  choose_output;  compile;
 //   if (wants_output()) { open_output;  for each record: serve_signals, print, check_output;  close_output; }
 //   end_generator;
 //
-// Failures show their message and end the program through `tidy_up(-1)`. A signal ends it with a message and its
-// number as the status, at the next `serve_signals` or while a key is awaited.
+// Failures show their message and end the program through `tidy_up(-1)`. A signal ends it with a message and
+// its number as the status, at the next `serve_signals` or while a key is awaited.
 #pragma once
 
 #include <array>
@@ -64,7 +64,8 @@ void close_output();
 // With the status that the reported errors give.
 [[noreturn]] void end_generator();
 
-// The drill-down link of a field in `sf`, made when it is first asked for. Page headings have links of their own.
+// The drill-down link of a field in `sf`, made when it is first asked for. Page headings have links of their
+// own.
 report_link& drill_link(std::string_view name, std::string_view drill_text);
 // What goes into a link's `value` for the field that its `other_name` names.
 std::string drill_value(const std::uint8_t* field, field_desc desc, char type);

@@ -5,8 +5,8 @@
 
 static std::string font_tag(const html_writer& page, const char* blanks = "") {
     const html_font& font = page.table;
-    return text_format("<FONT FACE=%29s COLOR=%7s SIZE=%1d%s>", font.face.c_str(), font.colour.c_str(), font.size,
-                       blanks);
+    return text_format("<FONT FACE=%29s COLOR=%7s SIZE=%1d%s>", font.face.c_str(), font.colour.c_str(),
+                       font.size, blanks);
 }
 
 static std::string paragraph_tag(const char* align) {
@@ -26,14 +26,16 @@ std::string html_report_cell(const html_writer& page, const char* align, std::st
 }
 
 std::string html_list_cell(const html_writer& page, const char* align, std::string_view text) {
-    return "<TD>" + paragraph_tag(align) + font_tag(page, "   ") + html_escaped(text) + "    </FONT></P></TD>";
+    return "<TD>" + paragraph_tag(align) + font_tag(page, "   ") + html_escaped(text) +
+           "    </FONT></P></TD>";
 }
 
 std::string html_bold_cell(const html_writer& page, const char* align, std::string_view text) {
     return "<TD>" + paragraph_tag(align) + in_bold(page, text) + "</P></TD>";
 }
 
-std::string html_spanning_cell(const html_writer& page, int columns, const char* align, std::string_view text) {
+std::string html_spanning_cell(const html_writer& page, int columns, const char* align,
+                               std::string_view text) {
     return text_format("<TD COLSPAN=%d>", columns) + paragraph_tag(align) + in_bold(page, text) + "</P></TD>";
 }
 

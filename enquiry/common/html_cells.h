@@ -12,7 +12,8 @@ std::string html_heading_cell(const html_writer& page, std::string_view text);
 std::string html_report_cell(const html_writer& page, const char* align, std::string_view text);
 std::string html_list_cell(const html_writer& page, const char* align, std::string_view text);
 std::string html_bold_cell(const html_writer& page, const char* align, std::string_view text);
-std::string html_spanning_cell(const html_writer& page, int columns, const char* align, std::string_view text);
+std::string html_spanning_cell(const html_writer& page, int columns, const char* align,
+                               std::string_view text);
 
 // The table's columns by their print position, each with its cell in the current row, or nothing yet.
 using html_columns = std::map<int, std::string>;

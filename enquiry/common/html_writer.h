@@ -1,5 +1,6 @@
-// Writes a list or report as a web page, in the colours and fonts of a format file. Texts are escaped here, so
-// callers hand them over as they are. After a failed write nothing more is written, and `write_error` says why.
+// Writes a list or report as a web page, in the colours and fonts of a format file. Texts are escaped here,
+// so callers hand them over as they are. After a failed write nothing more is written, and `write_error` says
+// why.
 #pragma once
 
 #include <string>
@@ -27,7 +28,8 @@ struct html_writer {
     int write_error = 0;  // the `errno` of the first write that failed
 };
 
-// Reads lines of KEY=VALUE. A missing file leaves the defaults; an unknown key ends the program with a message.
+// Reads lines of KEY=VALUE. A missing file leaves the defaults; an unknown key ends the program with a
+// message.
 void html_format(html_writer& page, const std::string& path);
 
 // Creates the file and writes its head: 0, or -1 with `errno` set.

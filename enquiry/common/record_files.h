@@ -26,7 +26,9 @@ class block_writer {
         block.append(bytes);
         return block.size() < record_block_size || flush();
     }
-    bool write(const_bytes bytes) { return write({reinterpret_cast<const char*>(bytes.data()), bytes.size()}); }
+    bool write(const_bytes bytes) {
+        return write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    }
     bool flush();
 
   private:
@@ -40,7 +42,8 @@ class record_reader {
     static constexpr std::int64_t end_of_file = std::numeric_limits<std::int64_t>::max();
 
     record_reader() = default;
-    record_reader(int descriptor, std::size_t record_length, std::int64_t from, std::int64_t to = end_of_file);
+    record_reader(int descriptor, std::size_t record_length, std::int64_t from,
+                  std::int64_t to = end_of_file);
 
     // Null after the last record and after a failure. The bytes stay until the next call.
     const std::uint8_t* next() {

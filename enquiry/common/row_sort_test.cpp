@@ -22,7 +22,8 @@ using row = std::array<std::uint8_t, 27>;
 
 std::vector<row> random_rows(std::uint32_t count) {
     std::mt19937 random(count);
-    const char* const names[] = {"CUSTOMER A ", "CUSTOMER\0xy", "CUSTOMER   ", "CUSTOMER \xC4 ", "ADAMS      "};
+    const char* const names[] = {"CUSTOMER A ", "CUSTOMER\0xy", "CUSTOMER   ", "CUSTOMER \xC4 ",
+                                 "ADAMS      "};
     std::vector<row> rows(count);
     for (std::uint32_t serial = 0; serial < count; ++serial) {
         std::uint8_t* const bytes = rows[serial].data();
@@ -36,7 +37,8 @@ std::vector<row> random_rows(std::uint32_t count) {
 }
 
 int compare_values(const row& a, const row& b, const sort_key& key) {
-    if (!is_numeric(key.desc)) return cmp(text_view(&a[key.offset], key.desc), text_view(&b[key.offset], key.desc));
+    if (!is_numeric(key.desc))
+        return cmp(text_view(&a[key.offset], key.desc), text_view(&b[key.offset], key.desc));
     double left, right;
     get_val(&a[key.offset], key.desc, left);
     get_val(&b[key.offset], key.desc, right);
@@ -47,7 +49,8 @@ std::vector<row> sorted(const std::vector<row>& rows, const std::vector<sort_key
     row_sort sort(sizeof(row), keys, memory);
     for (const row& one : rows) sort.add(one.data());
     std::vector<row> result;
-    while (const std::uint8_t* bytes = sort.next()) std::memcpy(result.emplace_back().data(), bytes, sizeof(row));
+    while (const std::uint8_t* bytes = sort.next())
+        std::memcpy(result.emplace_back().data(), bytes, sizeof(row));
     EXPECT_EQ(sort.next(), nullptr);
     return result;
 }

@@ -1,5 +1,5 @@
-// A user's own settings: one text file of "[section]" headers and "key=value" lines, where a section reaches to
-// the next empty line. The file is read on first use and kept in memory; changes reach it with a commit.
+// A user's own settings: one text file of "[section]" headers and "key=value" lines, where a section reaches
+// to the next empty line. The file is read on first use and kept in memory; changes reach it with a commit.
 //
 // A process works on one profile at a time: the kept lines don't know which file they came from.
 #pragma once
@@ -11,7 +11,8 @@
 // TALVENPROFILE, else .talven in the home directory. Empty, and neither read nor written, without both.
 std::string profile_path();
 
-std::string get_profile_string(std::string_view section, std::string_view key, std::string_view otherwise = {});
+std::string get_profile_string(std::string_view section, std::string_view key,
+                               std::string_view otherwise = {});
 std::string get_private_profile_string(std::string_view section, std::string_view key,
                                        std::string_view otherwise, const std::string& path);
 

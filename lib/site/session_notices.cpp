@@ -52,7 +52,8 @@ bool notify_session(pid_t process, int signal_number) {
     [[maybe_unused]] const fs::path program = fs::read_symlink(proc_file(process, "exe"), may_not_look);
     if (!may_not_look && kill(process, 0) == 0)
         return takes_notices(process, signal_number) && kill(process, signal_number) == 0;
-    piped_child helper({talvenbin + "zornotify", std::to_string(process), signal_number == SIGUSR1 ? "USR1" : "USR2"},
-                       piped_child::to_input);
+    piped_child helper(
+        {talvenbin + "zornotify", std::to_string(process), signal_number == SIGUSR1 ? "USR1" : "USR2"},
+        piped_child::to_input);
     return helper.wait() == 0;
 }

@@ -21,8 +21,9 @@ TEST_F(recipients, all_sources_stand_in_one_list_and_are_found_by_name_or_addres
     std::string names;
     for (const mail_help_entry& entry : list) names += get_email_name(entry) + (entry.pager ? "+ " : " ");
     EXPECT_EQ(names, "ann+ bob@far carl@x.example x!dora empty Lee sales ");
-    const std::pair<const char*, int> cases[] = {{"bob", 1},    {"bob@far", 1}, {"carl", 2}, {"carl@x.example", 2},
-                                                 {"hidden", -1}, {"lee", -1},    {"ann@", -1}};
+    const std::pair<const char*, int> cases[] = {
+        {"bob", 1},     {"bob@far", 1}, {"carl", 2}, {"carl@x.example", 2},
+        {"hidden", -1}, {"lee", -1},    {"ann@", -1}};
     for (const auto& [text, index] : cases) EXPECT_EQ(find_mail_help(list, text), index) << text;
     EXPECT_EQ(find_first_mail_help(list, "l"), 5);
     EXPECT_EQ(find_first_mail_help(list, "zz"), 6);

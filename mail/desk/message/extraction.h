@@ -6,8 +6,9 @@
 
 #include "mail/desk/message/display_lines.h"
 
-// The command "Attachments", with its forms. `attachments` are those of the message's display lines, which are
-// to be built anew afterwards. 0 when nothing was done or something failed; else 1, or how many it removed.
+// The command "Attachments", with its forms. `attachments` are those of the message's display lines, which
+// are to be built anew afterwards. 0 when nothing was done or something failed; else 1, or how many it
+// removed.
 int do_attachments(mailbox& box, mail_msg& message, std::vector<found_attachment> attachments);
 
 // The bytes of the file.

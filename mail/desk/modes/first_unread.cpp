@@ -38,7 +38,8 @@ bool do_file_first_unread(const std::string& path, const std::optional<std::stri
         debug_log("mailfile empty\n");
         return false;
     }
-    const auto found = std::ranges::find_if(box.messages, [&](const mail_msg& one) { return is_wanted(one, subject); });
+    const auto found =
+        std::ranges::find_if(box.messages, [&](const mail_msg& one) { return is_wanted(one, subject); });
     if (found == box.messages.end()) {
         debug_log("No Unread mail found\n");
         return false;

@@ -121,7 +121,8 @@ bool has_pager_program() {
 void do_pager(const std::string& mailbox_name, bool ignore_new_mail_signal) {
     // Senders signal only a process that catches both.
     std::signal(SIGUSR2, [](int) {});
-    std::signal(SIGUSR1, ignore_new_mail_signal ? SIG_IGN : +[](int) { mail_came = 1; });
+    std::signal(
+        SIGUSR1, ignore_new_mail_signal ? SIG_IGN : +[](int) { mail_came = 1; });
     for (;;) {
         wait_for_mail();
         load_names();

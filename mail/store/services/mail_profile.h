@@ -5,5 +5,6 @@
 
 std::string read_profile(bool verbose, const std::string& section, const std::string& key,
                          const std::string& fallback);
-void write_profile(bool verbose, const std::string& section, const std::string& key, const std::string& value);
+void write_profile(bool verbose, const std::string& section, const std::string& key,
+                   const std::string& value);
 void flush_mail_profile();

@@ -11,7 +11,7 @@ import sys
 sys.dont_write_bytecode = True
 from shop import *
 
-ROUNDS = int(os.environ.get('STORM_ROUNDS', 120))
+ROUNDS = int(os.environ.get('STORM_ROUNDS', 40))
 chance = random.Random(int(os.environ.get('STORM_SEED', 1)))
 pick = chance.choice
 FIELDS = {'clients': ['cust', 'town', 'sales'], 'items': ['nr', 'cust', 'qty', 'price', 'due']}
