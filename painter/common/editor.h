@@ -1,0 +1,29 @@
+// Hands text to the user's editor: the command in EDIT, or the system's `zorwp`.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+struct di_window;
+
+namespace painter {
+
+enum class edit_status {
+    changed,
+    unchanged,  // told by the contents; also when the editor couldn't be started, which has been acknowledged
+    not_written,  // the editor's file couldn't be made
+    not_read,     // or not read again
+};
+
+struct edit_result {
+    edit_status status = edit_status::unchanged;
+    std::string text;  // what came back; it ends with a line feed unless it is empty
+    std::string path;  // of the editor's file, for messages
+    int reason = 0;    // of a failure, as `errno`
+};
+
+// The text goes to a file in the private temporary directory, which is gone afterwards. Its name ends with
+// `extension` (".spl"), so that editors know the language. The window is repainted afterwards.
+edit_result edit_text(std::string_view text, std::string_view extension, di_window* window);
+
+}  // namespace painter

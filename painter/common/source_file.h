@@ -1,0 +1,53 @@
+// Reading a source, cutting the painted range out of it, and saving it. The rules:
+// 1. A file is never written in place: at every moment it holds its old text or its new one.
+// 2. A file that no longer holds what was read from it is not replaced.
+// 3. Lines outside the painted range are copied as bytes. A text that didn't change is not written.
+// 4. A failure loses nothing: the caller still has his text, and is told of any file that holds all of it.
+#pragma once
+
+#include <climits>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace painter {
+
+struct source_file {
+    std::string path;
+    std::string text;  // as it was read, or last saved
+};
+
+// None, with the reason in `errno`, when the file can't be read.
+std::optional<source_file> read_source(const std::string& path);
+
+struct source_range {
+    std::string before, text, after;
+    int first_line = 1;
+
+    // The whole source with another text for the range. When that is the old one, even with the line feed
+    // that a line store gives to a last line, this is the old source; otherwise its last line ends with a
+    // line feed.
+    std::string with(std::string_view new_text) const;
+};
+inline constexpr int to_the_end = INT_MAX;
+
+// The lines from `first_line` up to before `end_line`, counted from 1. None when the source ends before them.
+std::optional<source_range> cut_range(std::string_view source, int first_line, int end_line = to_the_end);
+
+enum class save_status { saved, unchanged, changed_by_another, failed };
+struct save_result {
+    save_status status = save_status::saved;
+    int reason = 0;       // of a failure, as `errno`
+    std::string kept_in;  // a file that holds the whole new text, to be named to the user; or empty
+
+    explicit operator bool() const {
+        return status == save_status::saved || status == save_status::unchanged;
+    }
+};
+
+// Gives the file the new text, with its mode and owner, through a symbolic link too; `file.text` follows.
+// `holder` is a file known to hold the new text already, such as a work copy: it becomes `kept_in` when the
+// text isn't saved. Without one the text is kept in a new file beside the source, if that can be written.
+save_result save_source(source_file& file, std::string_view new_text, const std::string& holder = {});
+
+}  // namespace painter
