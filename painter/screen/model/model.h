@@ -1,0 +1,209 @@
+// What the screen painter knows of a source: its units, and the objects of the one being painted. The text is
+// the model. Objects are only read from it, so whoever changes the text reads it again (reading/parser.h).
+#pragma once
+
+#include <list>
+#include <string>
+#include <vector>
+
+#include "lib/values/field_desc.h"
+
+namespace zorpaint {
+
+// --- units ---
+
+enum unit_kind { screen_unit = 1, menu_unit = 2, procedure_unit = 4, review_unit = 8 };
+
+// From 1. A row of 0 stands for "none".
+struct position {
+    int row = 0, column = 0;
+    bool operator==(const position&) const = default;
+};
+
+struct pnt_screen_object {
+    std::string name;
+    bool in_first_dictionary = false;
+};
+
+inline constexpr int own_button_sizes = -1;  // each option is as wide as its text
+
+// A screen, menu, procedure or API routine.
+struct pnt_screen {
+    std::string name = {};
+    int line = 0;                                 // of its first word in the source, from 1
+    int kind = 0;                                 // unit_kind bits
+    std::vector<pnt_screen_object> objects = {};  // of PRIMARY or FROM
+    std::vector<std::string> select_fields = {};
+    position window_first = {}, window_last = {};  // its corners as written
+    int origin_row = 0, origin_column = 0;  // added to written positions: 4 and 9 for RELATIVE TO @5,10
+    int button_size = 0;                    // 0: as wide as the longest option
+    int review_count = 0, review_lines = 0;
+    int first_detail_row = 0;  // as written; the first row of the review area
+
+    position on_canvas(position written) const {
+        return {written.row + origin_row, written.column + origin_column};
+    }
+    position as_written(position shown) const {
+        return {shown.row - origin_row, shown.column - origin_column};
+    }
+};
+
+extern std::list<pnt_screen> sscr;  // in the order of the source
+extern pnt_screen* curr_scr;        // the one being painted
+
+// --- objects ---
+
+enum object_kind {
+    no_object,
+    prompt_object,  // of a field; its number is the field's
+    option_object,
+    box_object,
+    expression_object,
+    line_object,  // a literal text
+    field_object,
+    confirm_object,  // its number is 0
+};
+
+// Names an object by its table and its index there. The numbers hold until the next parse.
+struct canvas_cell {
+    object_kind kind = no_object;
+    int number = 0;
+
+    explicit operator bool() const { return kind != no_object; }
+    bool operator==(const canvas_cell&) const = default;
+};
+
+enum object_flag {
+    before_section = 0x1,
+    detail_section = 0x2,
+    after_section = 0x4,
+    section_flags = 0x7,
+    field_of_source = 0x8,   // defined in the program's text
+    field_undefined = 0x10,  // neither there nor in a dictionary
+    repeated_literal = 0x100,
+    single_quoted = 0x400,
+};
+
+enum attribute_bit {
+    attr_foreground = 0x10,
+    attr_background = 0x20,
+    attr_bell = 0x40,
+    attr_inverse = 0x80,
+    attr_underline = 0x100,
+    attr_flash = 0x200,
+    attr_dim = 0x400,
+    attr_bold = 0x800,
+};
+
+enum clause_bit {
+    clause_optional = 0x1,
+    clause_lower_case = 0x2,
+    clause_upper_case = 0x4,
+    clause_auto_return = 0x8,
+    clause_blank_when_zero = 0x10,
+    clause_blank_decimals = 0x20,
+    clause_no_prompt = 0x800,  // these two of a confirm
+    clause_auto = 0x1000,
+};
+
+// What a statement's clauses say, uncut. Expressions are their words with one blank between them and their
+// strings in quotes, so that they can be written back.
+struct clause_values {
+    int bits = 0;  // clause_bit
+    bool own_help = false;
+    std::string help, when, default_value, allow, disallow;
+    std::string look_up;  // all behind the keyword: "not in stock key is code on index by_code"
+    std::string time_out, security;
+    std::string log;  // without quotes
+    std::string picture;
+};
+
+// What every object has.
+struct pnt_item {
+    position at;  // of its first cell on the canvas, the origin added
+    // Where its statement starts in the unit's text, from 0; for a later item of a DISPLAY, where that
+    // starts.
+    int text_line = 0, text_column = 0;
+    int order = 0;       // among those of its kind in its section, from 1
+    int flags = 0;       // object_flag
+    int attributes = 0;  // attribute_bit
+    bool overlaid = false;
+    clause_values clauses;
+};
+
+inline constexpr int no_subscript = -1, computed_subscript = 0;
+
+struct pnt_field : pnt_item {
+    std::string name;
+    int subscript = no_subscript;
+    std::string subscript_text;  // "[i + 1]"
+    int width = 0;
+    char type = 'N', data_type = 0;
+    field_desc desc = 0, picture_desc = 0;  // the latter is 0 without a valid picture
+    bool like = false;                      // described by a dictionary
+    std::string prompt;                     // without quotes
+    position prompt_at;                     // on the canvas
+    bool prompt_has_position = false;       // else it follows the field
+};
+
+struct pnt_expr : pnt_item {
+    std::string text;
+    int width = 0;
+    char type = 'N';
+    field_desc desc = 0, picture_desc = 0;
+};
+
+// An object whose text can be shown in another language.
+struct pnt_text : pnt_item {
+    std::string text;
+    std::string other_text;  // while `translated`, the source's
+    bool translated = false, local_translation = false;
+};
+
+struct pnt_line : pnt_text {};    // its text has no quotes
+struct pnt_option : pnt_text {};  // its text is an expression as written, quotes included
+
+struct pnt_confirm : pnt_text {  // its text is the prompt, the standard one when none is written
+    bool exists = false;
+    bool has_position = false, has_prompt = false;
+    char default_answer = 0;  // 'Y', 'N' or none
+};
+
+struct pnt_box : pnt_item {
+    position first, second;  // its corners as written
+    bool of_window = false;  // it has no corners of its own
+};
+
+// The objects of a unit, each kind in the order of the text.
+struct unit_objects {
+    std::vector<pnt_field> sfld;
+    std::vector<pnt_expr> sexpr;
+    std::vector<pnt_line> sline;
+    std::vector<pnt_option> sopt;
+    std::vector<pnt_box> sbox;
+    pnt_confirm sconf;
+    std::vector<canvas_cell> in_text_order;  // all of them, without prompts
+
+    pnt_item& item(canvas_cell object);       // a prompt gives its field
+    pnt_text* text_item(canvas_cell object);  // null for kinds that aren't translated
+};
+
+extern unit_objects painted;  // of `curr_scr`
+
+// --- the state of a paint run ---
+
+struct canvas_cursor {
+    int row = 0, col = 0;  // from 0
+};
+extern canvas_cursor cursor;
+
+extern int last_row, last_col;  // of the canvas as shown, from 0
+extern int view_last_col;       // anchors the status line
+extern bool wide_mode, verbose;
+extern bool attr_on, show_pic, length_on, trans_lang_flag;
+extern bool second;          // a unit is being read only to stand behind the painted one
+extern bool changed;         // the unit's text, in this paint run
+extern bool clrs;            // the canvas must be drawn again
+extern bool recomm, remode;  // so must the status line's command word, its kind word
+
+}  // namespace zorpaint

@@ -1,0 +1,25 @@
+// The numbered texts of zorpaint by name.
+#pragma once
+
+#include "lib/site/message_texts.h"
+
+namespace zorpaint {
+
+enum class screen_text {
+#define SCREEN_TEXT(name, number, text) name = number,
+#include "painter/screen/model/screen_texts.inc"
+#undef SCREEN_TEXT
+};
+
+inline constexpr message_text screen_texts[] = {
+// for `hooks.texts`
+#define SCREEN_TEXT(name, number, text) {number, text},
+#include "painter/screen/model/screen_texts.inc"
+#undef SCREEN_TEXT
+};
+
+inline const char* text_of(screen_text name) {
+    return lang_trans(static_cast<int>(name));
+}
+
+}  // namespace zorpaint

@@ -1,0 +1,44 @@
+// Reads a source into the list of its units, and the text of one unit into objects on the canvas.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "painter/screen/model/model.h"
+
+namespace zorpaint {
+
+// Lists the units, objects and fields of a whole source afresh; `curr_scr` becomes null. Errors are reported;
+// false after the warning about them.
+bool init_parse(std::string_view source);
+
+enum class error_reports {
+    none,
+    ask,          // shown, and the user says whether he wants to paint all the same
+    acknowledged  // shown
+};
+
+// Reads the text of `curr_scr` into `painted` and onto an emptied canvas; while `second` is set it is added
+// to the background instead. False when the unit has no name or the user declines.
+bool parse(error_reports reports);
+int parse_errors();  // of the latest init_parse or parse, shown or not
+
+// Where the statement of an object starts in the text as it is now, and what it says. The text may have
+// changed since the last parse, as long as no object was added or removed. Sets `st_line` and `st_col`; null,
+// after "Error: Can't Find Statement", when it isn't there. The result holds until the next call.
+const pnt_item* find(canvas_cell object);
+extern int st_line, st_col;  // from 0
+
+// After `find`: the first line behind the statements that belong to the object, for the editor.
+int end_edit();
+
+// An expression that the user typed.
+struct typed_expression {
+    int terms = 0;        // 0 when it is empty or only a string
+    bool whole = false;   // it has no error, and nothing follows it
+    field_desc desc = 0;  // of its value
+    char type = 'N';
+};
+typed_expression read_typed_expression(std::string_view text);
+
+}  // namespace zorpaint
