@@ -2,6 +2,7 @@
 
 namespace zorpaint {
 
+std::vector<painter::pnt_object> pobj;
 std::list<pnt_screen> sscr;
 pnt_screen* curr_scr;
 unit_objects painted;

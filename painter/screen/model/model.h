@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "lib/values/field_desc.h"
+#include "painter/common/definitions.h"
+#include "painter/common/overlap_queue.h"
 
 namespace zorpaint {
 
@@ -30,8 +32,9 @@ inline constexpr int own_button_sizes = -1;  // each option is as wide as its te
 // A screen, menu, procedure or API routine.
 struct pnt_screen {
     std::string name = {};
-    int line = 0;                                 // of its first word in the source, from 1
-    int kind = 0;                                 // unit_kind bits
+    int line = 0;  // of its first word in the source, from 1
+    int kind = 0;  // unit_kind bits
+    painter::field_list locals = {};
     std::vector<pnt_screen_object> objects = {};  // of PRIMARY or FROM
     std::vector<std::string> select_fields = {};
     position window_first = {}, window_last = {};  // its corners as written
@@ -48,8 +51,9 @@ struct pnt_screen {
     }
 };
 
-extern std::list<pnt_screen> sscr;  // in the order of the source
-extern pnt_screen* curr_scr;        // the one being painted
+extern std::vector<painter::pnt_object> pobj;  // the objects that the source defines
+extern std::list<pnt_screen> sscr;             // in the order of the source
+extern pnt_screen* curr_scr;                   // the one being painted
 
 // --- objects ---
 
@@ -64,14 +68,8 @@ enum object_kind {
     confirm_object,  // its number is 0
 };
 
-// Names an object by its table and its index there. The numbers hold until the next parse.
-struct canvas_cell {
-    object_kind kind = no_object;
-    int number = 0;
-
-    explicit operator bool() const { return kind != no_object; }
-    bool operator==(const canvas_cell&) const = default;
-};
+// Names an object by its kind and its index in that table. The numbers hold until the next parse.
+using painter::canvas_cell;
 
 enum object_flag {
     before_section = 0x1,

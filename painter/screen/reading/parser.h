@@ -4,24 +4,20 @@
 #include <string>
 #include <string_view>
 
+#include "painter/common/parse_errors.h"
 #include "painter/screen/model/model.h"
 
 namespace zorpaint {
 
 // Lists the units, objects and fields of a whole source afresh; `curr_scr` becomes null. Errors are reported;
-// false after the warning about them.
+// false after the warning about them. The reader's language and macros are the caller's to set up before.
 bool init_parse(std::string_view source);
 
-enum class error_reports {
-    none,
-    ask,          // shown, and the user says whether he wants to paint all the same
-    acknowledged  // shown
-};
+using painter::error_reports;
 
-// Reads the text of `curr_scr` into `painted` and onto an emptied canvas; while `second` is set it is added
-// to the background instead. False when the unit has no name or the user declines.
+// Reads `atext`, the text of `curr_scr`, into `painted` and onto an emptied canvas; while `second` is set it
+// is added to the background instead. False when the unit has no name or the user declines.
 bool parse(error_reports reports);
-int parse_errors();  // of the latest init_parse or parse, shown or not
 
 // Where the statement of an object starts in the text as it is now, and what it says. The text may have
 // changed since the last parse, as long as no object was added or removed. Sets `st_line` and `st_col`; null,
