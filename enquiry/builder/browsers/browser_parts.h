@@ -9,7 +9,7 @@
 #include "enquiry/builder/browsers/browsers.h"
 #include "enquiry/builder/model/model.h"
 #include "enquiry/builder/program/windows.h"
-#include "enquiry/common/picking/pick_grid.h"
+#include "enquiry/common/picking/pick_screen.h"
 
 namespace zorenq {
 
@@ -23,10 +23,8 @@ struct browsed_dictionary {
 
 enum class browsed { objects, fields };
 
-// Above every key code and character.
 enum browser_command {
-    select_command = 256,
-    find_command,
+    find_command = select_command + 1,
     calculation_command,
     next_dictionary_command,
     keys_command,
@@ -41,35 +39,26 @@ struct browser_item {
     bool is_key = false;
 };
 
-class browser_screen {
+class browser_screen : public pick_screen {
   public:
     browser_screen(di_window* in, browsed what, const browsed_dictionary& source);
 
-    di_window* const window;
     const browsed_dictionary& dictionary;
     std::string subject;  // follows the title
     std::vector<browser_item> items;
     std::function<bool(int item)> is_marked;
-    pick_grid grid;
 
-    // Brings the screen up to date and serves moves and the help key. Gives a `browser_command`, or another
-    // key. Enter and a double click on an item are `select_command`.
-    int next_command(std::string_view hint = {});
-    void redraw() { drawn_page = no_page; }  // everything, before the next key
-    const browser_item* current() const;     // null when there are none
+    const browser_item* current() const;  // null when there are none
 
   private:
-    static constexpr int no_page = -1;
-    void show_frame();
-    void show_cell(int item, bool is_current);
-    void show();
-    int read_key();
+    int count() const override { return static_cast<int>(items.size()); }
+    void show_title() override;
+    void show_cell(int item, bool is_current) override;
+    void show_panel(bool informing) override;
+    void show_information(int item) override;
+    int command_of(int key) const override;
 
     browsed kind;
-    std::vector<menu_button> menu;
-    bool informing = false;  // the information panel stands in place of the command panel
-    bool panel_is_stale = true;
-    int drawn_page = no_page, drawn_item = 0;
 };
 
 // The field of an insert's target that gets its value next. The walk is over when it has passed the last.

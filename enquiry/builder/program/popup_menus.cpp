@@ -156,7 +156,6 @@ void do_others() {
 
 int give_help() {
     constexpr int page_lines = 23, longest_line = 79;
-    if (rethelp) return -1;
     const std::string path = talvenbin + "zorenq.hlp";
     std::ifstream file(path);
     if (!file) {

@@ -9,7 +9,6 @@ builder_settings builder;
 std::string enquiry_path;
 bool changed;
 enquiry_age new_enq;
-bool rethelp;
 bool viewchange;
 
 bool enq_do_child(const arg_vector& command) {

@@ -24,7 +24,6 @@ extern bool changed;              // the model differs from its file
 enum class enquiry_age { existing, fresh, insert_walk };
 extern enquiry_age new_enq;
 
-extern bool rethelp;  // the help key is handed to the screen that reads it, instead of showing the help file
 extern bool viewchange;  // a screen has changed the model so that its caller must load its lists again
 
 // For `tidy_up`, which unwinds the screens by an exception: to the file manager when that drives the program.

@@ -12,6 +12,13 @@ constexpr int first_key = 1;  // of the other files
 constexpr char indexed_file = 'I';
 constexpr std::size_t most_key_names = 32;
 
+// They are opened from the user's to the system's; a name that was looked up along a path has changed since.
+int dictionary_number(std::string_view path, bool is_the_users) {
+    for (int open = 0; open < num_dicts; ++open)
+        if (dictname[open] == path) return open;
+    return is_the_users ? 0 : std::max(num_dicts - 1, 0);
+}
+
 int read_object(int dictionary, std::string_view name) {
     put(dict.obj.data(), dict_object::obj_name, name);
     return get_object(dictionary, by_name);

@@ -15,6 +15,9 @@ struct browse_field {
     char type = ' ';        // the dictionary's letter
 };
 
+// Of the system's or the user's dictionary, which was opened by this path.
+int dictionary_number(std::string_view path, bool is_the_users);
+
 // Read the record into `dict`, and give the dictionary that has it or -1.
 int read_object(int dictionary, std::string_view name);
 int read_field(int dictionary, std::string_view name);

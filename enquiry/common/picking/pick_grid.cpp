@@ -31,11 +31,17 @@ bool has_item_below(const pick_grid& grid) {
     return line_of(grid) < rows - 1 && grid.current + 1 < grid.count;
 }
 
-void turn_page(pick_grid& grid, int pages) {
-    grid.current = grid.first() + pages * pick_grid::page_size;
+}  // namespace
+
+void pick_grid::turn_page(int pages) {
+    current = first() + pages * page_step;
+    offset = current % page_size;
 }
 
-}  // namespace
+void pick_grid::go_to(int item) {
+    if (item < first() || item >= first() + page_size) offset = 0;
+    current = item;
+}
 
 void up_o(pick_grid& grid) {
     if (line_of(grid) > 0)
@@ -82,13 +88,13 @@ bool steer_grid(const di_window* window, pick_grid& grid, int key) {
     switch (key) {
         case di_key_up: up_o(grid); break;
         case di_key_down: down_o(grid); break;
-        case di_key_left: turns_back ? turn_page(grid, -1) : left_o(grid); break;
-        case di_key_right: turns_on ? turn_page(grid, 1) : right_o(grid); break;
+        case di_key_left: turns_back ? grid.turn_page(-1) : left_o(grid); break;
+        case di_key_right: turns_on ? grid.turn_page(1) : right_o(grid); break;
         case di_key_mouse_select:
             if (back_marker.is_clicked(window) && grid.has_page_before())
-                turn_page(grid, -1);
+                grid.turn_page(-1);
             else if (forward_marker.is_clicked(window) && grid.has_page_after())
-                turn_page(grid, 1);
+                grid.turn_page(1);
             else
                 mouse_o(window, grid);
             break;

@@ -9,14 +9,18 @@ struct pick_grid {
 
     int count = 0;
     int current = 0;
+    int page_step = page_size;  // or `rows`: then a page begins with the right column of the one before
+    int offset = 0;             // of the page shown from a multiple of the page size
 
-    int first() const { return current / page_size * page_size; }  // of the page shown
+    int first() const { return (current - offset) / page_size * page_size + offset; }  // of the page shown
     bool has_page_before() const { return first() > 0; }
-    bool has_page_after() const { return first() + page_size < count; }
+    bool has_page_after() const { return first() + page_step < count; }
+    void turn_page(int pages);
+    void go_to(int item);  // on whatever page
 
     static int row_of(int item) { return first_row + item % rows; }
-    static bool on_the_right(int item) { return item % page_size >= rows; }
-    static int column_of(int item) { return left_column + (on_the_right(item) ? column_distance : 0); }
+    bool on_the_right(int item) const { return (item - offset) % page_size >= rows; }
+    int column_of(int item) const { return left_column + (on_the_right(item) ? column_distance : 0); }
 };
 
 // Moves within the page.
