@@ -32,6 +32,7 @@ struct operand_size {
 };
 
 bool is_aggregate(word_id function);
+operand_size size_of_function(word_id function);
 
 class expression_reader;
 

@@ -49,7 +49,6 @@ struct expression_notes {
 extern expression_notes notes;
 
 expression_reader new_expression();
-operand_size size_of_function(word_id function);
 // Gives the field what was read: an input that stands alone, or else an expression.
 void take_value(enq_field& field, const expression_reader& value);
 

@@ -1,6 +1,5 @@
 // The menus Report, Extra and Others, the forms for the program's settings, and the help page.
 #include <cstdlib>
-#include <fstream>
 
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/forms/form_parts.h"
@@ -11,6 +10,7 @@
 #include "enquiry/builder/model/writer.h"
 #include "enquiry/builder/program/main_screen.h"
 #include "enquiry/builder/program/program.h"
+#include "enquiry/common/picking/help_page.h"
 #include "lib/site/paths.h"
 
 namespace zorenq {
@@ -155,26 +155,10 @@ void do_others() {
 // --- help ---
 
 int give_help() {
-    constexpr int page_lines = 23, longest_line = 79;
+    constexpr int page_lines = 23;
     const std::string path = talvenbin + "zorenq.hlp";
-    std::ifstream file(path);
-    if (!file) {
+    if (!show_help_page(path, page_lines))
         message("%s '%s' %s", text_of(text::help_file), path.c_str(), text_of(text::not_found));
-        return 0;
-    }
-    // On a terminal the OK button stands on the message line, elsewhere on the window's last row.
-    const window_owner window = open_wide_window(page_lines + (zorclient_mode ? 1 : 0), 0);
-    if (!window) return 0;
-    int row = 0;
-    for (std::string line; std::getline(file, line); row++) {
-        if (row == page_lines) {
-            if (press_return(nullptr) == di_key_cancel) return 0;
-            disp_clear(window.get());
-            row = 0;
-        }
-        disp_text(window.get(), 0, row, 0, line.substr(0, longest_line));
-    }
-    press_return(nullptr);
     return 0;
 }
 

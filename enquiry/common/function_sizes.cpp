@@ -1,9 +1,7 @@
-// How wide the results of the built-in functions are taken to be when a list is laid out.
+// How wide the results of the built-in functions are taken to be when a list or a report is laid out.
 #include <algorithm>
 
-#include "enquiry/builder/model/reading.h"
-
-namespace zorenq {
+#include "enquiry/common/expression_text.h"
 
 static constexpr struct function_size {
     word_id function;
@@ -98,5 +96,3 @@ operand_size size_of_function(word_id function) {
     const auto* const found = std::ranges::find(function_sizes, function, &function_size::function);
     return found == std::end(function_sizes) ? operand_size{} : found->result;
 }
-
-}  // namespace zorenq

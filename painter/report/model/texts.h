@@ -1,0 +1,28 @@
+// The numbered texts of zorr_pnt by name.
+#pragma once
+
+#include "lib/site/message_texts.h"
+
+namespace painter::report {
+
+enum class pnt_text {
+#define PNT_TEXT(name, number, text) name = number,
+#include "painter/report/model/texts.inc"
+#undef PNT_TEXT
+};
+
+inline constexpr message_text pnt_texts[] = {
+// for `hooks.texts`
+#define PNT_TEXT(name, number, text) {number, text},
+#include "painter/report/model/texts.inc"
+#undef PNT_TEXT
+};
+
+inline const char* text_of(pnt_text name) {
+    return lang_trans(static_cast<int>(name));
+}
+
+// What a command has to say, on the message line; the help text doesn't replace it.
+void cmessage(pnt_text name);
+
+}  // namespace painter::report
