@@ -10,7 +10,7 @@
 #include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
 
-bool do_def, sel_mouse;
+bool do_def, sel_mouse, modify, answer_finished;
 
 namespace {
 
@@ -21,6 +21,8 @@ struct answer_field {
     int row, column, width;
     std::string text;  // the default, and then the answer
     bool arrows_lead_on;
+    bool finish_is_returned = false;
+    std::uint32_t alignment = di_fld_left;
 
     answer_field(di_window* in, int at_row, int at_column, int columns, std::string_view default_answer,
                  bool with_down)
@@ -45,13 +47,16 @@ int answer_field::edit() {
     buffer.resize(static_cast<std::size_t>(width));
     const scoped_value<std::uint8_t> mouse(x_mouse_allowed, sel_mouse);
     const int result =
-        di_input_ex(window, di_fld_left | di_fld_underline, row, column, buffer, width, di_in_row_arrows);
+        di_input_ex(window, alignment | di_fld_underline, row, column, buffer, width, di_in_row_arrows);
+    answer_finished =
+        result > 0 ? have_pending_key & di_pending_close : result == di_key_finish || result == di_key_close;
     if (result > 0) text = buffer.substr(0, static_cast<std::size_t>(result));
     return std::min(result, 0);
 }
 
 int answer_field::ask() {
     if (text.empty()) do_def = false;
+    answer_finished = false;
     while (!do_def) {
         switch (const int key = edit()) {
             case di_key_enter:
@@ -59,7 +64,10 @@ int answer_field::ask() {
             case di_key_previous: return key;
             case di_key_timeout: return di_key_cancel;
             case di_key_close:
-            case di_key_finish: do_def = !text.empty(); return 0;
+            case di_key_finish:
+                if (finish_is_returned) return di_key_close;
+                do_def = !text.empty();
+                return 0;
             case di_key_up:
             case di_key_left: return di_key_up;
             case di_key_down:
@@ -82,16 +90,28 @@ int give_answer(answer_field& field, int key, std::string& answer) {
     return static_cast<int>(answer.size());
 }
 
+int answer_of_form(answer_field field, bool insist, std::string& answer) {
+    field.finish_is_returned = modify;
+    int key;
+    do key = field.ask();
+    while (insist && key == 0 && field.text.empty());
+    if (modify ? field.text == " " : key == di_key_up) field.text.clear();
+    return give_answer(field, key, answer);
+}
+
 }  // namespace
 
 int getanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
               std::string& answer) {
-    answer_field field(window, row, column, width, default_answer, false);
-    int key;
-    do key = field.ask();
-    while (key == 0 && field.text.empty());
-    if (key == di_key_up) field.text.clear();
-    return give_answer(field, key, answer);
+    return answer_of_form({window, row, column, width, default_answer, modify}, true, answer);
+}
+
+int getdanswer1(di_window* window, int row, int column, int width, std::string_view default_answer,
+                std::string& answer) {
+    const scoped_value no_mouse(sel_mouse, false);
+    answer_field field(window, row, column, width, default_answer, modify);
+    field.alignment = di_fld_right;
+    return answer_of_form(std::move(field), false, answer);
 }
 
 int getdanswer(di_window* window, int row, int column, int width, std::string_view default_answer,

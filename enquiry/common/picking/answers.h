@@ -10,8 +10,12 @@
 // begins a series of questions clears it.
 extern bool do_def;
 extern bool sel_mouse;  // a click elsewhere ends an answer with di_key_mouse_select
+// The answer is one of a form in which the user moves freely: `getanswer` and `getdanswer1` give di_key_close
+// for the finish key and di_key_down for the down and right arrows, and take a single blank as no answer.
+extern bool modify;
+extern bool answer_finished;  // the latest answer was ended by the finish key, whether or not it was typed
 
-// Both give the answer's length, or a key code: cancel, previous, up (for left too) or a click; `answer` then
+// All three give the answer's length, or a key code: cancel, previous, up (for left too) or a click; `answer` then
 // stays as it was. It may be the default itself. A width of 0 reaches to column 77. A default that is longer
 // than the width comes back whole when it is not typed over.
 
@@ -21,6 +25,9 @@ int getanswer(di_window* window, int row, int column, int width, std::string_vie
 // Takes an empty answer, and blanks for one. The down and right arrows give di_key_down.
 int getdanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
                std::string& answer);
+// Takes an empty answer. Its field is set to the right, and it ignores the mouse.
+int getdanswer1(di_window* window, int row, int column, int width, std::string_view default_answer,
+                std::string& answer);
 
 // 1 yes, 0 no, or cancel, previous, up or down.
 int getyn(di_window* window, int row, int column, bool default_yes);
