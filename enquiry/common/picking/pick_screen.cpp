@@ -31,15 +31,16 @@ void pick_screen::show() {
     show_cell(drawn_item = grid.current, true);
 }
 
-// The buttons give way to the information, but their letters still work.
+// The letters of the buttons work even while these have given way to the information.
 int pick_screen::read_key() {
-    const scoped_value<std::int16_t> own_help_key(return_help_key, 1);
-    const bool draw = std::exchange(panel_is_stale, false) && !is_informing;
+    const scoped_value<std::int16_t> own_help_key(return_help_key, has_information);
+    const bool hides_buttons = is_informing && !keeps_buttons;
+    const bool draw = std::exchange(panel_is_stale, false) && !hides_buttons;
     menu[0].row = menu_row;
     menu[0].col = menu_column;
     const int key = di_get_mode_or_letter(window, menu, draw, further_letters);
     const bool is_button = key >= 0 && key < std::ssize(menu);
-    panel_is_stale = is_informing && (is_button || key == di_key_mouse_moved);  // these draw a button
+    panel_is_stale = hides_buttons && (is_button || key == di_key_mouse_moved);  // these draw a button
     if (key >= 0) return command_of(key);
     return key == di_key_close ? select_command : key;
 }
@@ -50,7 +51,7 @@ int pick_screen::next_command(std::string_view hint) {
         if (!hint.empty() && !msgflag) info_str(hint);
         const int key = read_key();
         if (key == di_key_help) {
-            is_informing = !is_informing;
+            is_informing = has_information && !is_informing;
             panel_is_stale = true;
         } else if (key == di_key_lookup) {
             if (mouse_o(window, grid)) return select_command;

@@ -26,6 +26,8 @@ class pick_screen {
   protected:
     std::vector<menu_button> menu;
     std::string_view further_letters;  // commands without a button
+    bool has_information = true;       // else the help key is the program's
+    bool keeps_buttons = false;        // beside the information
 
     virtual int count() const = 0;
     virtual void show_title() = 0;
