@@ -55,12 +55,12 @@ void s_help(di_window* window, const list_style& style) {
     show_label(window, picture_row, 57, browser_text::type);
 }
 
-std::string type_name(char type) {
+std::string type_name(char type_letter) {
     using enum browser_text;
     constexpr std::pair<char, browser_text> names[] = {
         {'N', numeric}, {'Z', zoned}, {'F', floating}, {'A', alpha}, {'S', string}, {'D', date}, {'T', time}};
     for (const auto& [letter, name] : names)
-        if (letter == type) return text_of(name);
+        if (letter == type_letter) return text_of(name);
     return {};
 }
 

@@ -16,6 +16,9 @@ inline constexpr message_text pnt_texts[] = {
 #define PNT_TEXT(name, number, text) {number, text},
 #include "painter/report/model/texts.inc"
 #undef PNT_TEXT
+#define BROWSER_TEXT(name, number, text) {number, text},
+#include "painter/common/browsing/browser_texts.inc"
+#undef BROWSER_TEXT
 };
 
 inline const char* text_of(pnt_text name) {

@@ -16,6 +16,9 @@ inline constexpr message_text screen_texts[] = {
 #define SCREEN_TEXT(name, number, text) {number, text},
 #include "painter/screen/model/screen_texts.inc"
 #undef SCREEN_TEXT
+#define BROWSER_TEXT(name, number, text) {number, text},
+#include "painter/common/browsing/browser_texts.inc"
+#undef BROWSER_TEXT
 };
 
 inline const char* text_of(screen_text name) {
