@@ -43,6 +43,11 @@ struct pnt_screen {
     int review_count = 0, review_lines = 0;
     int first_detail_row = 0;  // as written; the first row of the review area
 
+    int lines_per_entry() const { return review_lines > 0 ? review_lines : 1; }
+    bool in_review_rows(int written_row) const {
+        return review_count > 1 && first_detail_row > 0 && written_row >= first_detail_row &&
+               written_row < first_detail_row + review_count * lines_per_entry();
+    }
     position on_canvas(position written) const {
         return {written.row + origin_row, written.column + origin_column};
     }
@@ -125,7 +130,6 @@ struct pnt_item {
     int order = 0;       // among those of its kind in its section, from 1
     int flags = 0;       // object_flag
     int attributes = 0;  // attribute_bit
-    bool overlaid = false;
     clause_values clauses;
 };
 
@@ -139,7 +143,7 @@ struct pnt_field : pnt_item {
     char type = 'N', data_type = 0;
     field_desc desc = 0, picture_desc = 0;  // the latter is 0 without a valid picture
     bool like = false;                      // described by a dictionary
-    std::string prompt;                     // without quotes
+    std::string prompt;                     // as much of it as shows, without quotes
     position prompt_at;                     // on the canvas
     bool prompt_has_position = false;       // else it follows the field
 };

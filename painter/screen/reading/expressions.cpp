@@ -1,0 +1,98 @@
+// How wide an expression is when it is shown, and of what type.
+#include <algorithm>
+#include <utility>
+
+#include "enquiry/common/expression_text.h"
+#include "language/compile_messages.h"
+#include "language/function_table.h"
+#include "painter/common/text/reader.h"
+#include "painter/screen/reading/parser.h"
+#include "painter/screen/reading/reading.h"
+
+namespace zorpaint {
+
+static constexpr int most_digits = 18;
+
+// For the host's plain functions, while an expression is read.
+static const pnt_screen* unit_being_read;
+static bool met_undefined_field;
+
+painter::found_field find_unit_field(const pnt_screen& unit, std::string_view name) {
+    return painter::getfield(name.substr(name.find('.') + 1), unit.locals);
+}
+
+static operand_size putfield(std::string_view name) {
+    const painter::found_field field = find_unit_field(*unit_being_read, name);
+    met_undefined_field |= !field;
+    return {field.desc, field.type};
+}
+
+static operand_size getfunction(word_id id) {
+    const func_entry* const function = find_function(id);
+    if (!function) return {float_desc(1), 'N', 1};
+    if (function->result != 0) return {function->result, function->type};
+    const auto shapes_result = [](int kind) { return kind != arg_number; };
+    const auto first = std::ranges::find_if(function->arguments, shapes_result);
+    return {0, 'N', static_cast<int>(first - function->arguments.begin()) + 1};
+}
+
+// The reader has counted the word as a term.
+static std::optional<bool> operand(expression_reader& reader) {
+    expression_size& size = reader.size;
+    switch (wordid) {
+        case kw_translate: --size.terms; return reader.read();
+        case w_repeat:
+            --size.terms;
+            size.type = 'A';
+            size.add(word_desc);
+            return true;
+        case w_macro:
+            if (const std::string name = word; find_unit_field(*unit_being_read, name)) {
+                --size.terms;
+                return reader.read_behind(name, lineno);
+            }
+            size.ints = std::max(size.ints, 1);  // what it stands for is unknown, but it takes a cell
+            painter::skip_macro_func();
+            return true;
+        default: return std::nullopt;
+    }
+}
+
+// The reader's only syntax error is a missing "]".
+static void report(int compile_error) {
+    painter::merror(compile_error == ce_syntax ? ce_subscript_invalid : compile_error);
+}
+
+static field_desc descriptor_of(const expression_size& size) {
+    if (size.alphasize > 0) return static_cast<field_desc>(size.alphasize);
+    if (size.terms <= 1) return (size.is_signed ? signed_float_desc : float_desc)(size.ints, size.decs);
+    return signed_float_desc(std::min(size.ints, most_digits) + 1, size.decs);
+}
+
+shown_expression getexpr(const pnt_screen& unit, bool in_is_operator) {
+    static constexpr expression_host host{
+        .field = putfield,
+        .function = getfunction,
+        .operand = operand,
+        .fault = report,
+        .ends_early = [] { report(ce_expression_invalid); },
+    };
+    unit_being_read = &unit;
+    met_undefined_field = false;
+    expression_reader reader(host);
+    reader.in_allowed = in_is_operator;
+    const bool valid = reader.read();
+    return {reader.size.terms, descriptor_of(reader.size), reader.size.type, valid, met_undefined_field};
+}
+
+typed_expression read_typed_expression(std::string_view text) {
+    const painter::text_change borrowed;
+    const painter::reporting_errors quiet(error_reports::none);
+    painter::atext = painter::line_store(' ' + std::string(text));  // a # in column 0 would be a directive
+    painter::text_start();
+    if (painter::peek_word() == w_end) return {};
+    const shown_expression value = getexpr(*curr_scr, false);
+    return {value.terms, value.valid && getword() == w_end, value.desc, value.type};
+}
+
+}  // namespace zorpaint
