@@ -48,6 +48,8 @@ class line_store {
     bool operator==(const line_store&) const = default;
 
   private:
+    text_position within(text_position place) const;
+
     std::vector<std::string> lines;
     int first_number = 1;
 };

@@ -1,10 +1,8 @@
 // Lets `getword` read the line store, from any place in it, and says where the words stand.
 #pragma once
 
-#include <string>
-#include <string_view>
-
 #include "language/scanner.h"
+#include "painter/common/text/directives.h"
 #include "painter/common/text/line_store.h"
 
 namespace painter {
@@ -13,12 +11,6 @@ namespace painter {
 // The scanner's errors go to `merror` from then on.
 void use_language(const scanner_dialect& dialect, const word_classes& classes);
 bool reading_enquiry();
-
-// Forgets all macro names and collects them anew as words are read: from #define lines, also those of the
-// files that #include lines name beside `source_path`, unless these are to be skipped. Without this call no
-// word is a macro's name.
-void collect_macros(const std::string& source_path, bool skip_include_files);
-bool macro_lit(std::string_view name);
 
 // The next `getword` reads from there. After a splice the reader must be set anew. `lineno` counts source
 // lines, see `line_store::first_line`.

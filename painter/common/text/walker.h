@@ -13,8 +13,9 @@
 namespace painter {
 
 struct source_word {
-    word_id id;
+    word_id id;  // YES, NO, ZERO and their kin are keywords here, and a literal picture is w_raw
     text_span span;
+    word_id macro_start = 0;  // of a macro: the keyword that its text begins with
 };
 
 enum class statement_role : std::uint8_t {

@@ -1,0 +1,109 @@
+#include "painter/common/overlap_queue.h"
+
+#include <algorithm>
+#include <span>
+
+namespace painter {
+
+void add_queue(overlap_queue& queue, const overlap_node& node, queue_end end) {
+    queue.insert(end == queue_end::head ? queue.begin() : queue.end(), node);
+}
+
+void add_queue_unique(overlap_queue& queue, const overlap_node& node, queue_end end) {
+    if (std::ranges::count(queue, node.value, &overlap_node::value) == 0) add_queue(queue, node, end);
+}
+
+void remove_queue(overlap_queue& queue) {
+    if (!queue.empty()) queue.erase(queue.begin());
+}
+
+canvas_cell top_queue(const overlap_queue& queue) {
+    return queue.empty() ? canvas_cell{} : queue.front().value;
+}
+
+void rotate_queue(overlap_queue& queue, int times) {
+    if (!queue.empty() && times > 0) std::ranges::rotate(queue, queue.begin() + times % std::ssize(queue));
+}
+
+overlap_grid::overlap_grid(int rows, int columns)
+    : width(columns), queues(rows, std::vector<overlap_queue>(columns)) {}
+
+bool overlap_grid::inside(int row, int column) const {
+    return row >= 0 && row < std::ssize(queues) && column >= 0 && column < width;
+}
+
+overlap_queue& overlap_grid::at(int row, int column) {
+    if (inside(row, column)) return queues[row][column];
+    outside.clear();
+    return outside;
+}
+
+const overlap_queue& overlap_grid::at(int row, int column) const {
+    static const overlap_queue none;
+    return inside(row, column) ? queues[row][column] : none;
+}
+
+void overlap_grid::clear() {
+    for (auto& row : queues)
+        for (overlap_queue& queue : row) queue.clear();
+}
+
+void overlap_grid::insert_rows(int row, int count) {
+    if (!inside(row, 0) || count < 1) return;
+    const std::size_t rows = queues.size();
+    queues.insert(queues.begin() + row, std::min<std::size_t>(count, rows), std::vector<overlap_queue>(width));
+    queues.resize(rows);
+}
+
+void overlap_grid::remove_row(int row) {
+    if (!inside(row, 0)) return;
+    queues.erase(queues.begin() + row);
+    queues.emplace_back(width);
+}
+
+// The queues of an object's cells, as far as they lie on the canvas.
+template <class Rows>
+static auto cells_of(Rows& rows, const overlap_node& node) {
+    using cells = decltype(std::span(rows.front()));
+    if (node.row < 0 || node.row >= std::ssize(rows)) return cells();
+    const cells row(rows[node.row]);
+    const long end = std::clamp<long>(long{node.column} + node.length, 0, std::ssize(row));
+    const long start = std::clamp<long>(node.column, 0, end);
+    return row.subspan(start, end - start);
+}
+
+void overlap_grid::enter(const overlap_node& node) {
+    for (overlap_queue& queue : cells_of(queues, node)) add_queue_unique(queue, node, queue_end::head);
+}
+
+bool overlap_grid::is_overlaid(const overlap_node& node) const {
+    return std::ranges::any_of(cells_of(queues, node),
+                               [](const overlap_queue& queue) { return queue.size() > 1; });
+}
+
+bool overlap_grid::is_all_top_queue(int row, int column) const {
+    if (at(row, column).empty()) return false;
+    const overlap_node& head = at(row, column).front();
+    return std::ranges::all_of(cells_of(queues, head),
+                               [&](const overlap_queue& queue) { return top_queue(queue) == head.value; });
+}
+
+std::vector<overlap_node> overlap_grid::rem_old_queue(int row, int column) {
+    return at(row, column).empty() ? std::vector<overlap_node>() : lift(at(row, column).front());
+}
+
+std::vector<overlap_node> overlap_grid::lift(overlap_node node) {
+    for (overlap_queue& queue : cells_of(queues, node))
+        std::erase_if(queue, [&](const overlap_node& other) { return other.value == node.value; });
+    std::vector<overlap_node> uncovered;
+    for (const overlap_queue& queue : cells_of(queues, node)) {
+        if (queue.empty() || (!uncovered.empty() && uncovered.back().value == top_queue(queue))) continue;
+        const overlap_node& head = queue.front();
+        const int column = std::max(head.column, 0);
+        if (top_queue(at(head.row, column)) == head.value && is_all_top_queue(head.row, column))
+            uncovered.push_back(head);
+    }
+    return uncovered;
+}
+
+}  // namespace painter

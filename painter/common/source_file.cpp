@@ -1,0 +1,90 @@
+#include "painter/common/source_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "lib/descriptor.h"
+#include "lib/new_file.h"
+
+namespace painter {
+
+std::optional<source_file> read_source(const std::string& path) {
+    const file_descriptor file(path, O_RDONLY);
+    source_file source{path, {}};
+    const auto take = [&](std::string_view block) {
+        source.text += block;
+        return true;
+    };
+    if (!file || !read_blocks(file.get(), take)) return {};
+    return source;
+}
+
+static std::string with_last_line_feed(std::string text) {
+    if (!text.empty() && !text.ends_with('\n')) text += '\n';
+    return text;
+}
+
+std::string source_range::with(std::string_view new_text) const {
+    const std::string lines = with_last_line_feed(std::string(new_text));
+    if (lines == with_last_line_feed(text)) return before + text + after;
+    return with_last_line_feed(before + lines + after);
+}
+
+// Takes so many lines off the text, or all that it has.
+static std::string take_lines(std::string_view& text, int count) {
+    std::size_t end = 0;
+    for (; count > 0 && end < text.size(); count--) end = std::min(text.find('\n', end), text.size() - 1) + 1;
+    const std::string lines(text.substr(0, end));
+    text.remove_prefix(end);
+    return lines;
+}
+
+std::optional<source_range> cut_range(std::string_view source, int first_line, int end_line) {
+    source_range range;
+    range.first_line = std::max(first_line, 1);
+    range.before = take_lines(source, range.first_line - 1);
+    if (source.empty() && range.first_line > 1) return {};
+    range.text = take_lines(source, end_line - range.first_line);
+    range.after = source;
+    return range;
+}
+
+// The name of a new file beside the source that holds the text, or none. A text kept earlier is left alone, and
+// nobody can read this one who can't read the source.
+static std::string keep_beside(const std::string& path, std::string_view text) {
+    struct stat source;
+    const mode_t mode = stat(path.c_str(), &source) == 0 ? source.st_mode & 0666 : 0600;
+    for (int number = 1;; number++) {
+        const std::string name = path + ".kept" + (number > 1 ? std::to_string(number) : "");
+        file_descriptor file(name, O_WRONLY | O_CREAT | O_EXCL, mode);
+        if (!file && errno == EEXIST) continue;
+        if (!file) return {};
+        if (write_all(file.get(), text) && fsync(file.get()) == 0 && file.close()) return name;
+        unlink(name.c_str());
+        return {};
+    }
+}
+
+static save_result replace_source(source_file& file, std::string_view new_text) {
+    const std::optional<source_file> now = read_source(file.path);
+    if (!now && errno != ENOENT) return {save_status::failed, errno, {}};
+    // The new text may be there from an attempt that failed only after the renaming.
+    if (!now || (now->text != file.text && now->text != new_text))
+        return {save_status::changed_by_another, 0, {}};
+    if (!replace_file(file.path, new_text)) return {save_status::failed, errno, {}};
+    file.text = new_text;
+    return {};
+}
+
+save_result save_source(source_file& file, std::string_view new_text, const std::string& holder) {
+    if (new_text == file.text) return {save_status::unchanged, 0, {}};
+    save_result result = replace_source(file, new_text);
+    if (!result) result.kept_in = holder.empty() ? keep_beside(file.path, new_text) : holder;
+    return result;
+}
+
+}  // namespace painter
