@@ -19,7 +19,6 @@ static_assert(std::size(messages) == ce_form_entry_required + 1);
 constexpr const char* kinds[] = {"INFO ", "WARNING ", "ERROR ", "FATAL "};
 enum message_kind { information, warning_message, error_message, fatal_error };
 
-
 struct file_closer {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };

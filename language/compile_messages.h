@@ -49,6 +49,7 @@ extern bool no_warnings;         // neither warnings nor informational messages
 extern bool no_informational;
 extern int errflg;     // 0 none, else the line of the first error, or -1 when it had none or was fatal
 extern int error_cnt;  // errors and fatal errors so far
+inline constexpr int most_errors = 40;  // one more ends the program
 
 // Where report lines go; the default is standard output.
 using err_printer = void (*)(std::string_view text);

@@ -56,7 +56,7 @@ struct picture_clause {
     field_desc desc = 0;
     int size = 0;
     bool computed = false;  // a field, function or macro gives it; then it isn't `valid`, and no error
-    bool valid = false;  // else `desc` and `size` are 0; reporting that is the caller's choice
+    bool valid = false;     // else `desc` and `size` are 0; reporting that is the caller's choice
 };
 // Behind PIC: an optional IS, the picture and an optional ROUNDED.
 picture_clause dopic(const field_list& locals = {});

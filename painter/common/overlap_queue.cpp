@@ -51,7 +51,8 @@ void overlap_grid::clear() {
 void overlap_grid::insert_rows(int row, int count) {
     if (!inside(row, 0) || count < 1) return;
     const std::size_t rows = queues.size();
-    queues.insert(queues.begin() + row, std::min<std::size_t>(count, rows), std::vector<overlap_queue>(width));
+    queues.insert(queues.begin() + row, std::min<std::size_t>(count, rows),
+                  std::vector<overlap_queue>(width));
     queues.resize(rows);
 }
 

@@ -25,8 +25,8 @@ reporting_errors::~reporting_errors() {
     reperror = before;
 }
 
-// Counts an error and says whether to show it. The reporter would end the program, and with it the user's unsaved
-// work, beyond its limit, and when Escape is pressed at a full screen while `errflg` is set.
+// Counts an error and says whether to show it. The reporter would end the program, and with it the user's
+// unsaved work, beyond its limit, and when Escape is pressed at a full screen while `errflg` is set.
 static bool to_be_shown() {
     if (reperror == error_reports::none) return false;
     if (parse_errors++ == 0) {

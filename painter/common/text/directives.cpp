@@ -7,8 +7,8 @@
 
 #include "language/scanner.h"
 #include "lib/letter_case.h"
+#include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
-#include "painter/common/common_texts.h"
 #include "painter/common/parse_errors.h"
 #include "painter/common/source_file.h"
 
@@ -44,7 +44,9 @@ void process_define(std::string_view rest) {
     if (name.empty()) return;
     if (rest.starts_with('(')) rest.remove_prefix(std::min(rest.find(')'), rest.size() - 1) + 1);
     const std::string_view first = take_part(rest, "(,;\"'");
-    const word_id start = first.starts_with('@') ? kw_at_sign : first.empty() ? 0 : getverb(lower_case(first));
+    const word_id start = first.starts_with('@') ? kw_at_sign
+                          : first.empty()        ? 0
+                                                 : getverb(lower_case(first));
     macros.try_emplace(std::string(name.substr(0, macro_name_length)), start);
 }
 
@@ -59,7 +61,7 @@ void process_include(const std::string& base, std::string_view rest) {
     if (!include_files.insert(path).second) return;
     const std::optional<source_file> file = read_source(path);
     if (!file) {
-        pmsg(text_of(common_text::cant_open_include), name);
+        pmsg(lang_trans(cant_open_include_file), name);
         return;
     }
     std::istringstream lines(file->text);

@@ -8,14 +8,16 @@
 
 namespace painter {
 
+inline constexpr int cant_open_include_file = 19110;  // a text of the program that collects macros
+
 // Forgets all macro names and collects them anew as words are read: from #define lines, also those of the
 // files that #include lines name beside `source_path`, unless these are to be skipped. Without this call no
 // word is a macro's name.
 void collect_macros(const std::string& source_path, bool skip_include_files);
 bool macro_lit(std::string_view name);
 
-// The keyword that the macro's text begins with, or 0. It tells a macro that stands for a statement or a clause
-// from a value, so that it isn't taken for a part of what precedes it.
+// The keyword that the macro's text begins with, or 0. It tells a macro that stands for a statement or a
+// clause from a value, so that it isn't taken for a part of what precedes it.
 word_id macro_start(std::string_view name);
 
 std::string directive_name(std::string_view line);  // in small letters

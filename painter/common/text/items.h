@@ -21,7 +21,7 @@ struct clause {
 
 struct item {
     // The expression that is shown, the field that is accepted with its subscript, the option's text or the
-    // word BOX. Empty for CONFIRM and a bare PRINT, which have only clauses.
+    // word BOX. Empty for CONFIRM, which has only clauses.
     text_span value;
     std::vector<clause> clauses;  // a box has two of keyword kw_at_sign; TO lies between them
     text_span span;               // value and clauses, without the statement's word unless that is BOX

@@ -1,6 +1,7 @@
 #include "painter/common/text/splicing.h"
 
 #include <algorithm>
+#include <climits>
 #include <vector>
 
 #include "language/scanner.h"
@@ -129,8 +130,8 @@ std::vector<line_part> parts_of(text_span span) {
 
 // --- removal ---
 
-// True when the whole line went. What follows on a line takes the place of its first words; otherwise the blanks
-// before the words go with them, which undoes `append_words`.
+// True when the whole line went. What follows on a line takes the place of its first words; otherwise the
+// blanks before the words go with them, which undoes `append_words`.
 bool remove_part(const line_part& part) {
     const std::string_view line = content_of(part.line);
     int from = skip_forward(line, part.from, blanks), to = part.to;
@@ -225,7 +226,8 @@ text_position replace_words(text_span words, std::string_view text) {
     // The new text takes the place of the first line's words up to a comment; the other words are removed.
     const line_part& first = parts.front();
     const text_position cut{first.line, first.first_comment < 0 ? first.to : first.first_comment};
-    const text_position end{cut.line, std::max(first.from, skip_back(content_of(cut.line), cut.column, blanks))};
+    const text_position end{cut.line,
+                            std::max(first.from, skip_back(content_of(cut.line), cut.column, blanks))};
     remove_parts(parts_of({cut, words.end}));
     return splice({words.start, end}, apart);
 }
@@ -246,7 +248,7 @@ text_position insert_lines_after(text_position word_end, std::string_view lines)
     const std::string_view line = content_of(word_end.line);
     if (!only_comments_from(line, word_end.column))
         return split_line({word_end.line, skip_forward(line, word_end.column, gaps)}, lines);
-    const text_position below = std::min({word_end.line + 1, 0}, atext.end());
+    const text_position below = std::min(text_position{word_end.line + 1, 0}, atext.end());
     insert_text(below, lines);
     return below;
 }
@@ -261,7 +263,8 @@ int remove_words(text_span words) {
 }
 
 text_position with_indentation(text_position place) {
-    return skip_back(atext.line(place.line), place.column, blanks) == 0 ? text_position{place.line, 0} : place;
+    return skip_back(atext.line(place.line), place.column, blanks) == 0 ? text_position{place.line, 0}
+                                                                        : place;
 }
 
 std::string quoted_literal(std::string_view text, char preferred) {

@@ -28,8 +28,8 @@ text_position insert_lines_before(text_position word_start, std::string_view lin
 // is split. Returns where they start.
 text_position insert_lines_after(text_position word_end, std::string_view lines);
 
-// Takes the words of the span, the separators that this leaves without a purpose, and the lines that it leaves
-// blank. Comments and # lines stay. Returns the number of lines that went.
+// Takes the words of the span, the separators that this leaves without a purpose, and the lines that it
+// leaves blank. Comments and # lines stay. Returns the number of lines that went.
 int remove_words(text_span words);
 
 // The start of the line when only blanks precede the position, else the position.
