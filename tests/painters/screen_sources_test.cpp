@@ -76,7 +76,8 @@ TEST_F(project_sources, open_without_errors_and_moves_can_be_taken_back) {
         for (auto unit = sscr.begin(); unit != sscr.end(); ++unit) {
             SCOPED_TRACE(unit->name);
             const int end = std::next(unit) == sscr.end() ? painter::to_the_end : std::next(unit)->line;
-            painter::atext = painter::line_store(painter::cut_range(source.text, unit->line, end)->text, unit->line);
+            painter::atext =
+                painter::line_store(painter::cut_range(source.text, unit->line, end)->text, unit->line);
             curr_scr = &*unit;
             EXPECT_EQ(errors_of_unit(), "");
             EXPECT_EQ(painter::parse_errors, 0);

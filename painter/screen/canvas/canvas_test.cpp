@@ -7,7 +7,9 @@ struct canvas : unit_test {
         load("field a pic x(5)  n pic s9(3)v9\n" + text + "\nend\n");
         show_scr();
     }
-    static di_field* field_at(int row, int column) { return find_field(full_win, di_any_type, 0, row - 1, column - 1); }
+    static di_field* field_at(int row, int column) {
+        return find_field(full_win, di_any_type, 0, row - 1, column - 1);
+    }
     static bool reversed(int row, int column) {
         return field_at(row, column) && (field_at(row, column)->flags & di_fld_reverse);
     }
@@ -60,15 +62,18 @@ TEST_F(canvas, makes_options_equally_wide) {
 
 TEST_F(canvas, repeats_pictures_in_a_review_area) {
     show_pic = true;
-    show("screen main window @1,1 to @9,30 relative to @3,1 review occurs 2 by 2 "
-         "accept a @1,2 display n @2,2 accept a @6,2");
+    show(
+        "screen main window @1,1 to @9,30 relative to @3,1 review occurs 2 by 2 "
+        "accept a @1,2 display n @2,2 accept a @6,2");
     EXPECT_EQ((std::vector{line(2), line(3), line(4), line(5), line(7), line(9)}),
               (std::vector<std::string>{" XXXXX", " S999.9", " _____", " S999.9", " XXXXX", ""}));
 }
 
 TEST_F(canvas, keeps_other_units_as_a_background) {
     second = true;
-    load("field a pic x(5) screen one review occurs 2 display 'kept' @1,5 accept a @2,2 before display 'x' @9,9 end");
+    load(
+        "field a pic x(5) screen one review occurs 2 display 'kept' @1,5 accept a @2,2 before display 'x' "
+        "@9,9 end");
     load("screen two display 'stops here' @1,2 end");
     second = false;
     show("screen main display 'own' @9,9");

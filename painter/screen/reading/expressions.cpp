@@ -17,12 +17,8 @@ static constexpr int most_digits = 18;
 static const pnt_screen* unit_being_read;
 static bool met_undefined_field;
 
-painter::found_field find_unit_field(const pnt_screen& unit, std::string_view name) {
-    return painter::getfield(name.substr(name.find('.') + 1), unit.locals);
-}
-
 static operand_size putfield(std::string_view name) {
-    const painter::found_field field = find_unit_field(*unit_being_read, name);
+    const painter::found_field field = painter::getfield(name, unit_being_read->locals);
     met_undefined_field |= !field;
     return {field.desc, field.type};
 }
@@ -47,7 +43,7 @@ static std::optional<bool> operand(expression_reader& reader) {
             size.add(word_desc);
             return true;
         case w_macro:
-            if (const std::string name = word; find_unit_field(*unit_being_read, name)) {
+            if (const std::string name = word; painter::getfield(name, unit_being_read->locals)) {
                 --size.terms;
                 return reader.read_behind(name, lineno);
             }

@@ -4,19 +4,21 @@ namespace zorpaint {
 
 using parser = unit_test;
 
-static const std::string fields = "field a pic x(5)  n pic 9(5)  m pic 9(3)v99  row-no2 pic 99  list pic 9 occurs 4\n";
+static const std::string fields =
+    "field a pic x(5)  n pic 9(5)  m pic 9(3)v99  row-no2 pic 99  list pic 9 occurs 4\n";
 
 static std::string screen_with(const std::string& text) {
     return fields + "screen main " + text + "\nend-screen\n";
 }
 
 TEST_F(parser, lists_units_objects_and_fields) {
-    load("object o record k pic x(3) end-record\nSCREEN first parameters p pic x(7) local l pic 9\nend\n"
-         "field later type date\n\nmenu choice button-size 12\nend-menu api served end-api\nproc work end");
+    load(
+        "object o record k pic x(3) end-record\nSCREEN entry-form parameters p pic x(7) local l pic 9\nend\n"
+        "field later type date\n\nmenu choice button-size 12\nend-menu api served end-api\nproc labour end");
     std::string listed;
     for (const pnt_screen& unit : sscr)
         listed += unit.name + ':' + std::to_string(unit.kind) + ':' + std::to_string(unit.line) + ' ';
-    EXPECT_EQ(listed, "first:1:2 choice:2:6 served:4:7 work:4:8 ");
+    EXPECT_EQ(listed, "entry-form:1:2 choice:2:6 served:4:7 labour:4:8 ");
     EXPECT_EQ(std::next(sscr.begin())->button_size, 12);
     EXPECT_EQ(curr_scr->locals.size(), 2u);
     ASSERT_EQ(pobj.size(), 1u);
@@ -24,7 +26,8 @@ TEST_F(parser, lists_units_objects_and_fields) {
 }
 
 TEST_F(parser, reads_the_header) {
-    for (const char* window : {"window @2,3 to @9,40 relative to @5,10", "window relative @5,10 @2,3 to @9,40"}) {
+    for (const char* window :
+         {"window @2,3 to @9,40 relative to @5,10", "window relative @5,10 @2,3 to @9,40"}) {
         load(screen_with("select a, n = n + 1 from one, two where n > (1) order by a desc for update " +
                          std::string(window) + " review occurs 5 by 2 review colour 0"));
         EXPECT_EQ(curr_scr->select_fields, (std::vector<std::string>{"a", "n"}));
@@ -53,7 +56,7 @@ TEST_F(parser, puts_objects_where_the_run_time_shows_them) {
         {"accept n @2,1 pic zz,zz9.99 accept n @2,12 pic q accept nowhere @2,14", 2, "fffffffff  f f"},
         {"accept main.a @row-no2,3 + n", 1, "  fffff"},
         {"accept a @2.5,1 accept a suppress display 'x' @2,1 'y'", 2, "t"},
-        {"display n + n @1,1 m @1,9 -m @1,16", 1, "eeeeeee eeeeee eeeeeeee"},
+        {"display n + n @1,1 m @1,9 (- m) @1,16", 1, "eeeeeee eeeeee eeeeeeee"},
         {"display idx(n, a, 'abcdefg') @1,1 today @1,9", 1, "eeeeeee eeeeeeeeeee"},
         {"if n = 1 repeat display 'x' @1,1 until n = 2 end-repeat end-if after display 'y' @1,2", 1, "t"},
         {"accept a @1,1 validations display 'x' @1,9 end-validations display 'y' @1,7", 1, "fffff t"},
@@ -86,7 +89,8 @@ TEST_F(parser, keeps_clause_values_for_the_forms) {
     EXPECT_EQ(field.attributes, attr_bold | attr_underline);
     const clause_values& said = field.clauses;
     EXPECT_EQ(said.bits, clause_optional | clause_upper_case);
-    EXPECT_EQ((std::vector{said.allow, said.disallow, said.default_value, said.help, said.when, said.look_up, said.time_out}),
+    EXPECT_EQ((std::vector{said.allow, said.disallow, said.default_value, said.help, said.when, said.look_up,
+                           said.time_out}),
               (std::vector<std::string>{"1 to 5 LIMIT", "3", "(n + 1)", "'Own'", "a = \"x\"",
                                         "not in stock on index by-n key is n", "30"}));
     const clause_values& option = painted.sopt.at(0).clauses;
@@ -131,8 +135,9 @@ TEST_F(parser, reports_errors_and_goes_on) {
 }
 
 TEST_F(parser, finds_statements_in_a_text_that_has_moved) {
-    load("screen main\nbefore\n display 'a' @1,1\ndetail\n box @1,1 to @40,9\n box @2,1 to @4,9\n"
-         " display 'no place' 'b' @5,1\n  'c' @6,1\n set x = 1\n accept x @7,1\n set x = 2\nend-screen\n");
+    load(
+        "screen main\nbefore\n display 'a' @1,1\ndetail\n box @1,1 to @40,9\n box @2,1 to @4,9\n"
+        " display 'no place' 'b' @5,1\n  'c' @6,1\n set x = 1\n accept x @7,1\n set x = 2\nend-screen\n");
     painter::atext.splice({{1, 0}, {1, 0}}, "// a new line\n");
     const painter::line_store before = painter::atext;
     const struct {
@@ -144,12 +149,14 @@ TEST_F(parser, finds_statements_in_a_text_that_has_moved) {
                  {{prompt_object, 0}, 10, 1, 13}};
     for (const auto& test : cases) {
         ASSERT_TRUE(find(test.object));
-        EXPECT_EQ((std::array{st_line, st_col, end_edit()}), (std::array{test.line, test.column, test.group_end}));
+        EXPECT_EQ((std::array{st_line, st_col, end_edit()}),
+                  (std::array{test.line, test.column, test.group_end}));
     }
     EXPECT_EQ(painter::atext, before);
     painter::atext = painter::line_store("screen main\nend-screen\n");
+    script = {0};
     EXPECT_FALSE(find({field_object, 0}));
-    msgflag = 0;
+    ackmsg();
 }
 
 TEST_F(parser, types_what_the_user_typed) {
@@ -168,7 +175,8 @@ TEST_F(parser, types_what_the_user_typed) {
                  {"(n", true, false, signed_float_desc(6)}};
     for (const auto& test : cases) {
         const typed_expression read = read_typed_expression(test.text);
-        EXPECT_EQ((std::tuple{read.terms > 0, read.whole, read.desc}), (std::tuple{test.has_terms, test.whole, test.desc}))
+        EXPECT_EQ((std::tuple{read.terms > 0, read.whole, read.desc}),
+                  (std::tuple{test.has_terms, test.whole, test.desc}))
             << test.text;
     }
     EXPECT_EQ(painter::atext, before);

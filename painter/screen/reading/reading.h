@@ -40,8 +40,6 @@ struct shown_expression {
 // Reads one from the scanner. IN is an operator only where it can't start the clause IN COLUMN.
 shown_expression getexpr(const pnt_screen& unit, bool in_is_operator);
 
-painter::found_field find_unit_field(const pnt_screen& unit, std::string_view name);  // it may have a prefix
-
 // --- units ---
 
 // Reads the name of a unit and its header. None, after an error, when it has no name.

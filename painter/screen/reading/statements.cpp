@@ -28,20 +28,6 @@ bool is_given(position place) {
     return place.row != 0 && place.column != 0;
 }
 
-// A picture gives the width; one that can't be made out, a single cell.
-template <class Data>
-void read_picture(const item& source, Data& object, bool of_undefined_field) {
-    object.width = dispsize(object.desc, object.type);
-    const clause* const written = source.find(kw_picture);
-    if (!written) return;
-    read_word_at(written->span.start);
-    const painter::picture_clause picture = painter::dopic();
-    object.clauses.picture = picture.text;
-    object.picture_desc = picture.desc;
-    object.width = picture.valid ? picture.size : 1;
-    if (of_undefined_field && picture.desc != 0 && !is_numeric(picture.desc)) object.type = 'A';
-}
-
 class object_reader {
   public:
     object_reader(const painter::outline& whole, pnt_screen& its_unit) : text(whole), unit(its_unit) {}
@@ -63,6 +49,8 @@ class object_reader {
     int next_order(object_kind kind) { return ++orders[{section, kind}]; }
     template <class Object>
     void add(std::vector<Object>& table, object_kind kind, Object object);
+    template <class Data>
+    void read_picture(const item& source, Data& object, bool of_undefined_field) const;
 
     void read_subscript(const item& source, pnt_field& field) const;
     void acc_prompt(const item& source, pnt_field& field) const;
@@ -126,6 +114,21 @@ void object_reader::add(std::vector<Object>& table, object_kind kind, Object obj
     table.push_back(std::move(object));
 }
 
+// A picture gives the width, unless it is computed at run time; an invalid one gives a single cell.
+template <class Data>
+void object_reader::read_picture(const item& source, Data& object, bool of_undefined_field) const {
+    object.width = dispsize(object.desc, object.type);
+    const clause* const written = source.find(kw_picture);
+    if (!written) return;
+    read_word_at(written->span.start);
+    const painter::picture_clause picture = painter::dopic(unit.locals);
+    object.clauses.picture = picture.computed ? source_words(text, written->operands) : picture.text;
+    if (picture.computed) return;
+    object.picture_desc = picture.desc;
+    object.width = picture.valid ? picture.size : 1;
+    if (of_undefined_field && picture.desc != 0 && !is_numeric(picture.desc)) object.type = 'A';
+}
+
 // --- ACCEPT and OPTION ---
 
 void object_reader::read_subscript(const item& source, pnt_field& field) const {
@@ -171,7 +174,7 @@ void object_reader::doaccept(const item& source, text_position start) {
     pnt_field field;
     field.name = full_name.substr(0, full_name.find('.') + 1 + name_length);
     begin(field, source, start);
-    const painter::found_field found = find_unit_field(unit, full_name);
+    const painter::found_field found = painter::getfield(full_name, unit.locals);
     if (found.where != painter::defined_in::dictionary)
         field.flags |= found ? field_of_source : field_undefined;
     field.type = found.type;

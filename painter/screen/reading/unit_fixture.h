@@ -49,7 +49,8 @@ struct unit_test : test_screen {
     // A letter for the kind in each cell.
     static std::string cells(int row) {
         std::string kinds;
-        for (int column = 0; column < canvas_columns; ++column) kinds += " pobetfc"[cell_at(row - 1, column).kind];
+        for (int column = 0; column < canvas_columns; ++column)
+            kinds += " pobetfc"[cell_at(row - 1, column).kind];
         return trimmed(kinds);
     }
 };

@@ -101,7 +101,7 @@ void header_reader::button_size() {
     unit.button_size = size.value_or(own_button_sizes);
     if (size) return;
     const bool wrong = wordid == w_number ? pass == header_pass::listing
-                       : wordid == w_name ? !find_unit_field(unit, std::string(word))
+                       : wordid == w_name ? !painter::getfield(word, unit.locals)
                                           : wordid == w_string || (wordid & endclause);
     if (wrong) report(ce_clause_duplicate);
 }

@@ -42,9 +42,9 @@ std::string source_words(const painter::outline& text, painter::text_span span) 
 std::optional<std::string> literal_text(const painter::outline& text, painter::text_span span) {
     auto words = text.words_in(span);
     if (!words.empty() && words.front().id == kw_translate) words = words.subspan(1);
-    if (words.size() != 1 || (words[0].id != w_string && words[0].id != w_repeat)) return std::nullopt;
-    read_word_at(words[0].span.start);
-    return word;
+    if (words.size() != 1) return std::nullopt;
+    const word_id id = read_word_at(words[0].span.start);  // YES, NO and SPACE are strings to the scanner
+    return id == w_string || id == w_repeat ? std::optional(word) : std::nullopt;
 }
 
 std::optional<int> get_coord(const painter::outline& text, painter::text_span value) {
