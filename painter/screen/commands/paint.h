@@ -17,6 +17,8 @@ extern word_id det_word;  // of a sorted result: kw_accept, kw_display or kw_opt
 
 int give_help();  // for `hooks.give_help`
 
+void change_verbose();  // switches the hint line, whose row the canvas gains or loses
+
 // Brings the status and hint lines up to date.
 void mode();
 

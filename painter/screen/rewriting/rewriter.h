@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "language/keywords.h"
+#include "painter/common/parse_errors.h"
 #include "painter/common/text/line_store.h"
 #include "painter/screen/model/model.h"
 #include "painter/screen/model/screen_texts.h"
@@ -22,8 +23,9 @@ using painter::text_position;
 bool rewrite(const std::function<void()>& changes);
 [[noreturn]] void refuse_change(screen_text reason);
 
-// Reads the unit again without reports, in the view that is on, and sets `changed` and the redraw requests.
-void text_changed();
+// Reads the objects anew, in the view that is on, and asks for everything to be drawn again.
+void read_unit_again(painter::error_reports reports = painter::error_reports::none);
+void text_changed();  // does so, and sets `changed`
 
 // As of the latest parse.
 text_position place_of(canvas_cell object);
@@ -53,13 +55,17 @@ std::string in_quotes(std::string_view text, char preferred = '"');
 
 // A confirm without a position gets one.
 void rep_coord(text_position item, position place);
-void rep_box(text_position item, position first, position second);
+void rep_box(text_position item, position first, position opposite);
 // Moves an object so that its first cell lies there; a prompt without a place of its own takes its field
 // along.
 void move_object(canvas_cell object, position place);
 
 struct canvas_area {
     int top, left, bottom, right;  // from 0
+
+    bool holds(position place) const {
+        return place.row > top && place.row <= bottom + 1 && place.column > left && place.column <= right + 1;
+    }
 };
 // Shifts every position of the unit that lies in the area.
 void rep_all_coord(canvas_area area, int rows, int columns);

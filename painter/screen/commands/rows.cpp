@@ -1,0 +1,92 @@
+// Opens and closes rows and columns, deletes objects, and changes the attributes of a text.
+#include <algorithm>
+
+#include "display/widgets/dialogs.h"
+#include "painter/screen/canvas/canvas.h"
+#include "painter/screen/commands/commands.h"
+#include "painter/screen/editors/editors.h"
+#include "painter/screen/reading/parser.h"
+
+namespace zorpaint {
+
+static constexpr int any_column = 254;  // also what lies right of the canvas moves with its row
+
+// Removes the objects, which are in text order, and then shifts the area.
+static void rearrange(const std::vector<canvas_cell>& doomed, canvas_area area, int rows, int columns) {
+    const bool done = rewrite([&] {
+        for (auto object = doomed.rbegin(); object != doomed.rend(); ++object) rem_stat(place_of(*object));
+        rep_all_coord(area, rows, columns);
+    });
+    if (!done) return;
+    changed = true;
+    leave_translation_view();
+}
+
+void shift_area(canvas_area area, int rows, int columns) {
+    rearrange({}, area, rows, columns);
+}
+
+void insert_columns(int count) {
+    constexpr int last_shifted = 199;
+    shift_area({cursor.row, cursor.col, cursor.row, last_shifted}, 0, count);
+}
+
+void delete_columns(int count) {
+    const position corner = curr_scr->window_last;
+    const int right = corner.column == 0 ? last_col : curr_scr->on_canvas(corner).column - 1;
+    shift_area({cursor.row, cursor.col, cursor.row, right}, 0, -count);
+}
+
+void ins_line(int row, int count) {
+    shift_area({row, 0, last_row, any_column}, count, 0);
+}
+
+static bool is_deletable(canvas_cell object) {
+    return object && object.kind != prompt_object && object.kind != confirm_object;
+}
+
+static bool is_occupied(canvas_area area) {
+    for (int row = area.top; row <= area.bottom; ++row)
+        for (int column = area.left; column <= area.right; ++column)
+            if (cell_at(row, column)) return true;
+    return false;
+}
+
+static bool confirms_removal() {
+    constexpr int state_column = 67, state_width = 13, yes = 0, no = 1;
+    disp_clear_area(full_win, status_row(), state_column, 1, state_width, di_clear_all);
+    recomm = remode = true;
+    return yes_no_box(text_of(screen_text::yes_no_box), no, text_of(screen_text::confirm_row_removal)) == yes;
+}
+
+// What others cover in these rows goes too: it would be left in the row that moves up.
+void remline(int count) {
+    const canvas_area rows{cursor.row, 0, std::min(cursor.row + count - 1, last_row), last_col};
+    if (is_occupied(rows) && !confirms_removal()) return;
+    std::vector<canvas_cell> doomed;
+    for (const canvas_cell object : painted.in_text_order)
+        if (is_deletable(object) && object.kind != box_object && rows.holds(object_position(object)))
+            doomed.push_back(object);
+    rearrange(doomed, {rows.bottom + 1, 0, last_row, any_column}, -count, 0);
+}
+
+bool delete_object(canvas_cell object) {
+    if (!is_deletable(object)) return false;
+    const bool is_text = object.kind == line_object || object.kind == option_object;
+    if (is_text) move_cursor(object_position(object));
+    return rewrite([&] { rem_stat(place_of(object)); });
+}
+
+// The translation view shows attributes of its own, so those of the source are read again.
+void line_attr() {
+    const canvas_cell object = cell_at_cursor();
+    const pnt_item* const line = find(object);
+    if (!line) return;
+    const int old = line->attributes;
+    const std::optional<int> attributes = getattr(status_row(), attributes_column, old);
+    remode = true;
+    if (attributes && scr_attr(*attributes) != scr_attr(old))
+        rewrite([&] { rep_attr(place_of(object), *attributes); });
+}
+
+}  // namespace zorpaint
