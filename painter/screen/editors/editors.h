@@ -12,18 +12,15 @@ namespace zorpaint {
 void insert_option(bool change);  // adds a display text, or changes the one at the cursor
 void add_opt();
 void mod_opt();
-void del_whole();  // the display text or option at the cursor
 
 // --- fields and expressions; a name carries its subscript: "total[3]" ---
 
 void add_field(std::string_view name);
 void mod_field();
-void del_field();
 bool valid_input_fld(std::string_view name);  // false for the types that can't be typed in
 
 void add_expr(std::string_view preset = {});  // the field browser presets the field that was chosen
 void mod_expr();
-void del_expr();
 
 // Asks for attribute letters on the status line, starting from those of `attributes`. None when cancelled.
 std::optional<int> getattr(int row, int column, int attributes);

@@ -1,0 +1,147 @@
+#include "painter/screen/editors/form.h"
+
+#include <algorithm>
+
+#include "display/widgets/menu_buttons.h"
+#include "display/widgets/owned_window.h"
+#include "lib/letter_case.h"
+#include "painter/screen/editors/literals.h"
+
+namespace zorpaint {
+
+enum library_text { correct_label = 9, accept_label = 21, correct_hint = 1009, accept_hint = 1021 };
+
+form_input::form_input(int length, std::string_view start)
+    : editable(std::ssize(start) <= length), typed(length, start), original(start) {}
+
+bool form_input::passes() {
+    const bool as_in_source = !changed() && !original.empty();
+    refused = check && (checks_others || !as_in_source) && !check(*this);
+    return !refused;
+}
+
+form::form(screen_text its_title, int height, int width) : title(its_title), rows(height), columns(width) {}
+
+void form::label(int row, int column, screen_text text, std::uint32_t look) {
+    labels.push_back({.row = row, .col = column, .flags = look, .text = text_of(text)});
+}
+
+void form::place(int row, int column, form_input& input) {
+    screen_field field = input.typed.field(
+        row, column, [&input](form_text&) { return input.passes() ? field_accepted : field_refused; });
+    field.enabled = &input.editable;
+    field.help = input.help_line;
+    if (input.help)
+        field.lookup = [&input](int) {
+            input.help();
+            return 0;
+        };
+    fields.push_back(std::move(field));
+    inputs.push_back(&input);
+}
+
+void form::line(int row, screen_text text, int input_column, form_input& input) {
+    label(row, 1, text);
+    place(row, input_column, input);
+}
+
+// The arrow keys leave an input without its check.
+bool form::is_sound() {
+    return std::ranges::all_of(inputs, [](form_input* input) {
+        return !(input->refused || input->checks_others) || input->passes();
+    });
+}
+
+static int paint_form_proc(di_window* window, std::span<screen_field> fields, int choice) {
+    constexpr int correct = 1, back_to_buttons = 1;
+    if (choice != correct) return choice;
+    const int result = di_get_screen(window, fields, false);
+    return result == 0 ? back_to_buttons : result;
+}
+
+int form::enter(di_window* window, std::span<menu_button> buttons) {
+    const int result = di_get_screen(window, fields, false);
+    if (result != 0 || buttons.empty()) return result;
+    return di_get_form(window, fields, buttons, 0, paint_form_proc, 0);
+}
+
+bool form::show(bool with_buttons) {
+    constexpr int first_row_with_title = 2;
+    const int top = std::max((DISP_LINES - rows) / 2, first_row_with_title);
+    const window_owner window = open_owned_window(0, rows, columns, top, -1, text_of(title));
+    if (!window) return refuse(screen_text::no_form_window);
+    print_screen_text(window.get(), labels);
+
+    std::vector<menu_button> buttons;
+    if (with_buttons) {
+        const auto row = static_cast<std::int16_t>(rows - 1);
+        buttons = {{.row = row, .label_number = accept_label, .help_number = accept_hint},
+                   {.row = row, .label_number = correct_label, .help_number = correct_hint}};
+        center_menu(window.get(), buttons, 0);
+        di_draw_buttons(window.get(), buttons, -1, true, 0);
+    }
+    do {
+        const int result = enter(window.get(), buttons);
+        if (!is_accepted(result)) return false;
+    } while (!is_sound() && !must_backout);
+    return !must_backout;
+}
+
+bool refuse(std::string_view complaint) {
+    message_str(complaint);
+    return false;
+}
+
+bool refuse(screen_text complaint) {
+    return refuse(text_of(complaint));
+}
+
+bool is_either_letter(form_input& input, char one, char other) {
+    const std::string letter = upper_case(input.text().substr(0, 1));
+    if (!letter.empty() && letter[0] != one && letter[0] != other)
+        return refuse(text_format("%s %c %s %c %s", text_of(screen_text::enter), one,
+                                  text_of(screen_text::or_word), other, text_of(screen_text::only)));
+    input.set(letter);
+    return true;
+}
+
+bool yesnoval(form_input& input) {
+    if (is_either_letter(input, 'Y', 'N')) return true;
+    input.set("Y");
+    return false;
+}
+
+bool fits_in_quotes(form_input& input) {
+    return plain_literal(input.text()) || refuse(screen_text::both_quotes);
+}
+
+bool is_text_or_function(form_input& input) {
+    return fmt_expr_lit(input.text()) || refuse(screen_text::both_quotes);
+}
+
+bit_input::bit_input(int length, int its_bit, std::optional<int> bits)
+    : form_input(length, bits ? yes_no(*bits & its_bit) : ""), bit(its_bit) {
+    check = yesnoval;
+}
+
+int bit_input::applied_to(int bits) const {
+    if (text().empty()) return bits;
+    return is_yes() ? bits | bit : bits & ~bit;
+}
+
+bool agrees_to(screen_text question) {
+    return yes_no_box(text_of(screen_text::yes_no_box), 0, text_of(question)) == 0;
+}
+
+void show_help_window(std::string_view text) {
+    constexpr int rows = 3, columns = 80, key_row = 1, key_column = 70, key_width = 8;
+    const window_owner window = open_owned_window(0, rows, columns, DISP_LINES - 1 - rows, 0, {});
+    if (!window) return;
+    disp_text(window.get(), 0, 0, 0, text);
+    activate_field(define_field(di_button_field, window.get(), 0, 0, 1, key_width, key_row, key_column),
+                   text_of(screen_text::enter_key));
+    do disp_beep();
+    while (di_input_char(window.get()) != di_key_enter && !must_backout);
+}
+
+}  // namespace zorpaint
