@@ -22,7 +22,8 @@ static void surround_statements(const outline& text) {
 }
 
 TEST_F(painter_test, the_walker_agrees_with_the_compiler_on_every_source) {
-    book.run("cp " examples_folder "/*.spl " examples_folder "/*.inc " project_folder "/tests/4gl/*.spl .");
+    book.run("cp " examples_folder "/*.spl " examples_folder "/*.inc " project_folder
+             "/tests/4gl/*.spl " project_folder "/tests/painters/rare_statements.spl .");
     use_language(painter_dialect, spl_classes);
     std::string names;
     for (const auto& entry : std::filesystem::directory_iterator(book.directory)) {
@@ -43,5 +44,6 @@ TEST_F(painter_test, the_walker_agrees_with_the_compiler_on_every_source) {
         names += ' ' + entry.path().stem().string();
     }
     EXPECT_EQ(
-        book.run("for name in" + names + "; do zorcmp -n $name 2>&1 | grep 'ERROR\\|FATAL'; done; true"), "");
+        book.run("for name in" + names + "; do zorcmp -ln $name 2>&1 | grep 'ERROR\\|FATAL'; done; true"),
+        "");
 }
