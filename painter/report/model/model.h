@@ -52,6 +52,7 @@ struct row_statement {
     int row = 0;               // on which it starts
     int next_row = 0;          // on which the next one starts
     bool leaves_open = false;  // NO-NEW-LINE
+    std::string report;  // " on NAME" when it names its report
     std::vector<item> items;   // of a PRINT, also those that can't be painted
 };
 
@@ -70,6 +71,7 @@ struct pnt_expr : placed_item {
 
 struct pnt_line : placed_item {
     std::string text;
+    text_span word;
     char quote = '"';
     bool repeated = false;  // written as 10"-"
 };
@@ -89,6 +91,7 @@ struct layout {  // all in text order
     std::vector<pnt_expr> sexpr;
     std::vector<pnt_line> sline;
     std::vector<rpt_skip> sskip;
+    int next_row = 0;  // behind the last statement
 };
 extern layout painted;
 
