@@ -2,6 +2,8 @@
 // start in the same cell, the oldest shows and the others wait in that cell's queue.
 #pragma once
 
+#include <vector>
+
 #include "painter/report/model/model.h"
 
 namespace painter::report {
@@ -12,7 +14,9 @@ canvas_cell cell_at(int row, int column);  // no object outside the canvas
 inline canvas_cell cell_at_cursor() {
     return cell_at(session.row, session.col);
 }
+char character_at(int row, int column);  // as it is drawn; 0: nothing
 bool row_is_empty(int row);
+std::vector<canvas_cell> items_on(int row);  // from left to right, hidden ones too
 int run_length(int row, int column);   // of the equal cells from this one on
 bool is_overlaid(canvas_cell object);  // another one starts in the same cell
 

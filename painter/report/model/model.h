@@ -43,7 +43,8 @@ enum object_kind { expression_kind = 0x1000, literal_kind = 0x2000, skip_kind = 
 enum item_attribute { attr_underline = 0x100, attr_bold = 0x800 };
 
 inline constexpr int canvas_rows = 176, canvas_columns = 180;
-inline constexpr int most_text_lines = 499;
+inline constexpr int last_report_column = 300, longest_skip = 999;  // that the compilers take
+inline constexpr int most_text_lines = 499, longest_literal = 180;
 inline constexpr int most_expressions = 100, most_literals = 100, most_skips = 200;
 
 // A PRINT or SKIP. Rows count from 0.

@@ -1,6 +1,8 @@
 // The numbered texts of zorr_pnt by name.
 #pragma once
 
+#include <string_view>
+
 #include "lib/site/message_texts.h"
 
 namespace painter::report {
@@ -26,6 +28,9 @@ inline const char* text_of(pnt_text name) {
 }
 
 // What a command has to say, on the message line; the help text doesn't replace it.
-void cmessage(pnt_text name);
+void cmessage(std::string_view text);
+inline void cmessage(pnt_text name) {
+    cmessage(text_of(name));
+}
 
 }  // namespace painter::report

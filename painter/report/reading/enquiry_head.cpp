@@ -77,8 +77,7 @@ static void load_stars(const std::vector<std::string>& stars) {
     while (!(peek_word() & endstat)) {
         if (getword() != w_name) continue;
         const std::string alias = word;
-        if (take_word(kw_equal)) getword();
-        const std::string object = wordid == w_name && !(gwflag & gw_again) ? word : alias;
+        const std::string object = take_word(kw_equal) && take_word(w_name) ? word : alias;
         if (std::ranges::count(stars, "") == 0 && std::ranges::count(stars, alias) == 0) continue;
         for (const auto& entry : field_entries(-1, object).value_or(browse_entries{})) select_field(entry.name);
     }

@@ -1,0 +1,154 @@
+#include "painter/report/editing/literals.h"
+
+#include <algorithm>
+#include <list>
+
+#include "painter/common/text/splicing.h"
+#include "painter/report/canvas/canvas.h"
+#include "painter/report/editing/rows.h"
+
+namespace painter::report {
+
+static const pnt_line& literal_of(canvas_cell object) {
+    return painted.sline[object.number];
+}
+
+// --- which literals are new ---
+
+static std::list<text_mark>& new_literals() {
+    static std::list<text_mark> behind_their_quotes;
+    return behind_their_quotes;
+}
+
+void forget_new_literals() {
+    new_literals().clear();
+}
+
+static void note_as_new(canvas_cell literal) {
+    const text_position start = literal_of(literal).word.start;
+    new_literals().emplace_back(text_position{start.line, start.column + 1});
+}
+
+static bool is_new(canvas_cell literal) {
+    return std::ranges::any_of(new_literals(),
+                               [&](const text_mark& mark) { return literal_of(literal).word.holds(mark.place); });
+}
+
+// --- typing ---
+
+static void check_quote(const pnt_line& literal, char character) {
+    if (character == literal.quote) refuse(pnt_text::wrong_character);
+}
+
+static void insert_into(canvas_cell object, int column, char character) {
+    const pnt_line& literal = literal_of(object);
+    if (literal.repeated && character != literal.text.front())
+        refuse(' ' + std::string(text_of(pnt_text::line_must_be_all)) + " '" + literal.text.front() + '\'');
+    check_quote(literal, character);
+    const int behind = column + run_length(literal.row, column);
+    if (behind >= canvas_columns || is_item(cell_at(literal.row, behind))) refuse(pnt_text::no_room);
+    rep_string(object, std::string(literal.text).insert(static_cast<std::size_t>(column - literal.column), 1, character));
+}
+
+static void join(canvas_cell left, char between, canvas_cell right) {
+    const std::string text = literal_of(left).text + between + literal_of(right).text;
+    if (is_new(left) && !is_new(right)) {
+        const int column = literal_of(left).column;
+        rep_string(right, text);
+        // Once the left one is gone, a right one without a column of its own would follow something else.
+        if (!words_of(literal_of(right)).find(kw_col)) rep_coord(right, literal_of(right).column + 1);
+        rep_coord(right, column);
+        delete_item(left);
+    } else {
+        rep_string(left, text);
+        delete_item(right);
+    }
+}
+
+static std::string repeated_literal(char character, int count, char quote) {
+    if (character == quote) refuse(pnt_text::wrong_character);
+    return (count > 1 ? std::to_string(std::min(count, longest_literal)) : "") + quote + character + quote;
+}
+
+// The literal in a cell beside the typed one, when it would take the character.
+static canvas_cell taker(int row, int column, char character) {
+    const canvas_cell object = cell_at(row, column);
+    if (object.kind != literal_kind) return {};
+    return literal_of(object).repeated && literal_of(object).text.front() != character ? canvas_cell{} : object;
+}
+
+void put_char(int row, int column, char character, int count) {
+    const canvas_cell here = cell_at(row, column);
+    if (here.kind == expression_kind) refuse(pnt_text::invalid_position);
+    if (here.kind == literal_kind) return insert_into(here, column, character);
+
+    canvas_cell left, right;
+    if (count == 1) left = taker(row, column - 1, character), right = taker(row, column + 1, character);
+    if (left && literal_of(left).repeated) right = {};
+    if (right && literal_of(right).repeated) left = {};
+    if (left || right) check_quote(literal_of(left ? left : right), character);
+    if (left && right) {
+        join(left, character, right);
+    } else if (left) {
+        rep_string(left, literal_of(left).text + character);
+    } else if (right) {
+        rep_string(right, character + literal_of(right).text);
+        rep_coord(right, column);
+    } else if (character != ' ') {
+        const std::string written = repeated_literal(character, count, '"');
+        need_room_for(literal_kind);
+        note_as_new(add_item(row, column, written));
+    }
+}
+
+void del_one(int row, int column) {
+    const canvas_cell object = cell_at(row, column);
+    const pnt_line& literal = literal_of(object);
+    if (literal.text.size() == 1) return delete_item(object);
+    rep_string(object, std::string(literal.text).erase(static_cast<std::size_t>(column - literal.column), 1));
+}
+
+// Up to the next item that has a column of its own; those without will make way.
+static std::size_t room_for(const pnt_line& literal) {
+    int end = canvas_columns;
+    for (const canvas_cell other : items_on(literal.row))
+        if (placed(other).column > literal.column && words_of(placed(other)).find(kw_col))
+            end = std::min(end, placed(other).column);
+    return std::max(static_cast<std::size_t>(end - literal.column), literal.text.size());
+}
+
+std::size_t retype(canvas_cell literal, std::string_view text) {
+    const std::size_t length = std::min(text.size(), room_for(literal_of(literal)));
+    if (text.find_first_not_of(' ') == text.npos && text != literal_of(literal).text) {
+        delete_item(literal);
+        return text.size();
+    }
+    rep_string(literal, text.substr(0, length));
+    return length;
+}
+
+void retype_repeated(canvas_cell literal, char character, int count) {
+    replace_words(literal_of(literal).word, repeated_literal(character, count, literal_of(literal).quote));
+    relay();
+    show_on_top(literal);
+}
+
+// --- swapping ---
+
+void put_swap(canvas_cell first, canvas_cell second) {
+    if (placed(first).column > placed(second).column) std::swap(first, second);
+    const placed_item left = placed(first), right = placed(second);
+    if (left.column == right.column) return;
+    const int left_length = run_length(left.row, left.column);
+    bool are_neighbours = left.row == right.row;
+    for (int column = left.column + left_length; column < right.column; ++column)
+        are_neighbours &= !is_item(cell_at(left.row, column));
+    const int right_end = right.column + run_length(right.row, right.column);
+    std::pair<canvas_cell, int> moves[] = {{first, are_neighbours ? right_end - left_length : right.column},
+                                           {second, left.column}};
+    // In text order: the later one may follow the earlier.
+    if (words_of(right).span.start < words_of(left).span.start) std::swap(moves[0], moves[1]);
+    for (const auto& [object, column] : moves) rep_coord(object, column);
+}
+
+}  // namespace painter::report
