@@ -55,8 +55,6 @@ static void join(canvas_cell left, char between, canvas_cell right) {
     if (is_new(left) && !is_new(right)) {
         const int column = literal_of(left).column;
         rep_string(right, text);
-        // Once the left one is gone, a right one without a column of its own would follow something else.
-        if (!words_of(literal_of(right)).find(kw_col)) rep_coord(right, literal_of(right).column + 1);
         rep_coord(right, column);
         delete_item(left);
     } else {

@@ -121,6 +121,8 @@ struct session_state {
 
     int row = 0, col = 0;            // the cursor on the canvas
     int from_row = 0, from_col = 0;  // the view's corner
+    canvas_cell carried;             // the object of a transfer or a swap that is under way
+    bool swap = false;
     redraw clrs = redraw::none;
     bool verbose = true;  // help texts on the message line
     bool msg = false;     // a command's message stands there

@@ -8,6 +8,7 @@
 namespace painter::report {
 
 enum class pnt_text {
+    command_state = 5016,  // of the libraries' own
 #define PNT_TEXT(name, number, text) name = number,
 #include "painter/report/model/texts.inc"
 #undef PNT_TEXT

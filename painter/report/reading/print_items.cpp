@@ -25,14 +25,11 @@ std::optional<int> get_coord(const outline& text, const clause& column) {
     return whole_number();
 }
 
-// A program may also compute a picture, or take it from a field.
-picture_clause read_picture(const outline& text, const clause& its_clause) {
+picture_clause read_picture(const clause& its_clause) {
     set_text(its_clause.span.start);
     getword();
-    const picture_clause picture = dopic();
-    const auto words = text.words_in(its_clause.operands);
-    const bool computed = !reading_enquiry() && !words.empty() && words.front().id == kw_left_paren;
-    if (!picture.valid && !computed) merror(ce_picture_invalid);
+    const picture_clause picture = dopic(locals);
+    if (!picture.valid && !picture.computed) merror(ce_picture_invalid);
     return picture;
 }
 
@@ -52,7 +49,7 @@ item_clauses read_clauses(const outline& text, const item& words) {
             case kw_at_sign: found.nocando = true; break;
             case kw_bold: found.attributes |= attr_bold; break;
             case kw_underline: found.attributes |= attr_underline; break;
-            case kw_pic: found.picture = read_picture(text, next); break;
+            case kw_pic: found.picture = read_picture(next); break;
             case kw_no_new_line: found.keeps_row |= keeps_row(text, next); break;
             case kw_no:
                 set_text(next.span.end);
