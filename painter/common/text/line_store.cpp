@@ -80,4 +80,15 @@ bool text_change::keep() {
     return false;
 }
 
+std::string shown_line(int index, int width, int tab_width) {
+    std::string shown;
+    for (const char character : atext.line(index)) {
+        if (character == '\t')
+            shown.append(tab_width - shown.size() % tab_width, ' ');
+        else if (static_cast<unsigned char>(character) >= ' ')
+            shown += character;
+    }
+    return shown.substr(0, static_cast<std::size_t>(width));
+}
+
 }  // namespace painter

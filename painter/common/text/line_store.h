@@ -58,6 +58,9 @@ class line_store {
 // units and definitions are listed.
 extern line_store atext;
 
+// One of its lines for a row of a window: tabs become blanks, and it is cut to the width.
+std::string shown_line(int index, int width, int tab_width);
+
 // A change of `atext` that happens wholly or not at all: unless it is kept, the text comes back as it was.
 // Never kept, it lends the store to another text for a while.
 class text_change {

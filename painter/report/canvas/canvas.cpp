@@ -1,5 +1,5 @@
-// No cells are stored. An item shows from its first cell up to where the next one starts, so each row keeps only
-// the queues of the cells in which something starts; a skip shows wherever no item does.
+// No cells are stored. An item shows from its first cell up to where the next one starts, so each row keeps
+// only the queues of the cells in which something starts; a skip shows wherever no item does.
 #include "painter/report/canvas/canvas.h"
 
 #include <algorithm>

@@ -17,8 +17,8 @@ inline canvas_cell cell_at_cursor() {
 char character_at(int row, int column);  // as it is drawn; 0: nothing
 bool row_is_empty(int row);
 std::vector<canvas_cell> items_on(int row);  // from left to right, hidden ones too
-int run_length(int row, int column);   // of the equal cells from this one on
-bool is_overlaid(canvas_cell object);  // another one starts in the same cell
+int run_length(int row, int column);         // of the equal cells from this one on
+bool is_overlaid(canvas_cell object);        // another one starts in the same cell
 
 void rotate_field(canvas_cell object);  // shows the next of those that start where it does
 void show_on_top(canvas_cell object);

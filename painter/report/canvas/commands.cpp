@@ -67,7 +67,8 @@ static void replace_text(canvas_cell literal, std::string_view text, int repeat)
     });
     if (!done || taken == text.size()) return;
     session.col = repeat > 1 ? column : column + static_cast<int>(taken);
-    if (session.col >= canvas_columns || (repeat == 1 && is_item(cell_at_cursor()))) return cmessage(pnt_text::no_room);
+    if (session.col >= canvas_columns || (repeat == 1 && is_item(cell_at_cursor())))
+        return cmessage(pnt_text::no_room);
     type_text(text.substr(taken), repeat);
 }
 
@@ -117,7 +118,8 @@ void line_attr() {
     if (object.kind != literal_kind) return not_here();
     int attributes = placed(object).attributes;
     do_def = false;
-    if (getattr(session.window, mode_row, answer_column, attributes) >= 0) edit([&] { rep_attr(object, attributes); });
+    if (getattr(session.window, mode_row, answer_column, attributes) >= 0)
+        edit([&] { rep_attr(object, attributes); });
 }
 
 void edit_in_editor() {
@@ -148,7 +150,8 @@ void open_columns(int repeat) {
 void remove_row() {
     constexpr int question_column = 67, answer_column = 76;
     if (!items_on(session.row).empty()) {
-        disp_clear_area(session.window, mode_row, question_column, 1, narrow_window - question_column, di_clear_all);
+        disp_clear_area(session.window, mode_row, question_column, 1, narrow_window - question_column,
+                        di_clear_all);
         disp_text(session.window, 0, mode_row, question_column, text_of(pnt_text::confirm_row));
         do_def = false;
         if (getyn(session.window, mode_row, answer_column, false) != 1) return;

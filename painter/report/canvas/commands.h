@@ -17,7 +17,7 @@ void remove_row();
 void open_rows_above(int repeat);
 void open_rows_below(int repeat);
 
-void transfer();  // picks an object up, or puts it down
+void transfer();      // picks an object up, or puts it down
 void swap_objects();  // marks the first, or exchanges it with the second
 void drop_carried();  // ends either without a change
 

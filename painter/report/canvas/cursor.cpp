@@ -98,14 +98,16 @@ void next_prev(int direction) {
             return;
         } else {
             session.col = direction > 0 ? view_left() : view_right();
-            session.row = session.from_row + (session.row - session.from_row + direction + view_rows) % view_rows;
+            session.row =
+                session.from_row + (session.row - session.from_row + direction + view_rows) % view_rows;
         }
         if (is_item(cell_at_cursor()) && cell_at_cursor() != start) return;
     } while (session.row != start_row || session.col != start_col);
 }
 
 void mouse_move() {
-    const int row = x_mouse_row - session.window->row, column = session.from_col + x_mouse_col - session.window->col;
+    const int row = x_mouse_row - session.window->row,
+              column = session.from_col + x_mouse_col - session.window->col;
     if (row < 0 || row >= view_rows || column < view_left() || column > view_right()) return;
     if (session.carried && session.from_row + row != session.row) return disp_beep();
     session.row = session.from_row + row;

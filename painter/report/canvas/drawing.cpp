@@ -61,7 +61,9 @@ static void show_detail(std::string_view text) {
 // Returns the help text for such an object.
 static std::string show_object(canvas_cell object) {
     using enum pnt_text;
-    const auto help = [](pnt_text first, pnt_text second) { return std::string(text_of(first)) + text_of(second); };
+    const auto help = [](pnt_text first, pnt_text second) {
+        return std::string(text_of(first)) + text_of(second);
+    };
     if (object.kind == expression_kind) {
         show_label(kind_column, expression_mode);
         show_detail(painted.sexpr[object.number].text);

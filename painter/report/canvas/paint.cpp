@@ -116,7 +116,8 @@ void character_key(int key) {
         key = getrepeat(key, repeat, read_key);
         if (!is_one_of(key, "xX oOr")) return cmessage(pnt_text::unknown_command);
     }
-    const auto* const found = std::ranges::find_if(commands, [&](const command& each) { return is_one_of(key, each.keys); });
+    const auto* const found =
+        std::ranges::find_if(commands, [&](const command& each) { return is_one_of(key, each.keys); });
     found == std::end(commands) ? cmessage(pnt_text::unknown_command) : found->run(repeat);
 }
 
@@ -129,7 +130,8 @@ void other_key(int key) {
         case di_key_mouse_moved:
         case di_key_mouse_select: return mouse_move();
         case di_key_lookup:
-            if (is_item(cell_at_cursor())) character_key(cell_at_cursor().kind == expression_kind ? 'e' : 'a');
+            if (is_item(cell_at_cursor()))
+                character_key(cell_at_cursor().kind == expression_kind ? 'e' : 'a');
             return;
         case di_key_cancel:
         case di_key_previous:

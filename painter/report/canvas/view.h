@@ -12,8 +12,8 @@ namespace painter::report {
 void show_scr();
 void mode(bool inserting = false);  // the mode line, and the help text on the message line
 
-void showtext();  // pages the painted text
-void whatsect();  // names the section of the object under the cursor
+void showtext();                 // pages the painted text
+void whatsect();                 // names the section of the object under the cursor
 std::optional<int> whichline();  // lists the painted text and asks for the number of a line
 
 // --- the cursor; the view follows it. While an object is carried it stays on its row. ---

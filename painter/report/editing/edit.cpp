@@ -17,7 +17,8 @@ struct refusal {
 // What has a limit. A text that was beyond one already may still be changed, as long as that gets no worse.
 struct amounts {
     int lines = atext.size();
-    int expressions = static_cast<int>(painted.sexpr.size()), literals = static_cast<int>(painted.sline.size());
+    int expressions = static_cast<int>(painted.sexpr.size()),
+        literals = static_cast<int>(painted.sline.size());
     int skips = static_cast<int>(painted.sskip.size());
     int too_wide = reading_enquiry() ? beyond_line(painted.sexpr) + beyond_line(painted.sline) : 0;
 
@@ -31,7 +32,8 @@ struct amounts {
 void check_limits(const amounts& before) {
     const amounts now;
     if (now.lines > std::max(before.lines, most_text_lines)) refuse(pnt_text::memory_full);
-    if (now.expressions > std::max(before.expressions, most_expressions)) refuse(pnt_text::no_more_expressions);
+    if (now.expressions > std::max(before.expressions, most_expressions))
+        refuse(pnt_text::no_more_expressions);
     if (now.literals > std::max(before.literals, most_literals)) refuse(pnt_text::no_more_literals);
     if (now.skips > std::max(before.skips, most_skips)) refuse(pnt_text::no_more_skips);
     if (now.too_wide > before.too_wide) refuse(pnt_text::invalid_position);
@@ -81,7 +83,8 @@ bool edit(const std::function<void()>& change) {
 void need_room_for(object_kind kind) {
     const int lines_needed = kind == expression_kind ? 3 : 2;  // its own, and those of skips and splits
     if (atext.size() + lines_needed > most_text_lines) refuse(pnt_text::memory_full);
-    if (kind == expression_kind && painted.sexpr.size() >= most_expressions) refuse(pnt_text::no_more_expressions);
+    if (kind == expression_kind && painted.sexpr.size() >= most_expressions)
+        refuse(pnt_text::no_more_expressions);
     if (kind == literal_kind && painted.sline.size() >= most_literals) refuse(pnt_text::no_more_literals);
     if (kind == skip_kind && painted.sskip.size() >= most_skips) refuse(pnt_text::no_more_skips);
 }

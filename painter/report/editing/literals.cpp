@@ -30,8 +30,8 @@ static void note_as_new(canvas_cell literal) {
 }
 
 static bool is_new(canvas_cell literal) {
-    return std::ranges::any_of(new_literals(),
-                               [&](const text_mark& mark) { return literal_of(literal).word.holds(mark.place); });
+    return std::ranges::any_of(
+        new_literals(), [&](const text_mark& mark) { return literal_of(literal).word.holds(mark.place); });
 }
 
 // --- typing ---
@@ -47,7 +47,9 @@ static void insert_into(canvas_cell object, int column, char character) {
     check_quote(literal, character);
     const int behind = column + run_length(literal.row, column);
     if (behind >= canvas_columns || is_item(cell_at(literal.row, behind))) refuse(pnt_text::no_room);
-    rep_string(object, std::string(literal.text).insert(static_cast<std::size_t>(column - literal.column), 1, character));
+    rep_string(
+        object,
+        std::string(literal.text).insert(static_cast<std::size_t>(column - literal.column), 1, character));
 }
 
 static void join(canvas_cell left, char between, canvas_cell right) {
@@ -72,7 +74,8 @@ static std::string repeated_literal(char character, int count, char quote) {
 static canvas_cell taker(int row, int column, char character) {
     const canvas_cell object = cell_at(row, column);
     if (object.kind != literal_kind) return {};
-    return literal_of(object).repeated && literal_of(object).text.front() != character ? canvas_cell{} : object;
+    return literal_of(object).repeated && literal_of(object).text.front() != character ? canvas_cell{}
+                                                                                       : object;
 }
 
 void put_char(int row, int column, char character, int count) {

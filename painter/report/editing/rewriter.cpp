@@ -20,7 +20,8 @@ static void relay_showing(canvas_cell object) {
 // --- places among an item's clauses ---
 
 bool is_statement_clause(const clause& its_clause) {
-    return its_clause.keyword == kw_no_new_line || its_clause.keyword == kw_on || its_clause.keyword == kw_section;
+    return its_clause.keyword == kw_no_new_line || its_clause.keyword == kw_on ||
+           its_clause.keyword == kw_section;
 }
 
 static bool is_attribute(const clause& its_clause) {
@@ -52,8 +53,9 @@ void rep_string(canvas_cell literal, std::string_view text) {
     if (text == old.text) return;
     if (text.size() > std::max<std::size_t>(old.text.size(), longest_literal)) refuse(pnt_text::no_room);
     const bool repeats = old.repeated && text.find_first_not_of(old.text.front()) == text.npos;
-    const std::string written = repeats ? std::to_string(text.size()) + old.quote + old.text.front() + old.quote
-                                        : quoted_literal(text, old.quote);
+    const std::string written = repeats
+                                    ? std::to_string(text.size()) + old.quote + old.text.front() + old.quote
+                                    : quoted_literal(text, old.quote);
     if (text.empty() || written.empty()) refuse(pnt_text::wrong_character);
     replace_words(old.word, written);
     relay_showing(literal);
@@ -91,11 +93,14 @@ void rep_pic(canvas_cell object, std::string_view picture) {
 }
 
 std::string full_attr(int attributes) {
-    return std::string(attributes & attr_bold ? "bold " : "") + (attributes & attr_underline ? "underlined" : "");
+    return std::string(attributes & attr_bold ? "bold " : "") +
+           (attributes & attr_underline ? "underlined" : "");
 }
 
 static int attribute_of(const clause& its_clause) {
-    return its_clause.keyword == kw_bold ? attr_bold : its_clause.keyword == kw_underline ? attr_underline : 0;
+    return its_clause.keyword == kw_bold        ? attr_bold
+           : its_clause.keyword == kw_underline ? attr_underline
+                                                : 0;
 }
 
 // The words that stay keep their spelling. One that comes joins the first of them, or takes its place.

@@ -44,7 +44,8 @@ static std::vector<text_position> statement_places(const outline& text) {
             if (!sections_follow && each.keyword != kw_until) places.push_back(each.head_end);
             continue;
         }
-        const bool holds_statements = each.keyword == kw_if || each.keyword == kw_while || each.keyword == kw_for;
+        const bool holds_statements =
+            each.keyword == kw_if || each.keyword == kw_while || each.keyword == kw_for;
         if (holds_statements) places.push_back(each.head_end);
         places.push_back(each.span.end);
     }
@@ -86,7 +87,8 @@ static text_position need_skips(int row, std::string_view words) {
     const std::string report = above ? above->report : "";
     const std::string skip = skip_line(row - (above ? above->next_row : 0), report);
     const std::string lines = skip + (words.empty() ? "" : print_line(words, report));
-    const text_position start = above ? insert_lines_after(above->span.end, lines) : insert_where_asked(lines);
+    const text_position start =
+        above ? insert_lines_after(above->span.end, lines) : insert_where_asked(lines);
     return {start.line + (!skip.empty() && !words.empty()), 0};
 }
 
@@ -142,14 +144,16 @@ static text_position insert_item_after(const item& neighbour, std::string_view l
 static text_position insert_item(int row, int column, std::string_view words) {
     const std::string line = std::string(continuation).append(words) + '\n';
     if (const std::vector<canvas_cell> others = items_on(row); !others.empty()) {
-        const auto right = std::ranges::find_if(others, [&](canvas_cell other) { return placed(other).column > column; });
+        const auto right =
+            std::ranges::find_if(others, [&](canvas_cell other) { return placed(other).column > column; });
         if (right == others.begin()) return insert_lines_before(words_of(placed(*right)).span.start, line);
         const placed_item& left = placed(*std::prev(right));
         return insert_item_after(words_of(placed(cell_at(row, left.column))), line);
     }
     if (const canvas_cell skip = cell_at(row, column)) return split_skip(skip.number, row, words);
     for (const row_statement& unpainted : painted.statements)
-        if (unpainted.row == row && !unpainted.items.empty()) return insert_item_after(unpainted.items.back(), line);
+        if (unpainted.row == row && !unpainted.items.empty())
+            return insert_item_after(unpainted.items.back(), line);
     return need_skips(row, words);
 }
 
@@ -202,13 +206,15 @@ void remline(int row) {
         int lines = 0;  // by which a skip is shortened; 0: it goes
     };
     std::vector<removal> removals;
-    for (const canvas_cell object : items_on(row)) removals.push_back({words_of(placed(object)).span.start, object});
+    for (const canvas_cell object : items_on(row))
+        removals.push_back({words_of(placed(object)).span.start, object});
     for (int number = 0; const rpt_skip& skip : painted.sskip) {
         const bool has_row = skip.row <= row && row < skip.row + skip.rows;
         const bool ends_row = skip.ends_open_row && skip.row == row + 1;
         const bool leads_below = skip.to_line && skip.row > row && skip.count - 1 == skip.row + skip.rows;
         const bool goes = has_row ? skip.rows == 1 && !skip.ends_open_row : ends_row && skip.rows == 0;
-        if (has_row || ends_row || leads_below) removals.push_back({skip.number.start, {skip_kind, number}, !goes});
+        if (has_row || ends_row || leads_below)
+            removals.push_back({skip.number.start, {skip_kind, number}, !goes});
         ++number;
     }
     std::ranges::sort(removals, std::greater{}, &removal::place);

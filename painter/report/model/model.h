@@ -53,7 +53,7 @@ struct row_statement {
     int row = 0;               // on which it starts
     int next_row = 0;          // on which the next one starts
     bool leaves_open = false;  // NO-NEW-LINE
-    std::string report;  // " on NAME" when it names its report
+    std::string report;        // " on NAME" when it names its report
     std::vector<item> items;   // of a PRINT, also those that can't be painted
 };
 

@@ -57,7 +57,8 @@ static std::vector<std::string> loadselect() {
     std::vector<std::string> stars;
     take_word(kw_distinct);
     while (!(peek_word() & endstat)) {
-        const bool is_value = wordid == w_number || wordid == w_string || wordid == kw_left_paren || wordid & special;
+        const bool is_value =
+            wordid == w_number || wordid == w_string || wordid == kw_left_paren || wordid & special;
         if (is_value) {
             getexpr(true);
         } else if (getword() == kw_star || (wordid == w_name && word.ends_with(".*"))) {
@@ -79,7 +80,8 @@ static void load_stars(const std::vector<std::string>& stars) {
         const std::string alias = word;
         const std::string object = take_word(kw_equal) && take_word(w_name) ? word : alias;
         if (std::ranges::count(stars, "") == 0 && std::ranges::count(stars, alias) == 0) continue;
-        for (const auto& entry : field_entries(-1, object).value_or(browse_entries{})) select_field(entry.name);
+        for (const auto& entry : field_entries(-1, object).value_or(browse_entries{}))
+            select_field(entry.name);
     }
 }
 
@@ -91,7 +93,8 @@ void loadgroup() {
     const pnt_text kind = keyword == kw_group   ? pnt_text::group_by_field
                           : keyword == kw_order ? pnt_text::order_by_field
                                                 : pnt_text::sort_on_field;
-    if (!take_word(keyword == kw_sort ? kw_on : kw_by) && keyword != kw_sort) return void(merror(ce_statement_unknown));
+    if (!take_word(keyword == kw_sort ? kw_on : kw_by) && keyword != kw_sort)
+        return void(merror(ce_statement_unknown));
     for (;;) {
         if (take_word(kw_ascending) || take_word(kw_asc) || take_word(kw_descending)) continue;
         if (!take_word(w_name)) return;
@@ -106,8 +109,8 @@ void loadgroup() {
 
 // Sub-selects and the later parts of a union deliver no fields of their own.
 void read_enquiry_head(text_span head) {
-    const scoped_value statements(endstat, enquiry_classes.endstat), clauses(endclause, enquiry_classes.endclause),
-        functions(special, enquiry_classes.special);
+    const scoped_value statements(endstat, enquiry_classes.endstat),
+        clauses(endclause, enquiry_classes.endclause), functions(special, enquiry_classes.special);
     std::vector<std::string> stars;
     bool in_union = false;
     set_text(head.start);

@@ -28,7 +28,7 @@ class layout_pass {
     const outline text = walk_text();
     layout_place place;
     std::map<int, layout_place> block_starts;  // by the index of the block's statement
-    bool row_is_line = true;  // of the page. No longer once the page may have been turned.
+    bool row_is_line = true;                   // of the page. No longer once the page may have been turned.
 };
 
 // Parameters are described like locals, and both like any other field.
@@ -80,8 +80,11 @@ void layout_pass::doskip(text_span span) {
     skip.rows = std::max(wanted - skip.row, 0);
     if (is_known) painted.sskip.push_back(skip);
     row_is_line &= is_known;
-    painted.statements.push_back(
-        {.span = span, .row = place.row, .next_row = skip.row + skip.rows, .report = report_clause(text, span), .items = {}});
+    painted.statements.push_back({.span = span,
+                                  .row = place.row,
+                                  .next_row = skip.row + skip.rows,
+                                  .report = report_clause(text, span),
+                                  .items = {}});
     place = {.row = skip.row + skip.rows};
 }
 

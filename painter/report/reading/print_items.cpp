@@ -1,4 +1,5 @@
-// Lays out one PRINT statement. The walker says where its items and clauses are; this gives them their places.
+// Lays out one PRINT statement. The walker says where its items and clauses are; this gives them their
+// places.
 #include <algorithm>
 
 #include "language/compile_messages.h"
@@ -65,7 +66,8 @@ item_clauses read_clauses(const outline& text, const item& words) {
 // The text in quotes or the repeated character, when that is all of the value.
 std::optional<pnt_line> read_literal(std::span<const source_word> value) {
     if (value.size() == 2 && value.front().id == kw_translate) value = value.subspan(1);
-    if (value.size() != 1 || (value[0].id != w_string && value[0].id != gw_dialect->repeat)) return std::nullopt;
+    if (value.size() != 1 || (value[0].id != w_string && value[0].id != gw_dialect->repeat))
+        return std::nullopt;
     pnt_line literal;
     literal.word = value[0].span;
     literal.repeated = value[0].id != w_string;
@@ -98,7 +100,8 @@ bool dis_expr(const outline& text, const item& words, int index, layout_place& p
     if (clauses.nocando || value.empty()) return clauses.keeps_row;
 
     const int column = clauses.column.value_or(place.column + 1);
-    const int own_width = literal ? static_cast<int>(literal->text.size()) : dispsize(expression.desc, expression.type);
+    const int own_width =
+        literal ? static_cast<int>(literal->text.size()) : dispsize(expression.desc, expression.type);
     const int width = clauses.picture.size > 0 ? clauses.picture.size : own_width;
     const placed_item where{.row = place.row,
                             .column = options.margin + column - 1,

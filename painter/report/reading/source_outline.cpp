@@ -19,7 +19,8 @@ std::string read_heading() {
     std::string heading = word;
     if (keyword == kw_report) {
         getword();
-        if (wordid == kw_header || wordid == kw_footer) return wordid == kw_header ? "report header" : "report footer";
+        if (wordid == kw_header || wordid == kw_footer)
+            return wordid == kw_header ? "report header" : "report footer";
         merror(ce_syntax);
         return {};
     }

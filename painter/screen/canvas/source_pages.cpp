@@ -10,18 +10,6 @@ namespace zorpaint {
 
 static constexpr int page_rows = 22, first_column = 1, tab_width = 8;
 
-// Tabs become blanks, and the line is cut so that it takes one row.
-static std::string as_shown(std::string_view line) {
-    std::string shown;
-    for (const char character : line) {
-        if (character == '\t')
-            shown.append(tab_width - shown.size() % tab_width, ' ');
-        else if (static_cast<unsigned char>(character) >= ' ')
-            shown += character;
-    }
-    return shown.substr(0, display_width() - first_column);
-}
-
 // 0 for Enter, else the character, or a key code below 0.
 static int ask_to_continue() {
     disp_text(full_win, 0, last_row + 2, 0, text_of(screen_text::continue_or_quit));
@@ -39,7 +27,8 @@ void showtext() {
             if (answer < 0 || answer == 'q' || answer == 'Q') return;
             disp_clear(full_win);
         }
-        disp_text(full_win, 0, line % page_rows, first_column, as_shown(painter::atext.line(line)));
+        disp_text(full_win, 0, line % page_rows, first_column,
+                  painter::shown_line(line, display_width() - first_column, tab_width));
     }
     disp_refresh(full_win);
     msgflag = 1;
