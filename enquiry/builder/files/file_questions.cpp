@@ -8,6 +8,7 @@
 #include "enquiry/builder/files/name_list.h"
 #include "enquiry/builder/program/program.h"
 #include "enquiry/common/picking/answers.h"
+#include "enquiry/common/picking/questions.h"
 #include "lib/letter_case.h"
 #include "lib/new_file.h"
 
@@ -113,36 +114,15 @@ statement_kind ask_type_enquiry() {
     }
 }
 
+constexpr question_texts questions = {static_cast<int>(cant_define_window), static_cast<int>(yes_help),
+                                      static_cast<int>(no_help), static_cast<int>(cancel_help)};
+
 std::optional<std::string> ask_name_to_find(std::string_view prompt) {
-    constexpr int rows = 5;
-    const window_owner window = open_wide_window(rows, 18);
-    if (!window) return std::nullopt;
-    disp_box(window.get(), 0, 0, 0, rows, window->width);
-    disp_text(window.get(), 0, 2, 2, prompt);
-    std::string name;
-    if (getdanswer(window.get(), 2, 11, 0, "", name) <= 0) return std::nullopt;
-    return name;
+    return ask_name(questions, prompt);
 }
 
 int confirm(std::string_view text, bool yes_preselected) {
-    constexpr int least_columns = 24, margin = 2, button_row = 3;
-    enum { yes_button, no_button };
-    stop_exit_all();
-    const int columns =
-        std::min(std::max(static_cast<int>(text.size()) + 2 * margin, least_columns), DISP_COLS);
-    const window_owner window = open_builder_window(5, columns, 9, (DISP_COLS - columns) / 2);
-    if (!window) return confirm_cancel;
-    disp_text(window.get(), 0, 1, margin, text);
-    const auto button = [](std::int16_t column, builder_text label, builder_text help) {
-        return menu_button{button_row, column, static_cast<int>(label), static_cast<int>(help)};
-    };
-    menu_button buttons[] = {button(2, yes_label, yes_help), button(9, no_label, no_help),
-                             button(15, cancel_label, cancel_help)};
-    int choice = di_get_mode(window.get(), buttons, yes_preselected ? yes_button : no_button, true, 0);
-    while (choice == di_key_up || choice == di_key_down || choice == di_key_mouse_select ||
-           choice == di_key_lookup)
-        choice = di_get_mode(window.get(), buttons, current_menu_opt, false, 0);
-    return choice == yes_button ? confirm_yes : choice == no_button ? confirm_no : confirm_cancel;
+    return ask_confirmation(questions, {}, text, yes_preselected);
 }
 
 }  // namespace zorenq

@@ -33,6 +33,12 @@ static std::string field_name() {
     return std::string(get(dict.fld.data(), dict_field::fld_name));
 }
 
+static browse_field field_in_hand() {
+    return {.name = field_name(),
+            .occurrences = get(dict.fld.data(), dict_field::fld_occurs),
+            .type = static_cast<char>(get(dict.fld.data(), dict_field::fld_type))};
+}
+
 std::vector<std::string> load_objects(int dictionary) {
     std::vector<std::string> names;
     put(dict.obj.data(), dict_object::obj_name, "");
@@ -64,12 +70,19 @@ std::optional<std::vector<browse_field>> load_fields(int dictionary, std::string
     std::vector<browse_field> fields;
     while (nxt_record(dictionary) >= 0 && get(dict.rec.data(), dict_record::obj_id) == id) {
         if (!get_field_numbered(dictionary, get(dict.rec.data(), dict_record::fld_id))) continue;
-        browse_field field{.name = field_name(),
-                           .occurrences = get(dict.fld.data(), dict_field::fld_occurs),
-                           .type = static_cast<char>(get(dict.fld.data(), dict_field::fld_type))};
+        browse_field field = field_in_hand();
         for (; field.occurrence <= (each_occurrence ? field.occurrences : 1); ++field.occurrence)
             fields.push_back(field);
     }
+    return fields;
+}
+
+std::vector<browse_field> load_fields_from(int dictionary, std::string_view name, std::size_t most) {
+    std::vector<browse_field> fields;
+    put(dict.fld.data(), dict_field::fld_name, name);
+    pos_field(dictionary, by_name);
+    while (fields.size() < most && nxt_field(dictionary) >= 0 && !field_name().starts_with(old_version_mark))
+        fields.push_back(field_in_hand());
     return fields;
 }
 

@@ -31,6 +31,8 @@ int nearest_name(const std::vector<std::string>& names, std::string_view text);
 // is no such object.
 std::optional<std::vector<browse_field>> load_fields(int dictionary, std::string_view object,
                                                      bool each_occurrence);
+// At most so many fields in the order of their names, from the first that is not below this one.
+std::vector<browse_field> load_fields_from(int dictionary, std::string_view name, std::size_t most);
 
 struct browse_key {
     bool unique = true;

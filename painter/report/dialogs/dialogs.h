@@ -2,6 +2,7 @@
 // nothing when it is cancelled.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,7 @@ int getattr(di_window* window, int row, int column, int& attributes);
 
 enum confirmation { confirm_cancel = -1, confirm_no = 0, confirm_yes = 1 };
 confirmation confirm(std::string_view question, bool default_yes);
+std::optional<std::string> ask_object();  // the name to find in a list of objects
 
 // Gives these lines of `atext` to the editor and lays the text out again. `end` is the line behind them.
 void edit_stat(int first, int end);
