@@ -1,0 +1,105 @@
+// "Others": the form of the page options. It takes only what the report generator will take.
+#include <algorithm>
+#include <cstdlib>
+
+#include "display/client/client_styles.h"
+#include "enquiry/common/form_text.h"
+#include "painter/report/dialogs/dialogs.h"
+#include "painter/report/model/texts.h"
+#include "painter/report/program/command_groups.h"
+#include "painter/report/program/section_menu.h"
+#include "painter/report/program/source.h"
+
+namespace painter::report {
+namespace {
+
+using enum pnt_text;
+
+constexpr int widest_line = 300, usual_width = 132, longest_page = 999, last_font = 15;
+
+int number_of(const form_text& value) {
+    return std::atoi(value.text().c_str());
+}
+
+int refuse_value(form_text& value, pnt_text complaint) {
+    value.set("");
+    message_str(text_of(complaint));
+    return field_refused;
+}
+
+int check_measure(form_text& value, int lowest, int highest, pnt_text complaint) {
+    if (value.text().empty()) value.set("0");
+    const int number = number_of(value);
+    if (value.text() == "0" || (number >= lowest && number <= highest)) return field_accepted;
+    return refuse_value(value, complaint);
+}
+
+struct options_form {
+    form_text width{5, std::to_string(options.width)}, depth{5, std::to_string(options.depth)},
+        length{5, std::to_string(options.length)}, margin{3, std::to_string(options.margin)},
+        font{2, options.dfont == no_default_font ? "" : std::to_string(options.dfont)};
+
+    int width_form() { return check_measure(width, 1, widest_line, invalid_width); }
+    int depth_form() { return check_measure(depth, 1, longest_page, invalid_depth); }
+    int length_form() {
+        return check_measure(length, std::max(number_of(depth), 1), longest_page, invalid_length);
+    }
+    int margin_form() {
+        const int taken = number_of(width) > 0 ? number_of(width) : usual_width;
+        return check_measure(margin, 1, widest_line - taken, invalid_margin);
+    }
+    int dfont_form() {
+        const bool digits = font.text().find_first_not_of("0123456789") == std::string::npos;
+        return digits && number_of(font) <= last_font ? field_accepted : refuse_value(font, invalid_font);
+    }
+
+    std::vector<screen_field> fields() {
+        const auto field = [this](form_text& value, int row, int (options_form::*check)(), pnt_text help) {
+            return value.field(row, 17, [this, check](form_text&) { return (this->*check)(); }, help);
+        };
+        return {field(width, 3, &options_form::width_form, width_help),
+                field(depth, 4, &options_form::depth_form, depth_help),
+                field(length, 5, &options_form::length_form, length_help),
+                field(margin, 6, &options_form::margin_form, margin_help),
+                field(font, 7, &options_form::dfont_form, font_help)};
+    }
+
+    page_options values() const {
+        return {number_of(width), number_of(depth), number_of(length), number_of(margin),
+                font.text().empty() ? no_default_font : number_of(font)};
+    }
+};
+
+// The user may have stepped over a field that no longer agrees with another.
+bool all_valid(std::span<screen_field> fields) {
+    return std::ranges::all_of(
+        fields, [](const screen_field& field) { return field.validate(field.value.data()) == field_accepted; });
+}
+
+std::optional<page_options> mod_noncomm() {
+    constexpr int rows = 10, accept_label = 21, accept_help = 1021, correct_label = 9, correct_help = 1009;
+    const window_owner window = open_dialog(rows, narrow_window, 13, 0, text_of(others_label));
+    if (!window) return std::nullopt;
+    disp_text_sz(window.get(), di_fld_reverse, 1, 26, text_of(options_title), 28);
+    int row = 3;
+    for (const pnt_text label : {width_label, depth_label, length_label, margin_label, font_label})
+        disp_text(window.get(), di_fld_dim, row++, 2, text_of(label));
+
+    options_form form;
+    std::vector<screen_field> fields = form.fields();
+    menu_button buttons[] = {{rows - 1, 0, accept_label, accept_help}, {rows - 1, 0, correct_label, correct_help}};
+    do {
+        int result = di_get_screen(window.get(), fields, false);
+        if (result == 0) result = di_get_form(window.get(), fields, buttons, 0, default_form_proc, 0);
+        if (!is_accepted(result)) return std::nullopt;
+    } while (!all_valid(fields));
+    return form.values();
+}
+
+}  // namespace
+
+void doother() {
+    if (const std::optional<page_options> wanted = mod_noncomm()) re_name(rewrite_options(source.text, *wanted));
+}
+
+}  // namespace painter::report
