@@ -76,8 +76,8 @@ std::optional<source_range> lines_of(const section_range& sections) {
 }
 
 // What came back from the editor. None when that is the old text, or after a message.
-static std::optional<std::string> edited(std::string_view text, di_window* window) {
-    edit_result result = edit_text(text, reading_enquiry() ? ".enq" : ".spl", window);
+static std::optional<std::string> edited(std::string_view text) {
+    edit_result result = edit_text(text, reading_enquiry() ? ".enq" : ".spl");
     if (result.status == edit_status::not_written) dispmsg("%s", text_of(cant_create_work_file));
     if (result.status == edit_status::not_read) dispmsg("%s", text_of(cant_reopen_work_file));
     if (result.status != edit_status::changed) return std::nullopt;
@@ -86,18 +86,18 @@ static std::optional<std::string> edited(std::string_view text, di_window* windo
 
 void doed(const section_range& sections) {
     if (sections.whole) {
-        run_editor(source.path, std_win);
+        run_editor(source.path);
         follow_changes();
         return;
     }
     const std::optional<source_range> range = lines_of(sections);
     if (!range) return dispmsg("%s", text_of(error_loading_work_file));
-    std::optional<std::string> text = edited(range->text, std_win);
+    std::optional<std::string> text = edited(range->text);
     // When the save fails there is no canvas to go back to: the user may try again, or return to the editor.
     while (text && !re_name(range->with(*text))) {
         const confirmation again = confirm(text_of(save_changes), true);
         if (again == confirm_no || must_backout) return;
-        if (again == confirm_cancel) text = edited(*text, std_win).value_or(*text);
+        if (again == confirm_cancel) text = edited(*text).value_or(*text);
     }
 }
 
@@ -106,7 +106,7 @@ void edit_stat(int first, int end) {
     if (const int room = most_text_lines + 1 - atext.size(); room <= few_lines)
         dispmsg("%s '%d' %s", text_of(only), std::max(room, 0), text_of(lines_can_be_added));
     const text_span lines{{first, 0}, {std::min(end, atext.size()), 0}};
-    const std::optional<std::string> text = edited(atext.text(lines), session.window);
+    const std::optional<std::string> text = edited(atext.text(lines));
     session.clrs = redraw::from_scratch;
     if (!text) return;
     atext.splice(lines, *text);
