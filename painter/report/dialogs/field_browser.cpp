@@ -1,5 +1,5 @@
-// Picking a field to print: from the objects of a dictionary, from the fields that the source defines, or by a
-// typed name. Each list ends by saying which comes next.
+// Picking a field to print: from the objects of a dictionary, from the fields that the source defines, or by
+// a typed name. Each list ends by saying which comes next.
 #include <cstdlib>
 #include <utility>
 
@@ -216,8 +216,8 @@ bool field_browser::run() {
     for (step list = cobj.empty() ? step::objects : step::fields;;) {
         if (list != way.back().list || dictionary->local != way.back().source.local)
             way.push_back({list, *dictionary, cobj});
-        list = list == step::objects  ? showobjects()
-               : list == step::fields ? showfields()
+        list = list == step::objects       ? showobjects()
+               : list == step::fields      ? showfields()
                : list == step::near_fields ? showall()
                                            : showcalcs();
         if (list == step::chosen || list == step::cancelled) return list == step::chosen;

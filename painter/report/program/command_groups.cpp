@@ -22,8 +22,9 @@ group_kind cmdgrp_id(std::string_view heading) {
 bool has_heading(std::string_view heading) {
     constexpr std::size_t longest_heading = 502;  // `ssect` has no more of one
     if (heading.size() > longest_heading) heading = heading.substr(0, heading.rfind(' ', longest_heading));
-    return std::ranges::any_of(
-        ssect, [&](const rpt_section& section) { return lower_case(section.heading) == lower_case(heading); });
+    return std::ranges::any_of(ssect, [&](const rpt_section& section) {
+        return lower_case(section.heading) == lower_case(heading);
+    });
 }
 
 // The entry of a section in the outline. Several may stand on one line.
@@ -77,8 +78,8 @@ group_removal remove_cmdgrp(std::string_view source, int section) {
     const statement* heading = heading_of(text, section);
     const text_span group{with_indentation(start_of(text, section)),
                           with_indentation(start_of(text, section + 1))};
-    const bool empty =
-        heading && heading->head_end == heading->span.end && group.end <= text_position{group.start.line + 1, 0};
+    const bool empty = heading && heading->head_end == heading->span.end &&
+                       group.end <= text_position{group.start.line + 1, 0};
     // What stands before the heading on its line keeps that line's end.
     atext.splice(group, group.start.column > 0 && group.end.column == 0 ? atext.line_end() : "");
     return {atext.text(), empty};
@@ -100,8 +101,8 @@ constexpr page_option page_option_table[] = {
     {kw_default, "default font is", &page_options::dfont, no_default_font},
 };
 
-// The first statement of the option gets the value, and any further one goes. The last comes first, so that the
-// places of the others hold.
+// The first statement of the option gets the value, and any further one goes. The last comes first, so that
+// the places of the others hold.
 void rewrite_option(const page_option& option, int value) {
     const outline text = walk_text();
     const auto first_section = std::ranges::find(text.statements, statement_role::section, &statement::role);

@@ -105,10 +105,12 @@ std::optional<std::string> heading_for(const offered_group& group) {
 
 std::optional<offered_group> choose_group(di_window* window) {
     const std::vector<offered_group> offered = offered_groups();
-    list_review list{.view = {.row = 2, .column = 3, .lines = static_cast<int>(std::size(cmd_grp))}, .width = 15};
+    list_review list{.view = {.row = 2, .column = 3, .lines = static_cast<int>(std::size(cmd_grp))},
+                     .width = 15};
     list.count = static_cast<int>(offered.size());
     list.line = [&](int row, int item) {
-        show_review_text(window, list, row, item == no_item ? "" : offered[static_cast<std::size_t>(item)].name);
+        show_review_text(window, list, row,
+                         item == no_item ? "" : offered[static_cast<std::size_t>(item)].name);
     };
     const scoped_value<std::uint8_t> mouse(x_mouse_allowed, 1);
     for (bool first = true;; first = false) {

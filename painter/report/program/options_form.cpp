@@ -55,7 +55,8 @@ struct options_form {
 
     std::vector<screen_field> fields() {
         const auto field = [this](form_text& value, int row, int (options_form::*check)(), pnt_text help) {
-            return value.field(row, 17, [this, check](form_text&) { return (this->*check)(); }, help);
+            return value.field(
+                row, 17, [this, check](form_text&) { return (this->*check)(); }, help);
         };
         return {field(width, 3, &options_form::width_form, width_help),
                 field(depth, 4, &options_form::depth_form, depth_help),
@@ -72,8 +73,9 @@ struct options_form {
 
 // The user may have stepped over a field that no longer agrees with another.
 bool all_valid(std::span<screen_field> fields) {
-    return std::ranges::all_of(
-        fields, [](const screen_field& field) { return field.validate(field.value.data()) == field_accepted; });
+    return std::ranges::all_of(fields, [](const screen_field& field) {
+        return field.validate(field.value.data()) == field_accepted;
+    });
 }
 
 std::optional<page_options> mod_noncomm() {
@@ -87,7 +89,8 @@ std::optional<page_options> mod_noncomm() {
 
     options_form form;
     std::vector<screen_field> fields = form.fields();
-    menu_button buttons[] = {{rows - 1, 0, accept_label, accept_help}, {rows - 1, 0, correct_label, correct_help}};
+    menu_button buttons[] = {{rows - 1, 0, accept_label, accept_help},
+                             {rows - 1, 0, correct_label, correct_help}};
     do {
         int result = di_get_screen(window.get(), fields, false);
         if (result == 0) result = di_get_form(window.get(), fields, buttons, 0, default_form_proc, 0);
@@ -99,7 +102,8 @@ std::optional<page_options> mod_noncomm() {
 }  // namespace
 
 void doother() {
-    if (const std::optional<page_options> wanted = mod_noncomm()) re_name(rewrite_options(source.text, *wanted));
+    if (const std::optional<page_options> wanted = mod_noncomm())
+        re_name(rewrite_options(source.text, *wanted));
 }
 
 }  // namespace painter::report

@@ -131,7 +131,8 @@ std::optional<pnt_text> section_menu::next_command() {
         if (key >= 0) return commands[static_cast<std::size_t>(key)].label;
         if (key == di_key_cancel || key == di_key_timeout) return std::nullopt;
         if (scroll_list(list.view, list.count, key)) continue;
-        if (mouse_select(window, list.view, list.count, list.width) && key == di_key_lookup) return paint_label;
+        if (mouse_select(window, list.view, list.count, list.width) && key == di_key_lookup)
+            return paint_label;
     }
 }
 
