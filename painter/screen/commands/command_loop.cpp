@@ -156,10 +156,12 @@ void edit_stat() {
         return cmessage(std::string(text_of(failure)) + " '" + edited.path + "' - " +
                         strerror(edited.reason));
     }
-    if (edited.status == unchanged) return;
-    painter::line_store text = atext;
-    text.splice(lines, edited.text);
-    take_text(std::move(text));
+    if (edited.status != unchanged) {
+        painter::line_store text = atext;
+        text.splice(lines, edited.text);
+        take_text(std::move(text));
+    }
+    cmessage("   ");  // the user says when he is back from his editor
 }
 
 void undo_command() {

@@ -155,6 +155,9 @@ static std::vector<int> window_corners(const outline& text) {
     const painter::statement& unit = text[painted_unit(text)];
     std::vector<int> corners = positions_in(text, {unit.span.start, unit.head_end});
     std::erase_if(corners, [&](int at_sign) { return is_origin(text, at_sign); });
+    const auto opens_window = [&](int at_sign) { return text.words[at_sign - 1].id == kw_window; };
+    corners.erase(corners.begin(),
+                  std::ranges::find_if(corners, opens_window));  // a PROMPT's may precede them
     return corners;
 }
 

@@ -95,23 +95,21 @@ static std::string changed_repeat(std::string_view old, std::string_view text) {
 void rep_string(text_position place, std::string_view text) {
     const located_item item(place);
     const auto words = item.text.words_in(item.value);
+    const bool translated = words.size() == 2 && words[0].id == kw_translate;
     if (item.statement.keyword == kw_option) {
-        const bool stays_translated =
-            words.size() == 2 && words[0].id == kw_translate && text.find_first_of("'\"") == 0;
-        return stays_translated ? void(painter::replace_words(words[1].span, text)) : rep_expr(place, text);
-    }
-    for (const painter::source_word& each : words) {
-        const std::string old = atext.text(each.span);
-        if (each.id == w_string)
-            painter::replace_words(each.span, in_quotes(text, old.front() == '\'' ? '\'' : '"'));
-        else if (each.id == w_repeat)
-            painter::replace_words(each.span, changed_repeat(old, text));
-        else if (each.id == w_name || each.id == w_macro)
-            painter::replace_words(each.span, text);
-        else
-            continue;  // a bracket, or TRANSLATE
+        const bool stays_translated = translated && text.find_first_of("'\"") == 0;
+        painter::replace_words(stays_translated ? words[1].span : item.value, text);
         return;
     }
+    if (words.size() != 1 && !translated) refuse_change(screen_text::error_updating);
+    const painter::source_word& literal = words.back();
+    const std::string old = atext.text(literal.span);
+    if (literal.id == w_repeat)
+        painter::replace_words(literal.span, changed_repeat(old, text));
+    else if (literal.id == w_name || literal.id == w_macro)
+        painter::replace_words(literal.span, text);
+    else  // a string, or a word that stands for one, such as SPACE
+        painter::replace_words(literal.span, in_quotes(text, old.starts_with('\'') ? '\'' : '"'));
 }
 
 void rep_expr(text_position place, std::string_view expression) {
