@@ -1,9 +1,6 @@
 // The browsers of objects and fields, over a dictionary of 30 objects and a user's own.
-#include "dbaccess/dictionary/dictionary.h"
-#include "dbaccess/dictionary/dictionary_files.h"
-#include "dbaccess/dictionary/dictionary_records.h"
-#include "enquiry/common/picking/dictionary_lists.h"
 #include "tests/builder/builder_fixture.h"
+#include "tests/support/documentation.h"
 #include "tests/support/scripted_client.h"
 
 namespace {
@@ -29,18 +26,7 @@ struct browsers_test : builder_test {
 
     void document(documentation_kind kind, const std::string& name, const std::string& word,
                   int lines) const {
-        ASSERT_EQ(open_dict(book.directory / "firm", false), 0);
-        const bool of_object = kind == documentation_kind::object;
-        ASSERT_EQ(of_object ? read_object(0, name) : read_field(0, name), 0);
-        put(dict.doc.data(), dict_documentation::doc_type, static_cast<int>(kind));
-        put(dict.doc.data(), dict_documentation::doc_id,
-            of_object ? get(dict.obj.data(), dict_object::obj_id) : get(dict.fld.data(), dict_field::fld_id));
-        for (int line = 1; line <= lines; ++line) {
-            put(dict.doc.data(), dict_documentation::doc_line_no, line);
-            put(dict.doc.data(), dict_documentation::doc_line, word + ' ' + std::to_string(line) + '.');
-            ASSERT_EQ(ins_dict(dictionary_files[documentation_file], 0), 0);
-        }
-        close_dict();
+        write_documentation(book.directory / "firm", kind, name, word, lines);
     }
 
     void begin(terminal& user, const std::string& kind) const {

@@ -1,7 +1,12 @@
-// How the screen painter tells the user that a command was refused.
+// How the screen painter tells the user of refusals and failures.
 #pragma once
 
+#include <cstdio>
+#include <string>
+#include <string_view>
+
 #include "display/widgets/dialogs.h"
+#include "lib/program_hooks.h"
 #include "painter/screen/model/screen_texts.h"
 
 namespace zorpaint {
@@ -12,6 +17,20 @@ inline void cmessage(std::string_view text) {
 }
 inline void cmessage(screen_text text) {
     cmessage(text_of(text));
+}
+
+// A message that is acknowledged before the program goes on.
+inline void acknowledge(std::string_view text) {
+    message_str(text);
+    ackmsg();
+}
+
+// The same in a box.
+inline void mess(std::string_view text) {
+    if (_batched)
+        std::fprintf(stderr, "%s\n", std::string(text).c_str());
+    else
+        message_box(text_of(screen_text::message_box_title), text);
 }
 
 }  // namespace zorpaint

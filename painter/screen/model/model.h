@@ -32,8 +32,9 @@ inline constexpr int own_button_sizes = -1;  // each option is as wide as its te
 // A screen, menu, procedure or API routine.
 struct pnt_screen {
     std::string name = {};
-    int line = 0;  // of its first word in the source, from 1
-    int kind = 0;  // unit_kind bits
+    int line = 0;    // of its first word in the source, from 1
+    int column = 0;  // from 0
+    int kind = 0;    // unit_kind bits
     painter::field_list locals = {};
     std::vector<pnt_screen_object> objects = {};  // of PRIMARY or FROM
     std::vector<std::string> select_fields = {};

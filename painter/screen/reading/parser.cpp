@@ -8,7 +8,7 @@
 #include "language/compile_messages.h"
 #include "painter/common/text/reader.h"
 #include "painter/screen/canvas/canvas.h"
-#include "painter/screen/model/screen_texts.h"
+#include "painter/screen/model/messages.h"
 #include "painter/screen/reading/reading.h"
 
 namespace zorpaint {
@@ -33,11 +33,6 @@ static void make_room_for_reports() {
     disp_clear(full_win);
     move_to_reports();
     clrs = true;
-}
-
-static void acknowledge(std::string_view text) {
-    message_str(text);
-    ackmsg();
 }
 
 // Whether to paint.
@@ -79,14 +74,14 @@ static void read_definition(const painter::statement& entry) {
         pobj.push_back(std::move(*object));
 }
 
-bool init_parse(std::string_view source) {
+bool init_parse(std::string_view source, error_reports reports) {
     curr_scr = nullptr;
     sscr.clear();
     pobj.clear();
     painter::scal.clear();
     painter::before_first_report = make_room_for_reports;
     const painter::text_change borrowed;
-    const painter::reporting_errors reporting(error_reports::then_ask);
+    const painter::reporting_errors reporting(reports);
     atext = painter::line_store(source);
     const outline text = painter::walk_text();
     for (int index = 0; index < text.size(); ++index) {
@@ -115,6 +110,7 @@ static bool read_unit(const outline& text, error_reports reports) {
     // The list of units goes by the source as it was saved.
     header->name = curr_scr->name;
     header->line = curr_scr->line;
+    header->column = curr_scr->column;
     *curr_scr = std::move(*header);
     painted = read_objects(text, unit, *curr_scr);
     check_blocks(text, unit, reports);

@@ -9,11 +9,11 @@
 
 namespace zorpaint {
 
+using painter::error_reports;
+
 // Lists the units, objects and fields of a whole source afresh; `curr_scr` becomes null. Errors are reported;
 // false after the warning about them. The reader's language and macros are the caller's to set up before.
-bool init_parse(std::string_view source);
-
-using painter::error_reports;
+bool init_parse(std::string_view source, error_reports reports = error_reports::then_ask);
 
 // Reads `atext`, the text of `curr_scr`, into `painted` and onto an emptied canvas; while `second` is set it
 // is added to the background instead. False when the unit has no name or the user declines.

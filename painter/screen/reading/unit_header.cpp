@@ -234,6 +234,7 @@ void header_reader::scr_review() {
 bool header_reader::scr_name(word_id keyword) {
     if (!at_name()) return report(ce_screen_name_invalid), false;
     unit.line = painter::atext.first_line() + text.words[at - 1].span.start.line;
+    unit.column = text.words[at - 1].span.start.column;
     unit.kind = keyword == kw_screen ? screen_unit : keyword == kw_menu ? menu_unit : procedure_unit;
     unit.name = take_name();
     return true;

@@ -1,0 +1,45 @@
+#include "painter/screen/program/listing.h"
+
+#include <algorithm>
+#include <string>
+
+#include "lib/text.h"
+#include "painter/common/text/line_store.h"
+#include "painter/screen/model/messages.h"
+#include "spool/spool.h"
+
+namespace zorpaint {
+
+constexpr std::size_t longest_piece = 199, tab_width = 8;
+
+static void outline(spool_ctx& report, std::string_view text) {
+    if (report.line_no >= report.depth) page_sf(report);
+    std::string shown;
+    for (const char character : text)
+        shown += character == '\t' ? std::string(tab_width, ' ') : std::string(1, character);
+    std::ranges::copy(shown.substr(0, report.width), report.line.begin());
+    put_sf(report);
+    skip_sf(report, 1);
+}
+
+static bool write_listing(spool_ctx& report, const painter::line_store& lines) {
+    if (spool(report, text_of(screen_text::listing_title)) < 0) return false;
+    for (int index = 0; index < lines.size(); ++index) {
+        const std::string_view line = strip_trail(lines.line(index));
+        for (std::size_t start = 0; start == 0 || start < line.size(); start += longest_piece)
+            outline(report, line.substr(start, longest_piece));
+    }
+    return fin_sf(report) == 0;
+}
+
+void spool_listing(std::string_view text) {
+    spool_ctx report;
+    if (write_listing(report, painter::line_store(text)))
+        acknowledge(text_format("%s '%s' %s", text_of(screen_text::spool_file), report.path.c_str(),
+                                text_of(screen_text::created)));
+    else
+        acknowledge(
+            text_format("%s '%s'", text_of(screen_text::cant_create_spool_file), report.path.c_str()));
+}
+
+}  // namespace zorpaint

@@ -1,0 +1,11 @@
+// The listing of a unit for the printer.
+#pragma once
+
+#include <string_view>
+
+namespace zorpaint {
+
+// Writes the lines into a new spool file, and tells the user its name or the failure.
+void spool_listing(std::string_view text);
+
+}  // namespace zorpaint

@@ -1,0 +1,89 @@
+#include "painter/screen/program/work_copy.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "lib/new_file.h"
+
+namespace zorpaint {
+
+static bool is_named(const file_descriptor& file, const std::string& path) {
+    struct stat opened, named;
+    return fstat(file.get(), &opened) == 0 && lstat(path.c_str(), &named) == 0 &&
+           opened.st_ino == named.st_ino;
+}
+
+// Who can't read the source can't read its copy.
+static bool take_rights_of(int file, const std::string& source_path) {
+    struct stat source;
+    if (stat(source_path.c_str(), &source) != 0) return fchmod(file, 0600) == 0;
+    [[maybe_unused]] const bool has_its_group = fchown(file, static_cast<uid_t>(-1), source.st_gid) == 0;
+    return fchmod(file, source.st_mode & 0666) == 0;
+}
+
+// A copy that nobody has locked was left by a painter that was killed, and is taken over.
+work_copy::opening work_copy::take_lock() {
+    for (;;) {
+        file_descriptor file(path, O_RDONLY | O_CREAT | O_NOFOLLOW);
+        if (!file) return opening::not_created;
+        if (flock(file.get(), LOCK_EX | LOCK_NB) != 0)
+            return errno == EWOULDBLOCK ? opening::being_painted : opening::not_created;
+        if (!is_named(file, path)) continue;  // replaced or removed by the one who had the lock
+        lock = std::move(file);
+        return opening::done;
+    }
+}
+
+work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
+    path = copy_path;
+    if (const opening locked = take_lock(); locked != opening::done) return locked;
+    auto read = painter::read_source(source_path);
+    if (!read) return opening::source_unreadable;
+    source = std::move(*read);
+    return store(source.text) ? opening::done : opening::not_created;
+}
+
+bool work_copy::store(std::string new_text) {
+    int reason = 0;
+    {
+        new_file file(path);
+        // A second descriptor keeps the lock that a new file has.
+        file_descriptor next_lock(file ? fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0) : -1);
+        const bool is_written = next_lock && take_rights_of(file.descriptor(), source.path) &&
+                                write_all(file.descriptor(), new_text) && file.put_in_place();
+        reason = errno;
+        if (next_lock && is_named(next_lock, path)) {
+            lock = std::move(next_lock);
+            is_on_disk = is_written;
+        }
+        if (is_written) {
+            content = std::move(new_text);
+            return true;
+        }
+    }
+    errno = reason;
+    return false;
+}
+
+void work_copy::hold(std::string new_text) {
+    content = std::move(new_text);
+    is_on_disk = false;
+}
+
+painter::save_result work_copy::copy_back() {
+    const painter::save_result result = painter::save_source(source, content, is_on_disk ? path : "");
+    is_kept = result.kept_in == path;
+    return result;
+}
+
+bool work_copy::remove() {
+    const file_descriptor held = std::move(lock);
+    return !held || is_kept || unlink(path.c_str()) == 0 || errno == ENOENT;
+}
+
+}  // namespace zorpaint
