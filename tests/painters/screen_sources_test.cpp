@@ -1,29 +1,12 @@
 // The screen painter on all the sources that the project has: those of the sample and of the language tests.
-#include <filesystem>
-
-#include "painter/common/source_file.h"
 #include "painter/common/text/items.h"
 #include "painter/screen/reading/unit_fixture.h"
 #include "painter/screen/rewriting/rewriter.h"
+#include "tests/painters/project_sources.h"
 
 namespace zorpaint {
 
 using project_sources = unit_test;
-
-// Those that expect errors of the compiler are left out.
-static std::vector<painter::source_file> compiling_sources() {
-    std::vector<painter::source_file> sources;
-    for (const char* folder : {examples_folder, project_folder "/tests/4gl"}) {
-        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-            if (entry.path().extension() != ".spl") continue;
-            const painter::source_file source = painter::read_source(entry.path()).value();
-            if (source.text.find("expect: ERROR") == std::string::npos &&
-                source.text.find("expect: FATAL") == std::string::npos)
-                sources.push_back(source);
-        }
-    }
-    return sources;
-}
 
 static bool has_numbers_as_position(canvas_cell object) {
     const painter::text_position start = place_of(object);

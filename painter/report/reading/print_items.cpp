@@ -52,11 +52,6 @@ item_clauses read_clauses(const outline& text, const item& words) {
             case kw_underline: found.attributes |= attr_underline; break;
             case kw_pic: found.picture = read_picture(next); break;
             case kw_no_new_line: found.keeps_row |= keeps_row(text, next); break;
-            case kw_no:
-                set_text(next.span.end);
-                getword();
-                merror(ce_syntax);
-                break;
             default: break;
         }
     }
@@ -94,6 +89,11 @@ pnt_expr read_expression(std::span<const source_word> words) {
 // Returns whether the item keeps its row open.
 bool dis_expr(const outline& text, const item& words, int index, layout_place& place) {
     const auto value = text.words_in(words.value);
+    if (index > 0 && !value.empty() && value.front().id == kw_no) {  // NO without its NEW-LINE
+        set_text(value.front().span.end);
+        getword();
+        return merror(ce_syntax), false;
+    }
     std::optional<pnt_line> literal = read_literal(value);
     pnt_expr expression = literal || value.empty() ? pnt_expr{} : read_expression(value);
     const item_clauses clauses = read_clauses(text, words);
