@@ -32,6 +32,11 @@ TEST_F(canvas, shows_an_object_only_while_it_is_on_top_in_all_its_cells) {
     EXPECT_FALSE(reversed(1, 2));
 }
 
+TEST_F(canvas, lets_an_empty_field_be_seen) {
+    show("screen main accept a @1,1");
+    EXPECT_EQ(field_at(1, 1)->flags, di_fld_underline);
+}
+
 TEST_F(canvas, leaves_out_what_lies_beyond_it) {
     show("screen main display 'edge' @1,131 'low' @23,1 'far' @2,133 'cut off' @3,78 accept a @0,7");
     EXPECT_EQ(cells(1), std::string(130, ' ') + "tt");

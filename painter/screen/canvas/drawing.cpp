@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "curses/curses.h"
 #include "display/client/client_info.h"
 #include "display/client/client_styles.h"
 #include "display/display.h"
@@ -76,11 +77,7 @@ static std::uint32_t data_look() {
 void draw_box(const box_outline& box) {
     const int right = std::min(box.right, display_width() - 1);
     const int rows = box.bottom - box.top + 1, columns = right - box.left + 1;
-    if (columns < 1) return;
-    disp_box(full_win, 0, box.top, box.left, 1, columns);
-    disp_box(full_win, 0, box.bottom, box.left, 1, columns);
-    disp_box(full_win, 0, box.top, box.left, rows, 1);
-    disp_box(full_win, 0, box.top, right, rows, 1);
+    if (columns > 0) disp_box(full_win, 0, box.top, box.left, rows, columns);
 }
 
 // --- texts ---
@@ -190,6 +187,8 @@ static void draw_data(const object_run& run) {
         look = conv_attr(painted.item(run.object).attributes);
     else if (runs_into_neighbour(run.row, run.column) || run.length < width || run.overlaid)
         look = di_fld_reverse | (is_field ? 0 : di_fld_left);
+    // An empty field would not be seen at all on a terminal that draws no borders.
+    if (is_field && look == 0 && !_draw_data_borders) look = di_fld_underline;
     disp_clear_area(full_win, run.row, run.column, 1, visible_width(run.column, width), di_clear_all);
     draw_field(is_field ? di_input_field : di_text_field, look, run, width, object_text(run.object));
 }

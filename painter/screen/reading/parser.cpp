@@ -57,7 +57,7 @@ static void check_blocks(const outline& text, int unit, error_reports reports) {
             report_at(entry.next, ce_end_missing);
         if (entry.role == statement_role::stray_end)
             acknowledge(std::string(text_of(screen_text::level_out)) + ' ' +
-                        std::to_string(entry.span.start.line));
+                        std::to_string(atext.first_line() + entry.span.start.line));
     }
 }
 

@@ -1,3 +1,7 @@
+#include <algorithm>
+#include <array>
+#include <tuple>
+
 #include "painter/screen/reading/unit_fixture.h"
 
 namespace zorpaint {
@@ -132,6 +136,16 @@ TEST_F(parser, reports_errors_and_goes_on) {
             EXPECT_EQ(cells(9), "t");
         }
     }
+}
+
+TEST_F(parser, names_the_source_line_of_a_stray_end_word) {
+    load(screen_with("\nend-if display 'x' @9,1"));
+    script = {0};
+    EXPECT_TRUE(parse(error_reports::then_ask));
+    EXPECT_EQ(std::ranges::count_if(
+                  seen, [](const std::string& row) { return row.find("level out - line 3") != row.npos; }),
+              1);
+    EXPECT_EQ(cells(9), "t");
 }
 
 TEST_F(parser, finds_statements_in_a_text_that_has_moved) {
