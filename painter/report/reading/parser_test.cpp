@@ -69,6 +69,8 @@ TEST_F(parser, puts_items_where_the_run_time_prints_them) {
         bool is_enquiry = false, mm = false;
     } cases[] = {
         {"print 'ab', \"c\" 3'='", "ab c ==="},
+        {"print page-no 12 'x'", "______ ____ x"},
+        {"print page-no 12 'x'", "______ __ x", true},
         {"print a n m d", "_____ ___ _______ ___________"},
         {"print n + n, n pic zz,zz9 'x' col 20 italic font 2 'y' colour 0", "_____ ______       x y"},
         {"local l pic x(2) print l translate 'z' (n in {1, 2}) in col 9", "__ z    _____"},

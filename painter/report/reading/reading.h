@@ -14,7 +14,8 @@ extern field_list locals;  // of the unit that is being read
 struct read_value {
     bool sound = false;
     expression_size size;
-    std::string text;  // evenly spaced
+    std::string text;       // evenly spaced
+    bool is_plain = false;  // printed as it is described; what is calculated gets a digit more, and a sign
 
     field_desc desc() const;
 };

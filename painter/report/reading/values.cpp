@@ -95,9 +95,13 @@ read_value getexpr(bool with_in) {
         .ends_early = [] { merror(ce_expression_invalid); },
     };
     const scoped_value quotes(put_quote, true);
+    const bool may_be_plain = peek_word() == w_name || (wordid == w_number && reading_enquiry());
+    const bool is_negative = wordid == w_number && word_desc & fd_signed;
     expression_reader reader(host);
     reader.in_allowed = with_in;
     read_value value{.sound = reader.read(), .size = reader.size, .text = {}};
+    value.is_plain = may_be_plain && value.size.terms == 1;
+    value.size.is_signed |= is_negative;
     for (const std::string& line : reader.lines) value.text += line;
     return value;
 }
@@ -105,7 +109,7 @@ read_value getexpr(bool with_in) {
 field_desc read_value::desc() const {
     constexpr int most_digits = 18;
     if (size.alphasize > 0) return static_cast<field_desc>(std::min(size.alphasize, fd_packed - 1));
-    if (size.terms == 1) return float_desc(size.ints, size.decs) | (size.is_signed ? fd_signed : 0);
+    if (is_plain) return float_desc(size.ints, size.decs) | (size.is_signed ? fd_signed : 0);
     const int places = std::min(size.decs, most_digits);
     return signed_float_desc(std::min(size.ints + 1, most_digits - places), places);
 }
