@@ -113,7 +113,8 @@ TEST_F(report_canvas, shows_all_of_a_large_report_and_changes_nothing) {
     press(user, "S", "(Q) to quit");
     press(user, enter, "print 'far'");
     leave(user, enter, "print 'far'");
-    press(user, keys::help, "THE REPORT PAINTER");
+    const std::string f2 = "\33OQ";
+    press(user, f2, "THE REPORT PAINTER");
     leave(user, cancel, "THE REPORT PAINTER");
     complaint(user, "M", "Wait ..");
     expect_row(user, 1, "no");
