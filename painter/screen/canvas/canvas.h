@@ -45,6 +45,11 @@ void clear_background();
 
 extern di_window* full_win;  // the painter's window
 
+// The two rows below the canvas, for texts and inputs in `full_win`. Where that window has ended they are the
+// message line, so on a terminal of 24 lines without hints they are the same.
+int status_row();
+int hint_row();
+
 int display_width();
 void show_scr();
 void show_yx(int row, int column);  // both from 1, on the status line

@@ -19,6 +19,19 @@ namespace zorpaint {
 
 di_window* full_win;
 
+// The display interface takes the row behind the main window for the message line.
+static int row_or_message_line(int row) {
+    return row >= full_win->height && _msg_win ? main_win->height : row;
+}
+
+int status_row() {
+    return row_or_message_line(last_row + 1);
+}
+
+int hint_row() {
+    return row_or_message_line(last_row + 2);
+}
+
 int display_width() {
     return wide_mode ? canvas_columns : DISP_COLS;
 }
@@ -254,7 +267,7 @@ void show_scr() {
 
 void show_yx(int row, int column) {
     constexpr int before_last_column = 21;
-    disp_textf(full_win, 0, last_row + 1, view_last_col - before_last_column, "(%03d:%03d)", row, column);
+    disp_textf(full_win, 0, status_row(), view_last_col - before_last_column, "(%03d:%03d)", row, column);
 }
 
 }  // namespace zorpaint

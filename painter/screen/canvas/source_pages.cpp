@@ -12,9 +12,13 @@ static constexpr int page_rows = 22, first_column = 1, tab_width = 8;
 
 // 0 for Enter, else the character, or a key code below 0.
 static int ask_to_continue() {
-    disp_text(full_win, 0, last_row + 2, 0, text_of(screen_text::continue_or_quit));
+    const std::string question = text_of(screen_text::continue_or_quit);
+    disp_text(full_win, 0, hint_row(), 0, question);
+    disp_refresh(_msg_win);
     char answer[2] = {};
-    const int result = di_input(full_win, 0, last_row + 1, 0, answer, 1);
+    const int column = status_row() == hint_row() ? static_cast<int>(question.size()) : 0;
+    const int result = di_input(full_win, 0, status_row(), column, answer, 1);
+    clrmsg();
     return result > 0 ? static_cast<unsigned char>(answer[0]) : result;
 }
 

@@ -216,6 +216,7 @@ void run_command(int key) {
         std::ranges::find_if(commands, [key](const command& each) { return is_one_of(key, each.keys); });
     if (found == std::end(commands)) return cmessage(screen_text::unknown_command);
     if (is_one_of(key, "hHjJkKlLnNpU")) return found->run();
+    if (!is_one_of(key, "aAd")) clrmsg();  // forms have their own use for the line
     painter::line_store before = atext;
     found->run();
     if (before != atext) undo = std::move(before);
@@ -307,6 +308,7 @@ bool do_paint() {
 paint_result paint_until_answered() {
     for (;;) {
         const bool save_at_once = do_paint();
+        clrmsg();
         if (!changed || must_backout) return paint_result::discard;
         if (save_at_once) return paint_result::save;
         if (const std::optional<paint_result> answer = ask_to_save()) return *answer;

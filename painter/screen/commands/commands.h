@@ -61,10 +61,10 @@ void change_wide();
 void toggle_translation_view();
 void leave_translation_view();
 
-inline int status_row() {
-    return last_row + 1;
-}
+// --- the lines below the canvas ---
+
 inline constexpr int attributes_column = 13;  // of a text's letters on the status line
+void clear_state_word();
 
 // --- the end of the run ---
 

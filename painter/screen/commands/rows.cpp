@@ -53,8 +53,8 @@ static bool is_occupied(canvas_area area) {
 }
 
 static bool confirms_removal() {
-    constexpr int state_column = 67, state_width = 13, yes = 0, no = 1;
-    disp_clear_area(full_win, status_row(), state_column, 1, state_width, di_clear_all);
+    constexpr int yes = 0, no = 1;
+    clear_state_word();
     recomm = remode = true;
     return yes_no_box(text_of(screen_text::yes_no_box), no, text_of(screen_text::confirm_row_removal)) == yes;
 }

@@ -40,6 +40,8 @@ constexpr step_texts steps[] = {
     {next_step::block_target, state_transfer, block_target},
 };
 
+constexpr int text_column = 2, state_width = 13;
+
 canvas_cell described;  // while a command waits, the object that it began on
 
 const kind_texts& texts_of_kind() {
@@ -52,56 +54,68 @@ const step_texts* texts_of_step() {
     return found == std::end(steps) ? nullptr : found;
 }
 
+bool is_message_line(int row) {
+    return row >= full_win->height && _msg_win;
+}
+
+void clear_part(int row, int column, int width) {
+    const bool below = is_message_line(row);
+    disp_clear_area(below ? _msg_win : full_win, below ? 0 : row, column, 1, width, di_clear_all);
+}
+
 void show_object() {
-    constexpr int width = 56;
-    disp_clear_area(full_win, status_row(), 1, 1, width, di_clear_all);
-    disp_text(full_win, di_fld_reverse, status_row(), 2, text_of(texts_of_kind().word));
+    disp_text(full_win, di_fld_reverse, status_row(), text_column, text_of(texts_of_kind().word));
     switch (described.kind) {
         case field_object: return show_field(described.number);
         case expression_object: return show_expr(described.number);
         case option_object: return show_opt(described.number);
         case line_object:
-            if (const std::string letters = scr_attr(painted.item(described).attributes); !letters.empty())
-                disp_text(full_win, 0, status_row(), attributes_column, letters);
-            return;
+            return disp_text(full_win, 0, status_row(), attributes_column,
+                             scr_attr(painted.item(described).attributes));
         default: return;
     }
 }
 
-void show_state() {
-    constexpr int width = 13;
+// Where there is only one line, the prompt of a waiting command takes the place of the object.
+void show_object_and_hint() {
+    constexpr int object_width = 56;
     const step_texts* const waiting = texts_of_step();
-    const int column = view_last_col + 1 - width;
-    disp_clear_area(full_win, status_row(), column, 1, width, di_clear_all);
-    disp_text(full_win, di_fld_reverse, status_row(), column + 1,
+    const bool one_line = status_row() == hint_row();
+    clear_part(status_row(), 1, object_width);
+    if (!one_line) clear_part(hint_row(), 0, display_width());
+    if (!one_line || !waiting) show_object();
+    if (waiting)
+        disp_text(full_win, 0, hint_row(), text_column, text_of(waiting->prompt));
+    else if (verbose && !one_line)
+        disp_text(full_win, 0, hint_row(), text_column, text_of(texts_of_kind().hint));
+}
+
+void show_state() {
+    const step_texts* const waiting = texts_of_step();
+    clear_state_word();
+    disp_text(full_win, di_fld_reverse, status_row(), view_last_col + 2 - state_width,
               text_of(waiting ? waiting->state : state_command));
 }
 
-void show_hint() {
-    const int row = status_row() + 1;
-    if (row >= full_win->height) return;
-    disp_clear_area(full_win, row, 0, 1, display_width(), di_clear_all);
-    if (const step_texts* const waiting = texts_of_step())
-        disp_text(full_win, 0, row, 2, text_of(waiting->prompt));
-    else if (verbose)
-        disp_text(full_win, 0, row, 2, text_of(texts_of_kind().hint));
-}
-
 }  // namespace
+
+void clear_state_word() {
+    clear_part(status_row(), view_last_col + 1 - state_width, state_width);
+}
 
 void mode() {
     if (pending.step == next_step::none && described != cell_at_cursor()) {
         described = cell_at_cursor();
         remode = true;
     }
-    if (remode) {
-        ackmsg();
-        show_object();
-        show_hint();
-    }
+    ackmsg();
+    // Every message empties the message line.
+    if (is_message_line(verbose ? hint_row() : status_row()) && _msg_win->fields.empty()) remode = recomm = true;
+    if (remode) show_object_and_hint();
     if (recomm) show_state();
     remode = recomm = false;
     show_yx(cursor.row + 1, cursor.col + 1);
+    disp_refresh(_msg_win);
 }
 
 }  // namespace zorpaint

@@ -61,8 +61,8 @@ void change_wide() {
     if (!wide_mode && DISP_COLS >= canvas_columns) return cmessage(screen_text::no_wide_mode);
     wide_mode = !wide_mode;
     destroy_window(full_win);
-    full_win = define_window(main_win, 0, DISP_LINES, display_width(), 0, 0);
-    activate_window(full_win);
+    std_win = full_win = define_window(main_win, di_win_dialog, DISP_LINES, display_width(), 0, 0);
+    activate_window(full_win, text_of(screen_text::program_title));
     last_col = wide_mode ? canvas_columns - 1 : last_narrow_column;
     view_last_col = wide_mode ? wide_status_end : last_narrow_column;
     cursor.col = std::min(cursor.col, last_col);

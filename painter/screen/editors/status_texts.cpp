@@ -10,7 +10,7 @@ namespace zorpaint {
 
 static void show_status(int column, int width, std::string text) {
     text.resize(width, ' ');
-    disp_text(full_win, 0, last_row + 1, column, text);
+    disp_text(full_win, 0, status_row(), column, text);
 }
 
 static void show_help_source(const char* letter) {

@@ -33,7 +33,7 @@ static bool attrval(form_input& input) {
 std::optional<int> getattr(int row, int column, int attributes) {
     do_def = false;
     for (std::string letters;; refuse(screen_text::invalid_attribute)) {
-        helpline = text_of(screen_text::attribute_help);
+        if (row != hint_row()) helpline = text_of(screen_text::attribute_help);
         if (getdanswer(full_win, row, column, answer_length, scr_attr(attributes), letters) < 0)
             return std::nullopt;
         if (const auto chosen = attributes_of(strip_trail(letters), attributes)) return chosen;
