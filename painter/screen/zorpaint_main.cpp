@@ -70,7 +70,7 @@ void install_hooks() {
     db_install_hooks();
     install_key_services();
     hooks.tidy_up = [](int status) { throw program_end{status}; };
-    hooks.give_help = give_help;
+    hooks.give_help = hooks.give_phelp = give_help;
     show_reports_on_screen();
 }
 

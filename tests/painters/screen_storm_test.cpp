@@ -2,7 +2,6 @@
 // and sorted. Comments and # lines must survive, and the source must still compile.
 // SCREEN_STORM_ROUNDS makes it longer.
 #include <random>
-#include <regex>
 #include <set>
 
 #include "dbaccess/dictionary/dictionary.h"
@@ -45,20 +44,23 @@ class random_user {
         if (chance(30)) return di_key_cancel;
         const texts values = valid_values(label);
         // What a new expression is shown with must suit it.
-        if (shows("EXPRESSION") || shows("Expression:  ")) return values.empty() ? scripted_input(0) : one_of(values);
+        if (shows("Expression:")) return values.empty() ? scripted_input(0) : one_of(values);
         if (chance(10)) return di_key_finish;
         return values.empty() || chance(3) ? scripted_input(di_key_enter) : one_of(values);
     }
 
   private:
-    static std::string trimmed(const std::string& text) { return text.substr(0, text.find_last_not_of(' ') + 1); }
+    static std::string trimmed(const std::string& text) {
+        return text.substr(0, text.find_last_not_of(' ') + 1);
+    }
     bool chance(unsigned one_in) { return dice() % one_in == 0; }
     template <class T>
     T one_of(const std::vector<T>& choices) {
         return choices[dice() % choices.size()];
     }
     bool shows(const char* text) const {
-        return std::ranges::any_of(lines, [text](const std::string& line) { return line.find(text) != line.npos; });
+        return std::ranges::any_of(lines,
+                                   [text](const std::string& line) { return line.find(text) != line.npos; });
     }
 
     std::string next_command() {
@@ -70,17 +72,20 @@ class random_user {
             case next_step::second_corner: return walk + (chance(4) ? "\33" : "jjllb");
             default: return walk + (chance(9) ? "d" : "t");
         }
-        return walk + one_of(texts{"i", "i", "i", "e", "e", "f", "f", "f", "m",  "m", "a", "b", "C", "dd",
-                                   "t", "t", "s", "s", "T", " ", "x", "o", "3o", "O", "R", "U", "g", "12 ",
-                                   "q", "P", "S", "W", "v", "y", "u", "?"});
+        return walk + one_of(texts{"i", "i",  "i", "e",   "e", "f", "f", "f", "m", "m", "a",  "b",
+                                   "C", "dd", "t", "t",   "s", "s", "T", " ", "x", "o", "3o", "O",
+                                   "R", "U",  "g", "12 ", "q", "P", "S", "W", "v", "y", "u",  "?"});
     }
 
     // The item of the form that is open.
     bool is_about_number() const {
-        static const std::regex name_line("Field name : +([-a-z]+)");
-        for (const std::string& line : lines)
-            if (std::smatch name; std::regex_search(line, name, name_line))
-                return is_numeric(painter::getfield(name.str(1), curr_scr->locals).desc);
+        constexpr std::string_view label = "Field name :";
+        for (const std::string& line : lines) {
+            if (line.find(label) == line.npos) continue;
+            std::string name;
+            std::istringstream(line.substr(line.find(label) + label.size())) >> name;
+            return is_numeric(painter::getfield(name, curr_scr->locals).desc);
+        }
         return true;
     }
 
@@ -88,21 +93,23 @@ class random_user {
         const bool number = is_about_number();
         const texts words{"Hello", "Name  :", "it's", "5\" disk", "Month end", "// not a comment", emptied};
         const texts values = number ? texts{"1", "2 + 3", emptied} : texts{"\"A\"", emptied};
-        const std::pair<std::regex, texts> inputs[] = {
-            {std::regex("(Text |Help|Option|Log|[^o].Prompt):$"), words},
-            {std::regex("Expression:$"), {"1 + 2", "pid", "abs(-5)"}},
-            {std::regex("Attributes:$"), {"b", "lui", "kd", emptied}},
-            {std::regex("Picture:$"), {number ? "zzz9" : "x(3)", emptied}},
-            {std::regex("values?:$"), values},
-            {std::regex("When:$"), {"1 = 1", "not escape", emptied}},
-            {std::regex("(Security|Row|Col|Seconds):$"), {"3", "9"}},
-            {std::regex("Lookup object:$"), {emptied}},
-            {std::regex("Statment:$"), {"exit", "if 1 = 2 exit end-if"}},
-            {std::regex("Section:$"), {"D", "B"}},
-            {std::regex("(Optional|\\(Y/N\\)|Zero|case|Auto|Default|No Prompt|- [SV].*):$"), {"N", "N", "Y"}},
+        const std::pair<texts, texts> inputs[] = {
+            {{"Optional:", "(Y/N):", "Zero:", "case:", "Auto:", "Default:", "No Prompt:", "c :", "   :"},
+             {"N", "N", "Y"}},
+            {{"Text :", "Help:", "Option:", "Log:", "Prompt:"}, words},
+            {{"Expression:"}, {"1 + 2", "pid", "abs(-5)"}},
+            {{"Attributes:"}, {"b", "lui", "kd", emptied}},
+            {{"Picture:"}, {number ? "zzz9" : "x(3)", emptied}},
+            {{"value:", "values:"}, values},
+            {{"When:"}, {"1 = 1", "not escape", emptied}},
+            {{"Security:", "Row:", "Col:", "Seconds:"}, {"3", "9"}},
+            {{"Lookup object:"}, {emptied}},
+            {{"Statment:"}, {"exit", "if 1 = 2 exit end-if"}},
+            {{"Section:"}, {"D", "B"}},
         };
-        for (const auto& [pattern, valid] : inputs)
-            if (std::regex_search(label, pattern)) return valid;
+        for (const auto& [endings, valid] : inputs)
+            for (const char* ending : endings)
+                if (label.ends_with(ending)) return valid;
         return {};
     }
 
@@ -128,7 +135,8 @@ std::multiset<std::string> comments_and_directives(const std::string& source) {
     std::istringstream lines(source);
     for (std::string line; std::getline(lines, line);) {
         const std::size_t start = line.starts_with('#') ? 0 : line.rfind("//");
-        if (start != line.npos && !line.substr(start).starts_with("// not a")) found.insert(line.substr(start));
+        if (start != line.npos && !line.substr(start).starts_with("// not a"))
+            found.insert(line.substr(start));
     }
     return found;
 }
@@ -162,7 +170,8 @@ struct screen_storm : unit_test {
     }
 
     // The source after a paint run on one of its units; none when it has no such unit.
-    static std::optional<std::string> painted_source(const std::string& source, unsigned unit, unsigned seed) {
+    static std::optional<std::string> painted_source(const std::string& source, unsigned unit,
+                                                     unsigned seed) {
         constexpr int commands = 40;
         random_user somebody(seed, commands, lines);
         user = &somebody;
@@ -170,13 +179,15 @@ struct screen_storm : unit_test {
         EXPECT_TRUE(init_parse(source));
         if (unit >= sscr.size()) return std::nullopt;
         const auto own = std::next(sscr.begin(), unit), next = std::next(own);
-        const auto range = painter::cut_range(source, own->line, next == sscr.end() ? painter::to_the_end : next->line);
+        const auto range =
+            painter::cut_range(source, own->line, next == sscr.end() ? painter::to_the_end : next->line);
         curr_scr = &*own;
         painter::atext = painter::line_store(range->text, own->line);
         parse(error_reports::none);
         switch (zorpaint::paint()) {
             case paint_result::sorted_by_row: return range->with(sorted_text(det_word, sort_order::by_row));
-            case paint_result::sorted_by_column: return range->with(sorted_text(det_word, sort_order::by_column));
+            case paint_result::sorted_by_column:
+                return range->with(sorted_text(det_word, sort_order::by_column));
             default: return range->with(painter::atext.text());
         }
     }
@@ -184,7 +195,8 @@ struct screen_storm : unit_test {
     // Without the errors that lie in the user's own choice of a row.
     std::string compile_errors(const std::string& source) const {
         sample.book.write_file("painted.spl", source);
-        return sample.book.run("zorcmp -n painted 2>&1 | grep -E 'ERROR|FATAL' | grep -vi 'REVIEW' || true");
+        return sample.book.run(
+            "zorcmp -ln painted 2>&1 | grep -E 'ERROR|FATAL' | grep -v 'not at start of review' || true");
     }
 };
 
@@ -200,6 +212,7 @@ TEST_F(screen_storm, leaves_a_source_that_compiles) {
                 SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + painter::atext.text());
                 EXPECT_EQ(comments_and_directives(*result), comments_and_directives(source));
                 EXPECT_EQ(compile_errors(*result), "");
+                if (getenv("SHOW")) std::cout << painter::atext.text();
                 changes += *result != source;
             }
         }

@@ -285,14 +285,26 @@ bool cancels_pending(int key) {
     return remode = recomm = true;
 }
 
+// Help is given from here, so that the lines below the canvas come back afterwards.
+int read_command_key() {
+    const scoped_value help_comes_here(return_help_key, true);
+    for (;;) {
+        mode();
+        const int key = read_key([](di_window* window) { return di_button(window, 0); });
+        if (key != di_key_help) return key;
+        clrmsg();
+        give_help();
+        disp_refresh_all(0);
+    }
+}
+
 // True after ZZ, false after a key that leaves.
 bool do_paint() {
     const scoped_value mouse(x_mouse_allowed, true);
     for (remode = recomm = true;;) {
         if (clrs) show_scr();
-        mode();
         repeat = 1;
-        const int key = read_key([](di_window* window) { return di_button(window, 0); });
+        const int key = read_command_key();
         if (key == 'Z' && pending.step == next_step::none) {
             if (is_repeated(key)) return true;
         } else if (key > 0) {

@@ -112,6 +112,7 @@ TEST_F(commands, the_lines_below_the_canvas_and_the_refusals) {
         {screen, "dx", "Unknown command - try F2 for help"},
         {screen, "12a", "Unknown command - try F2 for help"},
         {screen, "jm", "Can't put options in a screen"},
+        {screen, "P", "- Show Attributesc :N"},
         {menu, "jf", "Can't put fields in a menu"},
         {menu, "i", "Invalid for menu options, use the 'm' or 't' instead"},
     };

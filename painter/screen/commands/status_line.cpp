@@ -110,7 +110,8 @@ void mode() {
     }
     ackmsg();
     // Every message empties the message line.
-    if (is_message_line(verbose ? hint_row() : status_row()) && _msg_win->fields.empty()) remode = recomm = true;
+    if (is_message_line(verbose ? hint_row() : status_row()) && _msg_win->fields.empty())
+        remode = recomm = true;
     if (remode) show_object_and_hint();
     if (recomm) show_state();
     remode = recomm = false;

@@ -40,10 +40,14 @@ void change_option() {
     constexpr int rows = 8, columns = 27, input_column = 20;
     yes_no_input attributes(attr_on), pictures(show_pic), hints(verbose), lengths(length_on);
     form options(screen_text::options_title, rows, columns);
-    options.line(1, screen_text::show_attributes_label, input_column, attributes);
-    options.line(2, screen_text::show_pictures_label, input_column, pictures);
-    options.line(3, screen_text::verbose_label, input_column, hints);
-    options.line(4, screen_text::show_length_label, input_column, lengths);
+    const auto line = [&options](int row, screen_text label, form_input& input) {
+        options.label(row, 0, label);
+        options.place(row, input_column, input);
+    };
+    line(1, screen_text::show_attributes_label, attributes);
+    line(2, screen_text::show_pictures_label, pictures);
+    line(3, screen_text::verbose_label, hints);
+    line(4, screen_text::show_length_label, lengths);
     clrs = true;
     if (!options.run_with_buttons()) return;
     if (hints.is_yes() != verbose) {
