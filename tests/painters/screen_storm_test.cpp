@@ -208,13 +208,14 @@ TEST_F(screen_storm, leaves_a_source_that_compiles) {
     for (int round = wanted ? std::atoi(wanted) : 2; round > 0; --round) {
         for (const char* name : {"desk", "customer_form", "order_form", "month_end", "enter_orders"}) {
             const std::string source = sample.file(name + std::string(".spl"));
-            for (unsigned unit = 0; const auto result = painted_source(source, unit, ++seed); ++unit) {
-                SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + painter::atext.text());
-                EXPECT_EQ(comments_and_directives(*result), comments_and_directives(source));
-                EXPECT_EQ(compile_errors(*result), "");
-                if (getenv("SHOW")) std::cout << painter::atext.text();
-                changes += *result != source;
+            std::string result = source;
+            for (unsigned unit = 0; const auto next = painted_source(result, unit, ++seed); ++unit) {
+                changes += *next != result;
+                result = *next;
             }
+            SCOPED_TRACE("up to seed " + std::to_string(seed) + "\n" + result);
+            EXPECT_EQ(comments_and_directives(result), comments_and_directives(source));
+            EXPECT_EQ(compile_errors(result), "");
         }
     }
     EXPECT_GT(changes, seed / 2);
