@@ -75,8 +75,7 @@ void sel_fld(std::vector<candidate>& fields) {
     list.count = static_cast<int>(fields.size());
     list.line = [&](int row, int item) {
         const candidate field = item == no_item ? candidate() : fields[static_cast<std::size_t>(item)];
-        disp_text(window.get(), 0, row, 2, field.chosen ? "*" : " ");
-        show_review_text(window.get(), list, row, field.name);
+        show_review_text(window.get(), list, row, (field.chosen ? '*' : ' ') + field.name);
     };
     for (;;) {
         rev_listw(window.get(), list, true);

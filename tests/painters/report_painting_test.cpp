@@ -1,0 +1,271 @@
+// The report painter as a whole: its start, the section menu, the dialogs and the editor.
+#include <utility>
+
+#include "tests/painters/painter_fixture.h"
+
+using namespace keys;
+
+namespace {
+
+struct report_painting : painter_test {
+    inline static const std::string menu = "Multi-Paint";
+
+    terminal open(const std::string& name, const std::string& text) {
+        book.write_file(name, text);
+        return start_report_painter(name);
+    }
+
+    // Both from 1, as the mode line shows them.
+    static void move_to(terminal& user, int row, int column) {
+        const std::string place = std::to_string(row) + '-' + std::to_string(column) + ' ';
+        user.type("H" + std::string(row - 1, 'j') + "FB" + std::string(column - 1, 'l') + "q");
+        user.wait_until([&] { return user.text(22, 57, 8).starts_with(place); }, place);
+    }
+
+    static void type_text(terminal& user, const std::string& command, const std::string& text) {
+        press(user, command, "Insert text");
+        leave(user, text + enter, "Insert text");
+    }
+
+    // In the dialog of an item.
+    static void answer(terminal& user, const std::string& expression, const std::string& picture,
+                       const std::string& attributes) {
+        press(user, expression + enter, "Actual picture is");
+        press(user, picture + enter, "(B)old");
+        leave(user, attributes + enter, "EXPRESSION");
+    }
+
+    static void acknowledge(terminal& user, const std::string& typed, const std::string& message) {
+        press(user, typed, message);
+        leave(user, enter, message);
+    }
+
+    // Each line stands below the one before, in the columns that it had on the canvas.
+    static void expect_printed(terminal& user, const std::vector<std::string>& lines) {
+        user.wait_for(lines.back());
+        const terminal::position top = user.find(lines.front());
+        ASSERT_GE(top.row, 0) << user.screen();
+        for (int at = 0; at < std::ssize(lines); ++at)
+            EXPECT_EQ(user.line(top.row + at).substr(0, 78), lines[at]) << user.screen();
+    }
+};
+
+TEST_F(report_painting, what_it_cannot_paint_is_refused_with_a_message) {
+    book.write_file("list.enq", "select part-no from parts format is lst\n");
+    book.write_file("upper.ENQ", "");
+    book.write_file("empty.spl", "field a pic 9\n");
+    std::string lines = "procedure main\n";
+    for (int line = 2; line <= 500; ++line) lines += "// one more\n";
+    book.write_file("tall.spl", lines);
+    book.write_file("wide.spl", "procedure main\n//" + std::string(297, '-') + "\nend_procedure\n");
+    const struct {
+        const char *name, *message;
+        int status;
+    } cases[] = {
+        {"missing.enq", "Read/Write permission denied on file", 255},
+        {"upper.ENQ", "Usage: zorr_pnt file[.enq] [.spl]", 255},
+        {"list.enq", "Format is not RPT", 255},
+        {"empty.spl", "No sections/screens found in file", 0},
+        {"tall.spl", "Report has too many lines", 0},
+        {"wide.spl", "Line is too long", 0},
+    };
+    for (const auto& [name, message, status] : cases) {
+        terminal user = start_report_painter(name);
+        user.wait_for(message);
+        user.type(enter);
+        EXPECT_EQ(user.wait_for_end(), status) << name;
+    }
+    terminal user = start_report_painter("list.enq", {.environment = {{"ZORDICT", ""}}});
+    user.wait_for("ZORDICT environment not set");
+}
+
+TEST_F(report_painting, a_report_from_the_builder_prints_what_was_painted) {
+    load_order_book();
+    use_editor("echo '// checked' >> \"$1\"");
+    book.write_file("test.enq",
+                    "select cust-no town from customers where cust-no < 1003 order by cust-no\n"
+                    "format is lst report width 60\n");
+    terminal user = start_tool("zorenq", {"test.enq"});
+    user.wait_for("Comment ");
+    press(user, "rl", "Are you sure you want to convert");
+    user.type("y");
+    user.wait_until([&] { return file("test.enq").find("\nformat is rpt") != std::string::npos; },
+                    "the report");
+    press(user, enter, "Format: RPT");
+    press(user, "r", "SECTIONS IN FILE - test");
+
+    press(user, "a", "Add Command Group");
+    press(user, down + enter, "Select Field");
+    press(user, enter, "*cust-no");
+    leave(user, cancel, "Select Field");
+    press(user, down + enter, "Select Field");
+    acknowledge(user, enter + cancel, "Command Group already exists");
+    press(user, cancel, "after cust-no");
+
+    press(user, "o", "Non-command Group commands");
+    acknowledge(user, "-5" + enter, "Invalid width value");
+    acknowledge(user, "70" + enter + "50" + enter + "40" + enter, "Invalid length value");
+    leave(user, "66" + finish, "Non-command Group commands");
+
+    press(user, down + down + "d", "* detail");
+    const std::string values = "              ____                __________";
+    press(user, down + enter, values);  // behind the empty group
+    press(user, "i", "Insert text");
+    press(user, "Twice" + enter, "Enter line number");
+    leave(user, "1" + enter, "Enter line number");
+    move_to(user, 1, 12);
+    press(user, "e", "EXPRESSION ADDITION");
+    answer(user, "cust-no * 2", "zz,zz9", "b");
+    user.type("2o");
+    move_to(user, 3, 1);
+    type_text(user, "17r", "=");
+    move_to(user, 2, 1);
+    press(user, "RZZ", menu);
+
+    press(user, up + "m", "Repeating factor:");
+    press(user, "2" + enter, "Twice      ______");
+    EXPECT_EQ(user.line(0), values);
+    EXPECT_EQ(user.line(2), std::string(17, '='));
+    press(user, cancel, menu);
+
+    press(user, "e", "report header");
+    user.wait_until([&] { return file("test.enq").find("// checked\nafter") != std::string::npos; },
+                    "the edit");
+    press(user, "d", "* report header");
+    user.type("c");  // says nothing when all is well, and the menu comes back without its marks
+    user.wait_for("   report header");
+    press(user, "x", "View or Spool?");
+    user.type("v");
+    expect_printed(user, {"              1001                Leeds", "Twice       2,002", "=================",
+                          "              1002                Hull", "Twice       2,004"});
+}
+
+TEST_F(report_painting, a_report_in_a_program_prints_what_was_painted) {
+    const std::string head =
+        "field takings pic 999 occurs 2\nprocedure main\n  set takings[2] = 42\n"
+        "  report \"Sums\" to-screen no-xml\n  do figures\n  report finished\nend_procedure\n";
+    terminal user =
+        open("test.spl", head + "procedure figures\n  print \"Sums\" // the title\nend_procedure");
+    user.wait_for(menu);
+    press(user, down + enter, "Sums");
+    move_to(user, 2, 3);
+    press(user, "f", "OBJECTS IN DICTIONARY");
+    press(user, "c", "takings[2]");
+    press(user, down + enter, "Expression: takings[2]");
+    answer(user, "", "z9.9", "");
+    move_to(user, 2, 9);
+    type_text(user, "i", "each");
+    EXPECT_EQ(user.line(1), "  ____  each");
+    press(user, "ZZ", menu);
+    EXPECT_TRUE(file("test.spl").starts_with(head + "procedure figures\n  print \"Sums\" // the title\n"));
+
+    book.run("zorcmp -n test");
+    user.type("x");
+    expect_printed(user, {"Sums", "  42.0  each"});
+}
+
+TEST_F(report_painting, the_dialog_of_an_item_rewrites_only_what_was_changed) {
+    const std::string long_sum = "part-price + part-price + part-price + part-price + part-price + 1";
+    const auto source = [&](const std::string& first, const std::string& second) {
+        return "PROCEDURE main\n  PRINT " + first + "\n  PRINT " + long_sum + second + "\nEND-PROCEDURE\n";
+    };
+    terminal user = open("test.spl", source("PART-PRICE /* net */ PIC Z9 COL 1 BOLD", " PIC ZZ9"));
+    user.wait_for(canvas);
+    press(user, "e", "Expression: PART-PRICE");
+    acknowledge(user, "'text'" + enter, "Must be an expression");
+    press(user, enter, "Actual picture is: 9(4)V9(2)");
+    acknowledge(user, "9q9" + enter, "Invalid picture string");
+    press(user, " " + enter, "(B)old");
+    acknowledge(user, "x" + enter, "Invalid display attribute specified");
+    leave(user, enter, "EXPRESSION");
+
+    press(user, "e", "EXPRESSION MODIFY");
+    acknowledge(user, "part-no 5" + enter, "Warning: Errors found in expression");
+    leave(user, cancel, "EXPRESSION");
+
+    move_to(user, 2, 1);
+    press(user, "e", "Actual picture is");  // the expression is too long for its field
+    leave(user, "zzz9" + finish, "EXPRESSION");
+    EXPECT_EQ(save(user), source("PART-PRICE /* net */ COL 1 BOLD", " PIC zzz9"));
+}
+
+TEST_F(report_painting, the_browser_leads_through_its_lists_and_back) {
+    need_dictionary();
+    define("FIELD bin pic 99 OBJECT shelves TYPE ISAM FILE \"s\" RECORD bin END-RECORD KEY bin", "mine");
+    environment["ZORUSRDICT"] = "mine";
+    terminal user = open("test.spl", "procedure main\n\tprint 'Part'\nend_procedure\n");
+    user.wait_for(canvas);
+    move_to(user, 1, 10);
+    press(user, "f", "OBJECTS IN DICTIONARY - firm");
+    press(user, "n", "shelves");
+    press(user, page_up, "parts");
+    press(user, enter, "part-sales[3]");
+
+    press(user, "o", "Other field");
+    acknowledge(user, "a+b" + enter, "Invalid field name");
+    press(user, "zebra" + enter, "search for similar names");
+    acknowledge(user, "y" + enter, "No matching names found");
+    user.wait_for("FIELDS IN OBJECT");
+    press(user, "o", "Other field");
+    press(user, "partial" + enter + "y" + enter, "FIELDS FROM - partial");
+    press(user, "o", "Other field");
+    press(user, "part-sales" + enter, "Subscript (none)");
+    acknowledge(user, "0" + enter, "Invalid subscript");
+    press(user, "2" + enter, "Expression: part-sales[2]");
+    leave(user, finish, "EXPRESSION");
+
+    move_to(user, 1, 30);
+    press(user, "f", "FIELDS IN OBJECT");
+    press(user, cancel, canvas);
+    EXPECT_EQ(save(user), "procedure main\n\tprint 'Part'\n\t\tpart-sales[2] in col 10\nend_procedure\n");
+}
+
+const std::string two_groups =
+    "select part-no from parts\nformat is rpt\nheader\n\tprint 'Old'\n\tprint 'Old too'\ndetail\n\tprint "
+    "'Old'\n";
+
+TEST_F(report_painting, the_editor_gets_a_statement_a_section_or_the_file) {
+    // Without EDIT it is the one that the machine has for the user.
+    for (const char* variable : {"EDIT", "VISUAL"}) {
+        use_editor("cat \"$1\" >> seen; echo -- >> seen; sed -i s/Old/New/ \"$1\"");
+        environment[variable] = std::exchange(environment["EDIT"], "");
+        book.write_file("seen", "");
+        terminal user = open("test.enq", two_groups);
+        user.wait_for(menu);
+        const auto wait_for_new = [&](int count) {
+            user.wait_until(
+                [&] { return book.run("grep -c New test.enq || :") == std::to_string(count) + '\n'; },
+                "the new text");
+        };
+        press(user, enter, "Old too");
+        press(user, "E", "New");
+        press(user, cancel, "Save changes ?");
+        press(user, "y", menu);
+        user.type(down + "e");
+        wait_for_new(2);
+        const std::string before_the_last = file("test.enq");
+        user.wait_until([&] { return user.text(2, 2, 1) != " "; }, "the list at its top");
+        user.type(down + down + "e");
+        wait_for_new(3);
+        EXPECT_EQ(file("seen"), "\tprint 'Old'\n--\ndetail\n\tprint 'Old'\n--\n" + before_the_last + "--\n");
+        user.wait_until([&] { return user.text(2, 2, 1) != " "; }, "the list at its top");
+        user.type(cancel);
+        EXPECT_EQ(user.wait_for_end(), 0);
+    }
+}
+
+TEST_F(report_painting, remove_asks_about_a_group_with_lines_and_goes_by_the_file_as_it_is) {
+    terminal user = open("test.enq", two_groups);
+    user.wait_for(menu);
+    book.write_file("test.enq", "// Somebody's comment\n" + two_groups + "footer\n");
+    acknowledge(user, "r", "File changed by someone else");
+    press(user, "r", "This command group is not empty");
+    leave(user, enter, "This command group is not empty");
+    leave(user, down + down + "r", "footer");
+    press(user, up + up + "r", "This command group is not empty");
+    leave(user, "y", "header");
+    EXPECT_EQ(file("test.enq"),
+              "// Somebody's comment\nselect part-no from parts\nformat is rpt\ndetail\n\tprint 'Old'\n");
+}
+
+}  // namespace
