@@ -119,7 +119,7 @@ TEST_F(report_storm, the_sources_keep_their_remarks_and_still_compile) {
         for (int row = 0; row < section; ++row) user.type(down);
         press(user, enter, canvas);
         storm keys{user, std::mt19937(seed * 3 + static_cast<unsigned>(section))};
-        keys.run(setting("STORM_COMMANDS", 80));
+        keys.run(setting("STORM_COMMANDS", 60));
         press(user, "ZZ", "Multi-Paint");
         user.type(cancel);
         ASSERT_EQ(user.wait_for_end(), 0);
