@@ -4,15 +4,11 @@
 #include <regex>
 
 #include "tests/painters/painter_fixture.h"
+#include "tests/support/storm_setting.h"
 
 using namespace keys;
 
 namespace {
-
-int setting(const char* name, int otherwise) {
-    const char* const value = std::getenv(name);
-    return value ? std::atoi(value) : otherwise;
-}
 
 std::string remarks_of(const std::string& source) {
     static const std::regex remark("//.*|\n#.*");

@@ -8,15 +8,11 @@
 #include <sstream>
 
 #include "tests/select/reference_rows.h"
+#include "tests/support/storm_setting.h"
 
 namespace {
 
 constexpr int statements_per_program = 150, side_by_side = 4;
-
-int setting(const char* name, int otherwise) {
-    const char* const value = std::getenv(name);
-    return value ? std::atoi(value) : otherwise;
-}
 
 // The output has a line "select" for each statement, then a line "|value|value|" for each of its rows.
 std::string program_for(const sample_tables& tables, const std::vector<random_select>& statements) {

@@ -1,5 +1,5 @@
-// The sample application in an installation of its own, and what its files hold. `sample_script` is the path of
-// examples/run.
+// The sample application in an installation of its own, and what its files hold. `sample_script` is the path
+// of examples/run.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,12 +9,6 @@
 #include <string>
 
 #include "tests/support/screen_program.h"
-
-// Of a storm: its length or its seed.
-inline int setting(const char* name, int otherwise) {
-    const char* const value = std::getenv(name);
-    return value ? std::atoi(value) : otherwise;
-}
 
 struct sample : testing::Test {
     screen_program book;
@@ -35,6 +29,7 @@ struct sample : testing::Test {
         )");
         book.write_file("goods.spl", R"(
 #include "files.inc"
+#include "tests/support/storm_setting.h"
             PROCEDURE main
                 EXTRACT items ALL
                     SELECT quantity FROM order-lines WHERE item-no = :item-no
@@ -61,7 +56,7 @@ struct sample : testing::Test {
 
     // A sanitizer's finding must not look like a program's own status.
     const std::map<std::string, std::string> strict = {{"ASAN_OPTIONS", "exitcode=99"},
-                                                   {"UBSAN_OPTIONS", "halt_on_error=1:exitcode=99"}};
+                                                       {"UBSAN_OPTIONS", "halt_on_error=1:exitcode=99"}};
     terminal clerk() const { return book.start("desk", {.environment = strict}); }
 
     // No shell, no debugger, and no commands.
@@ -72,11 +67,11 @@ struct sample : testing::Test {
 
 // The contents after the clerk's day, at whatever she sits.
 inline const std::string after_the_day =
-              "1001 Baker & Sons        Leeds\n"
-              "1002 Harbour Garage      Hull\n"
-              "1003 Mill Lane School    Selby\n"
-              "1004 Abbey Forge         Bath\n"
-              "    7 24-NOV-2026 1004\n"
-              "    7 1 D-450  1  149.00\n"
-              "    7 2 B-100 10  125.00\n"
-              "B-100  26\nD-450   0\nN-100  26\nS-005   2\n";
+    "1001 Baker & Sons        Leeds\n"
+    "1002 Harbour Garage      Hull\n"
+    "1003 Mill Lane School    Selby\n"
+    "1004 Abbey Forge         Bath\n"
+    "    7 24-NOV-2026 1004\n"
+    "    7 1 D-450  1  149.00\n"
+    "    7 2 B-100 10  125.00\n"
+    "B-100  26\nD-450   0\nN-100  26\nS-005   2\n";
