@@ -95,7 +95,9 @@ int run(const arg_vector& words) {
     if (access(names.splname.c_str(), R_OK | W_OK) != 0) give_up(screen_text::no_permission);
     open_dict("", true);
     painter::use_language(painter_dialect, spl_classes);
-    return paint_source(skip_include_files);
+    const int status = paint_source(skip_include_files);
+    serve_signals();  // a hang-up may have ended the session by backing out of its inputs
+    return status;
 }
 
 }  // namespace
