@@ -1,6 +1,6 @@
 // zorroll: undoes the transactions that a crash has left open, brings a restored backup up to date from the
 // log, or keeps a mirror of another machine. The rules are in recovery.h, the operator's part in
-// docs/recovery.md.
+// docs/operator/recovery.md.
 #include <unistd.h>
 
 #include <cerrno>
