@@ -1,0 +1,100 @@
+// What both painters leave behind when a save goes wrong, or the line is lost.
+#include <signal.h>
+#include <sys/resource.h>
+
+#include "tests/painters/painter_fixture.h"
+
+namespace {
+
+struct save_faults : painter_test, testing::WithParamInterface<const char*> {
+    const bool paints_screens = GetParam() == std::string("zorpaint");
+
+    // Its comment is longer than all else that a painter writes, so that a limit on files hits only the
+    // source.
+    static constexpr rlim_t padding = 100000;
+    std::string source(const std::string& text) const {
+        const std::string statement = paints_screens ? "display '" + text + "' @1,1" : "print '" + text + "'";
+        return "// " + std::string(padding, '-') + "\nprocedure main\n\t" + statement + "\nend_procedure\n";
+    }
+
+    terminal start() {
+        book.write_file("test.spl", source("Hello"));
+        return paints_screens ? start_screen_painter({"-I", "test"}) : start_report_painter("test.spl");
+    }
+    static void delete_a_letter(terminal& user) {
+        user.wait_for("Hello");
+        leave(user, "x", "Hello");
+    }
+
+    static void limit_files(const terminal& user, rlim_t bytes) {
+        const rlimit size{bytes, RLIM_INFINITY}, no_core{0, 0};
+        ASSERT_EQ(prlimit(user.process(), RLIMIT_FSIZE, &size, nullptr), 0);
+        ASSERT_EQ(prlimit(user.process(), RLIMIT_CORE, &no_core, nullptr), 0);
+    }
+
+    void expect_only(const std::string& text) const {
+        EXPECT_TRUE(file("test.spl") == source(text));
+        EXPECT_EQ(book.run("echo test.*; ls -A \"$TMPDIR\""), "test.spl\n");
+    }
+};
+
+}  // namespace
+
+TEST_P(save_faults, a_death_halfway_through_the_writing_leaves_the_old_source_to_be_painted_again) {
+    terminal killed = start();
+    delete_a_letter(killed);
+    limit_files(killed, padding / 2);
+    killed.type("ZZ");
+    EXPECT_EQ(killed.wait_for_end(), 128 + SIGXFSZ);
+    EXPECT_TRUE(file("test.spl") == source("Hello"));
+
+    terminal user = start();
+    delete_a_letter(user);
+    save(user);
+    expect_only("ello");
+}
+
+TEST_P(save_faults, a_full_disk_leads_back_to_the_canvas_with_the_changes) {
+    const auto former = signal(SIGXFSZ, SIG_IGN);
+    terminal user = start();
+    signal(SIGXFSZ, former);
+    delete_a_letter(user);
+    limit_files(user, padding / 2);
+    press(user, "ZZ", "Can't create new file");
+    user.wait_for("File too large");
+    EXPECT_TRUE(file("test.spl") == source("Hello"));
+
+    limit_files(user, RLIM_INFINITY);
+    leave(user, "\r", "Can't create new file");
+    user.wait_for("ello");
+    save(user);
+    expect_only("ello");
+}
+
+TEST_P(save_faults, a_source_changed_meanwhile_stays_and_the_new_text_is_named) {
+    terminal user = start();
+    delete_a_letter(user);
+    book.write_file("test.spl", source("Other"));
+    const std::string kept = paints_screens ? "test.pnt" : "test.spl.kept";
+    press(user, "ZZ", "File changed by someone else");
+    user.wait_for(kept);
+    user.type("\r");
+    user.wait_for_end();
+    EXPECT_TRUE(file("test.spl") == source("Other"));
+    EXPECT_TRUE(file(kept) == source("ello"));
+}
+
+TEST_P(save_faults, a_hang_up_on_the_canvas_or_in_the_editor_leaves_no_file) {
+    use_editor("cp \"$1\" \"$1~\"; echo Editing; read answer");
+    for (const bool in_editor : {false, true}) {
+        terminal user = start();
+        delete_a_letter(user);
+        if (in_editor) press(user, "E", "Editing");
+        user.hang_up();
+        user.wait_for_end();
+        expect_only("Hello");
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(painters, save_faults, testing::Values("zorpaint", "zorr_pnt"),
+                         [](const auto& painter) { return std::string(painter.param); });
