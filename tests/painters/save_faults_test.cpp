@@ -12,18 +12,23 @@ struct save_faults : painter_test, testing::WithParamInterface<const char*> {
     // Its comment is longer than all else that a painter writes, so that a limit on files hits only the
     // source.
     static constexpr rlim_t padding = 100000;
-    std::string source(const std::string& text) const {
-        const std::string statement = paints_screens ? "display '" + text + "' @1,1" : "print '" + text + "'";
+    std::string source(const std::string& statement) const {
         return "// " + std::string(padding, '-') + "\nprocedure main\n\t" + statement + "\nend_procedure\n";
     }
+    const std::string old_text = source(paints_screens ? "display 'Hello' @1,1" : "print 'Hello'");
+    const std::string new_text = source(paints_screens ? "display 'Hello' @1,2" : "print 'ello'");
 
     terminal start() {
-        book.write_file("test.spl", source("Hello"));
+        book.write_file("test.spl", old_text);
         return paints_screens ? start_screen_painter({"-I", "test"}) : start_report_painter("test.spl");
     }
-    static void delete_a_letter(terminal& user) {
+    void change(terminal& user) const {
         user.wait_for("Hello");
-        leave(user, "x", "Hello");
+        user.type(paints_screens ? "tlt" : "x");
+        wait_for_change(user);
+    }
+    void wait_for_change(terminal& user) const {
+        user.wait_until([&] { return user.find("ello").col == (paints_screens ? 2 : 0); }, "the change");
     }
 
     static void limit_files(const terminal& user, rlim_t bytes) {
@@ -33,7 +38,7 @@ struct save_faults : painter_test, testing::WithParamInterface<const char*> {
     }
 
     void expect_only(const std::string& text) const {
-        EXPECT_TRUE(file("test.spl") == source(text));
+        EXPECT_TRUE(file("test.spl") == text);
         EXPECT_EQ(book.run("echo test.*; ls -A \"$TMPDIR\""), "test.spl\n");
     }
 };
@@ -42,57 +47,57 @@ struct save_faults : painter_test, testing::WithParamInterface<const char*> {
 
 TEST_P(save_faults, a_death_halfway_through_the_writing_leaves_the_old_source_to_be_painted_again) {
     terminal killed = start();
-    delete_a_letter(killed);
+    change(killed);
     limit_files(killed, padding / 2);
     killed.type("ZZ");
     EXPECT_EQ(killed.wait_for_end(), 128 + SIGXFSZ);
-    EXPECT_TRUE(file("test.spl") == source("Hello"));
+    EXPECT_TRUE(file("test.spl") == old_text);
 
     terminal user = start();
-    delete_a_letter(user);
+    change(user);
     save(user);
-    expect_only("ello");
+    expect_only(new_text);
 }
 
 TEST_P(save_faults, a_full_disk_leads_back_to_the_canvas_with_the_changes) {
     const auto former = signal(SIGXFSZ, SIG_IGN);
     terminal user = start();
     signal(SIGXFSZ, former);
-    delete_a_letter(user);
+    change(user);
     limit_files(user, padding / 2);
     press(user, "ZZ", "Can't create new file");
     user.wait_for("File too large");
-    EXPECT_TRUE(file("test.spl") == source("Hello"));
+    EXPECT_TRUE(file("test.spl") == old_text);
 
     limit_files(user, RLIM_INFINITY);
     leave(user, "\r", "Can't create new file");
-    user.wait_for("ello");
+    wait_for_change(user);
     save(user);
-    expect_only("ello");
+    expect_only(new_text);
 }
 
 TEST_P(save_faults, a_source_changed_meanwhile_stays_and_the_new_text_is_named) {
     terminal user = start();
-    delete_a_letter(user);
-    book.write_file("test.spl", source("Other"));
+    change(user);
+    book.write_file("test.spl", source("exit"));
     const std::string kept = paints_screens ? "test.pnt" : "test.spl.kept";
     press(user, "ZZ", "File changed by someone else");
     user.wait_for(kept);
     user.type("\r");
     user.wait_for_end();
-    EXPECT_TRUE(file("test.spl") == source("Other"));
-    EXPECT_TRUE(file(kept) == source("ello"));
+    EXPECT_TRUE(file("test.spl") == source("exit"));
+    EXPECT_TRUE(file(kept) == new_text);
 }
 
 TEST_P(save_faults, a_hang_up_on_the_canvas_or_in_the_editor_leaves_no_file) {
     use_editor("cp \"$1\" \"$1~\"; echo Editing; read answer");
     for (const bool in_editor : {false, true}) {
         terminal user = start();
-        delete_a_letter(user);
+        change(user);
         if (in_editor) press(user, "E", "Editing");
         user.hang_up();
         user.wait_for_end();
-        expect_only("Hello");
+        expect_only(old_text);
     }
 }
 

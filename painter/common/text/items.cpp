@@ -1,7 +1,6 @@
 #include "painter/common/text/items.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "language/function_table.h"
 #include "language/scanner.h"
@@ -30,10 +29,6 @@ struct word_cursor {
         return {at > first ? text.words[first].span.start : end, end};
     }
 };
-
-bool is_any(word_id id, std::initializer_list<word_id> ids) {
-    return std::ranges::find(ids, id) != ids.end();
-}
 
 // --- expressions ---
 

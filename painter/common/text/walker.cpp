@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <initializer_list>
 
 #include "painter/common/text/reader.h"
 #include "painter/common/text/source_words.h"
@@ -41,10 +40,6 @@ constexpr block_row clause_blocks[] = {
 const block_row* find_block(std::span<const block_row> rows, word_id keyword) {
     const auto row = std::ranges::find(rows, keyword, &block_row::keyword);
     return row == rows.end() ? nullptr : &*row;
-}
-
-bool is_any(word_id id, std::initializer_list<word_id> ids) {
-    return std::ranges::find(ids, id) != ids.end();
 }
 
 bool ends_unit(word_id id) {
