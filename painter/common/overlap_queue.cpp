@@ -48,20 +48,6 @@ void overlap_grid::clear() {
         for (overlap_queue& queue : row) queue.clear();
 }
 
-void overlap_grid::insert_rows(int row, int count) {
-    if (!inside(row, 0) || count < 1) return;
-    const std::size_t rows = queues.size();
-    queues.insert(queues.begin() + row, std::min<std::size_t>(count, rows),
-                  std::vector<overlap_queue>(width));
-    queues.resize(rows);
-}
-
-void overlap_grid::remove_row(int row) {
-    if (!inside(row, 0)) return;
-    queues.erase(queues.begin() + row);
-    queues.emplace_back(width);
-}
-
 // The queues of an object's cells, as far as they lie on the canvas.
 template <class Rows>
 static auto cells_of(Rows& rows, const overlap_node& node) {

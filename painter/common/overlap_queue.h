@@ -36,10 +36,6 @@ class overlap_grid {
     const overlap_queue& at(int row, int column) const;
     void clear();
 
-    // Rows move as on the canvas: those pushed off the bottom are lost, new ones are empty.
-    void insert_rows(int row, int count);
-    void remove_row(int row);
-
     // The rest is for a canvas that queues an object in each of its cells, the newest on top.
     void enter(const overlap_node& node);
     bool is_overlaid(const overlap_node& node) const;  // it shares a cell

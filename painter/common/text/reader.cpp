@@ -21,12 +21,6 @@ next_line next_stored_line(std::string& line) {
     return next_line::read;
 }
 
-text_span span_at(int source_line, int column, int end) {
-    if (source_line == 0) return {atext.end(), atext.end()};
-    const int line = source_line - atext.first_line();
-    return {{line, column}, {line, end}};
-}
-
 }  // namespace
 
 void use_language(const scanner_dialect& dialect, const word_classes& classes) {
@@ -54,11 +48,9 @@ void text_start() {
 }
 
 text_span word_span() {
-    return span_at(lineno, word_column, word_end);
-}
-
-text_span previous_word_span() {
-    return span_at(prev_lineno, prev_column, prev_end);
+    if (lineno == 0) return {atext.end(), atext.end()};
+    const int line = lineno - atext.first_line();
+    return {{line, word_column}, {line, word_end}};
 }
 
 word_id peek_word() {

@@ -17,11 +17,8 @@ bool reading_enquiry();
 void set_text(text_position place);
 void text_start();
 
-// The current word and the one before it. At the end of the text the current word is empty and stands at
-// `atext.end()`; before the first word that was read, the previous one is empty and stands where reading
-// began.
+// Where the current word stands. At the end of the text it is empty and stands at `atext.end()`.
 text_span word_span();
-text_span previous_word_span();
 
 inline void put_back() {  // the next `getword` gives the current word again
     gwflag |= gw_again;
