@@ -21,6 +21,7 @@ class test_screen : public testing::Test {
   protected:
     static inline std::vector<std::string> lines;
     static inline std::vector<std::string> seen;  // the lines when the last key was read
+    static inline std::string history;            // all that was seen, line by line
     static inline std::deque<scripted_input> script;
     static inline int redraws;         // of the whole screen
     static inline std::string widths;  // W and N for each time that it was made wide or normal
@@ -29,6 +30,7 @@ class test_screen : public testing::Test {
     void SetUp() override {
         lines.assign(25, std::string(80, ' '));
         script.clear();
+        history.clear();
         redraws = 0;
         widths.clear();
         asked_buttons.clear();
@@ -95,6 +97,8 @@ class test_screen : public testing::Test {
         const scripted_input input = script.front();
         script.pop_front();
         seen = lines;
+        for (const std::string& shown : seen)
+            if (!trimmed(shown).empty()) history += trimmed(shown) + '\n';
         return input;
     }
     static int type(di_field* field, std::span<char> buffer, int length, int) {
