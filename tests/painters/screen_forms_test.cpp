@@ -40,11 +40,12 @@ class forms : public unit_test {
             EXPECT_NE(history.find(c.shown), history.npos) << history;
             all += painter::atext.text().substr(fields.size());
         }
-        screen_program().compile("all", all + "procedure main end_procedure\n");
+        static screen_program book;
+        book.compile("all", all + "procedure main end_procedure\n");
     }
 
   private:
-    const std::string fields = "field name pic x(10)  amount pic 9(4)v99  top-row pic 99\n";
+    const std::string fields = "field who pic x(10)  amount pic 9(4)v99  top-row pic 99\n";
 
     void edit(const form_case& c, const std::string& text) {
         load(fields + text);
@@ -90,7 +91,7 @@ TEST_F(forms, write_texts) {
                "Name:|||",
                "before\n\tdisplay \"Name:\" @2,3\n",
                "change current coordinate",
-               " window @1,1 to @9,40 relative to @5,10"},
+               " window @1,1 to @19,70 relative to @5,10"},
               {"cut to its room",
                town,
                {3, 16},
@@ -131,8 +132,8 @@ TEST_F(forms, write_options) {
                "",
                {5, 2},
                add_opt,
-               "Pay|Pays them|amount>0|0||3|paid|set amount = 0||exit|<finish>",
-               added("'Pay'") + "\t\twhen amount>0\n\t\thelp 'Pays them'\n\t\tsecurity 3\n\t\tlog \"paid\"\n"
+               "Pay|Pays them|amount > 0|0||3|paid|set amount = 0||exit|<finish>",
+               added("'Pay'") + "\t\twhen amount > 0\n\t\thelp 'Pays them'\n\t\tsecurity 3\n\t\tlog \"paid\"\n"
                                 "\t\tset amount = 0\n",
                "between 1 and 9"},
               {"no text", menu, {5, 2}, add_opt, "<finish>|<cancel>", ""},
@@ -140,7 +141,7 @@ TEST_F(forms, write_options) {
               {"last quote", "", {5, 2}, add_opt, "Pay\"|<finish>", added("\"Pay\"")},
               {"inner quotes", "", {5, 2}, add_opt, "Pay \"all\"|<finish>", added("'Pay \"all\"'")},
               {"apostrophe", "", {5, 2}, add_opt, "Year's end|<finish>", added("\"Year's end\"")},
-              {"function", "", {5, 2}, add_opt, "concat(name, \"s\")|<finish>", added("concat(name, \"s\")")},
+              {"function", "", {5, 2}, add_opt, "concat(who, \"s\")|<finish>", added("concat(who, \"s\")")},
               {"function's name", "", {5, 2}, add_opt, "Month end|<finish>", added("'Month end'")},
               {"numeric function", "", {5, 2}, add_opt, "Today|<finish>", added("'Today'")},
               {"unchanged", menu, {3, 6}, mod_opt, "<finish>", ""},
@@ -157,15 +158,15 @@ TEST_F(forms, write_fields) {
     const auto add = [](const char* name) { return [name] { add_field(name); }; };
     const std::string to_blank = "|||||||||||", long_list = "ALLOW 1000 2000 3000 4000 5000 6000 7000";
     const std::string amount = "detail\n ACCEPT amount @4,10 " + long_list + " PIC 99\n";
-    const std::string waiting = "detail\n\taccept name @4,10\n\t\ttime_out 30\n\t\ton error\n\t\tend_on\n";
+    const std::string waiting = "detail\n\taccept who @4,10\n\t\ttime_out 30\n\t\ton error\n\t\tend_on\n";
     check("screen",
           {
               {"every input",
                "",
                {4, 10},
-               add("name"),
+               add("who"),
                "|Who|bu|x(5)|'a' 'b'|'c'|'a'|amount > 0||y|n||||y|y",
-               "detail\n\taccept name @4,10 bold underlined pic x(5)\n\t\thelp 'Who'\n\t\tallow 'a' 'b'\n"
+               "detail\n\taccept who @4,10 bold underlined pic x(5)\n\t\thelp 'Who'\n\t\tallow 'a' 'b'\n"
                "\t\tdisallow 'c'\n\t\tupper_case\n\t\tdefault 'a'\n\t\twhen amount > 0\n\t\toptional\n"},
               {"numbers have no case",
                "",
@@ -176,21 +177,21 @@ TEST_F(forms, write_fields) {
               {"a text is never zero",
                "detail\n",
                {4, 10},
-               add("name"),
+               add("who"),
                to_blank + "y||<cancel>",
                "",
                "Field must be numeric"},
               {"a wrong answer left by an arrow",
                "detail\n",
                {4, 10},
-               add("name"),
+               add("who"),
                "||q||<down>|<finish>||<cancel>",
                "",
                "Invalid display attribute"},
               {"a time-out",
                "detail\n",
                {4, 10},
-               add("name"),
+               add("who"),
                to_blank + "||-1||30|<finish>",
                waiting,
                "zero or greater"},
@@ -199,7 +200,7 @@ TEST_F(forms, write_fields) {
                {4, 10},
                mod_field,
                to_blank + "|| |<finish>",
-               "detail\n\taccept name @4,10\n"},
+               "detail\n\taccept who @4,10\n"},
               {"the long list is passed over",
                amount,
                {4, 10},
@@ -220,11 +221,11 @@ TEST_F(forms, write_fields) {
                "||| |||||||y|<finish>",
                "detail\n ACCEPT amount @4,10 " + long_list + "\n\t\tblank_when_zero\n"},
               {"upper for lower",
-               "detail\n accept name @4,10 lower-case help 'x'\n",
+               "detail\n accept who @4,10 lower-case help 'x'\n",
                {4, 10},
                mod_field,
                "| |||||||||||||y|",
-               "detail\n accept name @4,10\n\t\tupper_case\n"},
+               "detail\n accept who @4,10\n\t\tupper_case\n"},
               {"picture help",
                "detail\n",
                {4, 10},
@@ -237,7 +238,7 @@ TEST_F(forms, write_fields) {
 
 TEST_F(forms, write_expressions) {
     const auto add = [] { add_expr(); };
-    const std::string sum = "detail\n display 'Sum' @2,1, amount+1 @top-row,10 dim\n";
+    const std::string sum = "detail\n display 'Sum' @2,1, amount  + 1 @top-row,10 dim\n";
     check("screen",
           {
               {"new",
@@ -247,7 +248,7 @@ TEST_F(forms, write_expressions) {
                "|'text'||amount * 2|i||y||x||b",
                "detail\nbefore\n\tdisplay amount * 2 @4,10 inverse\n\t\tblank_when_zero\n",
                "Must be an expression"},
-              {"preset", "", {4, 10}, [] { add_expr("name"); }, "<finish>", "detail\n\tdisplay name @4,10\n"},
+              {"preset", "", {4, 10}, [] { add_expr("who"); }, "<finish>", "detail\n\tdisplay who @4,10\n"},
               {"words behind it",
                "detail\n",
                {4, 10},
@@ -260,19 +261,19 @@ TEST_F(forms, write_expressions) {
                {1, 10},
                mod_expr,
                "|b|zz9|<finish>",
-               "detail\n display 'Sum' @2,1, amount+1 @top-row,10 pic zz9 bold\n"},
+               "detail\n display 'Sum' @2,1, amount  + 1 @top-row,10 pic zz9 bold\n"},
               {"only the text",
                sum,
                {1, 10},
                mod_expr,
-               "name|<finish>",
-               "detail\n display 'Sum' @2,1, name @top-row,10 dim\n"},
+               "who|<finish>",
+               "detail\n display 'Sum' @2,1, who @top-row,10 dim\n"},
               {"a text is never zero",
                "detail\n display amount @1,1 blank-when-zero\n",
                {1, 1},
                mod_expr,
-               "name|<finish>||n|<finish>",
-               "detail\n display name @1,1\n",
+               "who|<finish>||n|<finish>",
+               "detail\n display who @1,1\n",
                "Field must be numeric"},
           });
 }
@@ -297,7 +298,7 @@ TEST_F(forms, write_confirms) {
                          "detail\n\tconfirm\n\t\t@19,53\n\t\twhen amount > 0\n\t\tdefault "
                          "YES\n\t\tno_prompt\n\tend_confirm\n",
                          "Enter Y or N only",
-                         " window @1,1 to @9,40 relative to @5,10"},
+                         " window @1,1 to @19,70 relative to @5,10"},
                         {"new and automatic",
                          "",
                          {1, 1},

@@ -21,7 +21,7 @@ class test_screen : public testing::Test {
   protected:
     static inline std::vector<std::string> lines;
     static inline std::vector<std::string> seen;  // the lines when the last key was read
-    static inline std::string history;            // all that was seen, line by line
+    static inline std::string history;            // every line that was seen, once
     static inline std::deque<scripted_input> script;
     static inline int redraws;         // of the whole screen
     static inline std::string widths;  // W and N for each time that it was made wide or normal
@@ -98,7 +98,7 @@ class test_screen : public testing::Test {
         script.pop_front();
         seen = lines;
         for (const std::string& shown : seen)
-            if (!trimmed(shown).empty()) history += trimmed(shown) + '\n';
+            if (const std::string text = trimmed(shown) + '\n'; history.find(text) == history.npos) history += text;
         return input;
     }
     static int type(di_field* field, std::span<char> buffer, int length, int) {
