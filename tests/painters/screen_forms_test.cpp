@@ -126,32 +126,33 @@ TEST_F(forms, write_texts) {
 TEST_F(forms, write_options) {
     const std::string menu = "detail\n option \"Quit\" @3,5 help 'Ends' when amount > 1 log 'q'\n  exit\n";
     const auto added = [](const std::string& text) { return "detail\n\toption " + text + " @5,2\n"; };
-    check("menu",
-          {
-              {"every input",
-               "",
-               {5, 2},
-               add_opt,
-               "Pay|Pays them|amount > 0|0||3|paid|set amount = 0||exit|<finish>",
-               added("'Pay'") + "\t\twhen amount > 0\n\t\thelp 'Pays them'\n\t\tsecurity 3\n\t\tlog \"paid\"\n"
-                                "\t\tset amount = 0\n",
-               "between 1 and 9"},
-              {"no text", menu, {5, 2}, add_opt, "<finish>|<cancel>", ""},
-              {"first quote", "", {5, 2}, add_opt, "\"Pay|<finish>", added("\"Pay\"")},
-              {"last quote", "", {5, 2}, add_opt, "Pay\"|<finish>", added("\"Pay\"")},
-              {"inner quotes", "", {5, 2}, add_opt, "Pay \"all\"|<finish>", added("'Pay \"all\"'")},
-              {"apostrophe", "", {5, 2}, add_opt, "Year's end|<finish>", added("\"Year's end\"")},
-              {"function", "", {5, 2}, add_opt, "concat(who, \"s\")|<finish>", added("concat(who, \"s\")")},
-              {"function's name", "", {5, 2}, add_opt, "Month end|<finish>", added("'Month end'")},
-              {"numeric function", "", {5, 2}, add_opt, "Today|<finish>", added("'Today'")},
-              {"unchanged", menu, {3, 6}, mod_opt, "<finish>", ""},
-              {"changed",
-               menu,
-               {3, 6},
-               mod_opt,
-               "Leave|| |9|left|",
-               "detail\n option 'Leave' @3,5 help 'Ends' log 'left'\n\t\tsecurity 9\n  exit\n"},
-          });
+    check(
+        "menu",
+        {
+            {"every input",
+             "",
+             {5, 2},
+             add_opt,
+             "Pay|Pays them|amount > 0|0||3|paid|set amount = 0||exit|<finish>",
+             added("'Pay'") + "\t\twhen amount > 0\n\t\thelp 'Pays them'\n\t\tsecurity 3\n\t\tlog \"paid\"\n"
+                              "\t\tset amount = 0\n",
+             "between 1 and 9"},
+            {"no text", menu, {5, 2}, add_opt, "<finish>|<cancel>", ""},
+            {"first quote", "", {5, 2}, add_opt, "\"Pay|<finish>", added("\"Pay\"")},
+            {"last quote", "", {5, 2}, add_opt, "Pay\"|<finish>", added("\"Pay\"")},
+            {"inner quotes", "", {5, 2}, add_opt, "Pay \"all\"|<finish>", added("'Pay \"all\"'")},
+            {"apostrophe", "", {5, 2}, add_opt, "Year's end|<finish>", added("\"Year's end\"")},
+            {"function", "", {5, 2}, add_opt, "concat(who, \"s\")|<finish>", added("concat(who, \"s\")")},
+            {"function's name", "", {5, 2}, add_opt, "Month end|<finish>", added("'Month end'")},
+            {"numeric function", "", {5, 2}, add_opt, "Today|<finish>", added("'Today'")},
+            {"unchanged", menu, {3, 6}, mod_opt, "<finish>", ""},
+            {"changed",
+             menu,
+             {3, 6},
+             mod_opt,
+             "Leave|| |9|left|",
+             "detail\n option 'Leave' @3,5 help 'Ends' log 'left'\n\t\tsecurity 9\n  exit\n"},
+        });
 }
 
 TEST_F(forms, write_fields) {

@@ -1,6 +1,7 @@
 // Screens and menus painted from nothing compile, and run as the canvas showed them. Translations go to the
 // language files and leave the source alone.
 #include "tests/painters/painter_fixture.h"
+#include "tests/support/documentation.h"
 
 namespace {
 
@@ -35,7 +36,8 @@ struct painting : painter_test {
     // Rows and columns from 1.
     static std::string picture(const terminal& user, int first_row, int last_row, int column, int width) {
         std::string rows;
-        for (int row = first_row; row <= last_row; ++row) rows += user.text(row - 1, column - 1, width) + '\n';
+        for (int row = first_row; row <= last_row; ++row)
+            rows += user.text(row - 1, column - 1, width) + '\n';
         return rows;
     }
     static void wait_at(terminal& user, int row, int column) {
@@ -65,8 +67,8 @@ TEST_P(painting_in, a_screen_runs_as_the_canvas_showed_it) {
     press(user, "e", "EXPRESSION ADDITION");
     leave(user, "wanted + 7\r\r999\r\r\rb\r", "EXPRESSION ADDITION");
     go_to(user, 6, 14);
-    press(user, "b", "Box addition");
-    leave(user, std::string(7, 'j') + std::string(40, 'l') + "b", "Box addition");
+    press(user, "b", "other corner");
+    leave(user, std::string(7, 'j') + std::string(40, 'l') + "b", "other corner");
     press(user, "C", "PAINT CONFIRM");
     finish(user, "Order them?\r15\r20", "PAINT CONFIRM");
     user.wait_for("Order them?");
@@ -120,7 +122,8 @@ TEST_F(painting, a_menu_runs_as_the_canvas_showed_it) {
     for (int row = 5; const std::string text : {"Month end", "Clerk's list"}) {
         go_to(user, row++, 22);
         press(user, "m", "OPTION ADDITION");
-        finish(user, text + "\r\r\r\r\rmessage \"Chosen " + std::to_string(row - 5) + "\"", "OPTION ADDITION");
+        finish(user, text + "\r\r\r\r\rmessage \"Chosen " + std::to_string(row - 5) + "\"",
+               "OPTION ADDITION");
     }
     user.wait_for("Clerk's list");
     const std::string shown = picture(user, 3, 7, 20, 30);
@@ -142,8 +145,12 @@ detail
 end_menu
 screen ask
   accept part-no @3,5 help "The part's number"
+  accept part-name @4,5
 end_screen
 )";
+    make_small_dictionary();
+    write_documentation(book.directory / "firm", documentation_kind::validations, "part-name",
+                        "HELP IS 'What it is called' //", 1);
     book.run("mkdir languages");
     environment.merge(decltype(environment){{"ZORLANGDIR", "languages"}, {"ZORLANGUAGE", "G"}});
     terminal user = paint(source);
@@ -174,6 +181,9 @@ end_screen
     finish(user, "Die Nummer", "Help line for");
     press(user, "u", "Die Nummer");
     leave(user, keys::cancel, "Help line for");
+    go_to(user, 4, 5);
+    press(user, "u", "What it is called");
+    finish(user, "Der Name", "Help line for");
     press(user, "ZZ", unit_list);
     user.type(keys::cancel);
     EXPECT_EQ(user.wait_for_end(), 0);
@@ -183,10 +193,12 @@ end_screen
     for (const char* text : {"Ort    :", "Auftrag", "Zeigt alles"}) clerk.wait_for(text);
     press(clerk, keys::enter, "Entry");
     press(clerk, "e", "Die Nummer");
+    press(clerk, "A-1\r", "Der Name");
 }
 
 TEST_F(painting, nothing_is_translated_without_a_language) {
-    terminal user = paint("screen main\n display \"Town\" @1,1\nend_screen\n", {.environment = {{"ZORLANGUAGE", ""}}});
+    terminal user =
+        paint("screen main\n display \"Town\" @1,1\nend_screen\n", {.environment = {{"ZORLANGUAGE", ""}}});
     user.wait_for("Town");
     press(user, "v", "Can't open language translation file");
     leave(user, keys::enter, "Can't open");

@@ -98,7 +98,8 @@ class test_screen : public testing::Test {
         script.pop_front();
         seen = lines;
         for (const std::string& shown : seen)
-            if (const std::string text = trimmed(shown) + '\n'; history.find(text) == history.npos) history += text;
+            if (const std::string text = trimmed(shown) + '\n'; history.find(text) == history.npos)
+                history += text;
         return input;
     }
     static int type(di_field* field, std::span<char> buffer, int length, int) {
