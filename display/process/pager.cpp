@@ -12,6 +12,7 @@
 
 #include "display/internal.h"
 #include "display/process/notifications.h"
+#include "lib/descriptor.h"
 
 static void take_terminal_back() {
     reset_prog_mode();
@@ -90,6 +91,21 @@ void pager::finish() {
     overlay(arguments[0], arguments);
     tell("Can't overlay to '" + arguments[0] + "' (errno=" + std::to_string(errno) + ")\n");
     _exit(255);
+}
+
+int run_for_output(const arg_vector& arguments, std::string& output) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return -1;
+    file_descriptor from_child(ends[0]), to_parent(ends[1]);
+    const ignored_interrupts for_the_child;
+    std::fflush(nullptr);
+    signal(SIGCHLD, SIG_DFL);
+    const pid_t child = fork();
+    if (child == 0) run_with_output_to(to_parent.get(), arguments);
+    if (child < 0) return -1;
+    to_parent.close();
+    read_blocks(from_child.get(), [&](std::string_view block) { return output += block, true; });
+    return di_wait_for_child(child);
 }
 
 int pager::run(const arg_vector& arguments) {

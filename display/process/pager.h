@@ -4,6 +4,9 @@
 
 #include "display/process/child_process.h"
 
+// For a program that needs no terminal: what it prints goes into `output`. Its wait status, or -1.
+int run_for_output(const arg_vector& arguments, std::string& output);
+
 enum pager_frame { frame_boxed_late = -2, frame_none = 0, frame_boxed = 1, frame_lined = 2 };
 
 class pager {

@@ -51,7 +51,8 @@ static void end_after_io(int signal_number) {
 static void end_tidily(int signal_number) {
     // A lost line is told several times: by the system, and by the reader that finds it gone.
     if (end_signal && signal_number == SIGHUP) return;
-    if (end_signal) {
+    // Nor is it a first request to end: when a session is shut down, both come at once and in either order.
+    if (end_signal && end_signal != SIGHUP) {
         end_after_io(signal_number);
         return;
     }

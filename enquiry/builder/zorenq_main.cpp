@@ -151,6 +151,17 @@ int run(const arg_vector& words) {
     }
 }
 
+// A further signal, or a failure, can come back here from inside a step. The steps behind it are still taken.
+[[noreturn]] void leave(int status) {
+    static constexpr void (*steps[])() = {[] { close_dict(); }, end_disp_int, end_utab,
+                                          [] { io_terminate(0); }};
+    static const int first_status = status;
+    static std::size_t taken = 0;
+    hooks.tidy_up = leave;
+    while (taken < std::size(steps)) steps[taken++]();
+    std::exit(first_status);
+}
+
 }  // namespace
 }  // namespace zorenq
 
@@ -162,10 +173,5 @@ int main(int count, char** words) {
     } catch (const zorenq::program_end& end) {
         status = end.status;
     }
-    hooks.tidy_up = [](int late_status) { std::exit(late_status); };
-    close_dict();
-    end_disp_int();
-    end_utab();
-    io_terminate(status);
-    return status;
+    zorenq::leave(status);
 }

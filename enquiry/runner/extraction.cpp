@@ -106,6 +106,11 @@ runner_text verb_of(statement_kind kind) {
 
 }  // namespace
 
+void extract_no_rows() {
+    place_columns(enquiry.statement());
+    make_xtr(visible_columns(enquiry.statement()), run.is_debug, run.extract)->finish();
+}
+
 void extract() {
     def_cmp_collate = cmp_collating;
     io_reads_ahead = enquiry.statement().kind == statement_kind::select;

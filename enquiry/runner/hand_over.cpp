@@ -69,8 +69,12 @@ static std::string new_spool_file() {
     return run.unfinished_spool_file;
 }
 
+static std::string generator_path() {
+    return talvenbin + (enquiry.format == output_format::report ? "zorrpt" : "zorlst");
+}
+
 static arg_vector generator_command(const std::string& output) {
-    arg_vector command{talvenbin + (enquiry.format == output_format::report ? "zorrpt" : "zorlst")};
+    arg_vector command{generator_path()};
     if (run.check_only || _batched) command.push_back(run.check_only ? "-c" : "-b");
     if (run.html != html_form::none) command.push_back(run.html == html_form::plain ? "-h" : "-H");
     command.insert(command.end(), {"-f", run.shown_name(), run.preprocessed, run.extract});
@@ -123,6 +127,12 @@ static void run_generator(const arg_vector& command) {
                          text_of(runner_text::aborted_with_signal), WTERMSIG(status)));
     run.no_pause = true;  // the generator has told why
     end_enquiry(stop_signal != 0 ? stop_signal : -1);
+}
+
+// In batch a generator wants an output, though a check never opens it.
+void have_generator_check() {
+    run_generator(
+        {generator_path(), "-b", "-c", "-f", run.shown_name(), run.preprocessed, run.extract, "/dev/null"});
 }
 
 void start_generator_on_extract() {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "enquiry/runner/query.h"
+#include "lib/program_hooks.h"
 #include "lib/text.h"
 
 enum class destination { spool_file, screen, bars_on_output, commas_on_output };
@@ -33,7 +34,9 @@ struct runner_run {
     bool is_filter() const {
         return to == destination::bars_on_output || to == destination::commas_on_output;
     }
-    bool has_window() const { return !is_filter() && html == html_form::none; }
+    bool has_window() const { return !is_filter() && html == html_form::none && !checks_text_only(); }
+    // -b with -c: nothing is asked, no data file is opened, and the run is no session.
+    bool checks_text_only() const { return check_only && _batched; }
 };
 inline runner_run run;
 
@@ -66,8 +69,10 @@ class signals_noted {
 };
 
 // extraction.cpp
-void extract();  // plans and runs the statement, and shows how many records it took
+void extract();          // plans and runs the statement, and shows how many records it took
+void extract_no_rows();  // only the columns of a select, for a generator to check its text against
 
 // hand_over.cpp
 bool get_confirmation();  // of a statement that changes records
 void start_generator_on_extract();
+void have_generator_check();

@@ -89,6 +89,16 @@ static void compile() {
     close_dict();
 }
 
+static bool is_printed() {
+    return enquiry.format == output_format::list || enquiry.format == output_format::report;
+}
+
+static void check_enquiry() {
+    if (enquiry.statement().kind != statement_kind::select) return;
+    extract_no_rows();
+    if (is_printed()) have_generator_check();
+}
+
 static void run_enquiry() {
     constexpr int level_for_changes = 9;
     const std::vector<input_answer> answers = ask_inputs();
@@ -102,8 +112,7 @@ static void run_enquiry() {
         end_enquiry(0);
     }
     extract();
-    const bool is_printed = enquiry.format == output_format::list || enquiry.format == output_format::report;
-    if (selects && is_printed && !run.is_filter()) start_generator_on_extract();
+    if (selects && is_printed() && !run.is_filter()) start_generator_on_extract();
 }
 
 int main(int argc, char** argv) {
@@ -119,15 +128,17 @@ int main(int argc, char** argv) {
     std::ranges::replace(run.filename, '\\', '/');
     conn_server();
     const std::string directory = start_directory();
-    zor_utab(run.filename, directory);
-    zor_db();
+    if (!run.checks_text_only()) {
+        zor_utab(run.filename, directory);
+        zor_db();
+    }
     init_disp_int();
     open_window();
     install_enquiry_reports();
 
     compile();
     end_compile_reports();
-    if (errflg == 0) run_enquiry();
+    if (errflg == 0) run.checks_text_only() ? check_enquiry() : run_enquiry();
     write_cpu_stats(directory);
     end_enquiry(run.change_cut_by != 0 ? run.change_cut_by : error_status());
 }

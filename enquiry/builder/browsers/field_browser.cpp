@@ -28,12 +28,6 @@ bool is_selected(const browse_field& field) {
     return node && node->selected;
 }
 
-void deselect(enq_field& node) {
-    node.selected = false;
-    node.prompt.clear();
-    node.expression.clear();
-}
-
 struct field_browser {
     browser_screen screen;
     const std::string& object;
@@ -54,7 +48,7 @@ struct field_browser {
 void field_browser::load() {
     const int dictionary = screen.dictionary.number();
     const bool whole_arrays = enq.kind == statement_kind::select;
-    fields = load_fields(dictionary, object, !whole_arrays).value_or(std::vector<browse_field>());
+    fields = fields_to_offer(dictionary, object, !whole_arrays).value_or(std::vector<browse_field>());
     const std::vector<std::string> keys = load_keys(dictionary, object);
     for (const browse_field& field : fields) {
         const int number = whole_arrays ? field.occurrences : field.occurrence;

@@ -66,7 +66,7 @@ void ask_alias(const std::string& object) {
 void auto_select(const std::string& object, int dictionary) {
     add_object(object);
     for (const browse_field& field :
-         load_fields(dictionary, object, false).value_or(std::vector<browse_field>()))
+         fields_to_offer(dictionary, object, false).value_or(std::vector<browse_field>()))
         add_field(field.name, {}, true, dictionary);
     viewchange = true;
 }

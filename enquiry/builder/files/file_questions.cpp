@@ -6,6 +6,7 @@
 
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/files/name_list.h"
+#include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/builder/program/program.h"
 #include "enquiry/common/picking/answers.h"
 #include "enquiry/common/picking/questions.h"
@@ -79,14 +80,12 @@ std::optional<std::string> askfile(std::string_view preset) {
     disp_text(window.get(), 0, name_row, 5, text_of(file_name_prompt));
     for (;;) {
         ask_on_row(window.get(), 2, "");
-        do_def = false;
+        const answer_series series;
         const int result = getanswer(window.get(), name_row, answer_column, 0, name, name);
         if (result == di_key_up) continue;
         if (result < 0) return std::nullopt;
         const auto path = path_for(std::string(trimmed(name)));
-        const bool created = path && create(window.get(), *path);
-        do_def = false;
-        if (created) return path;
+        if (path && create(window.get(), *path)) return path;
     }
 }
 
@@ -99,9 +98,8 @@ statement_kind ask_type_enquiry() {
     disp_text(window.get(), 0, 3, 2, text_of(kind_question));
     for (;;) {
         std::string answer;
-        do_def = false;
+        const answer_series alone;
         const int result = getdanswer(window.get(), 3, 69, 1, "S", answer);
-        do_def = false;
         if (result == di_key_up || result == di_key_down) continue;
         if (result <= 0) return statement_kind::none;
         switch (lower_case(answer)[0]) {
@@ -118,6 +116,7 @@ constexpr question_texts questions = {static_cast<int>(cant_define_window), stat
                                       static_cast<int>(no_help), static_cast<int>(cancel_help)};
 
 std::optional<std::string> ask_name_to_find(std::string_view prompt) {
+    const answer_series alone;
     return ask_name(questions, prompt);
 }
 

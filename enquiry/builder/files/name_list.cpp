@@ -2,6 +2,8 @@
 #include "enquiry/builder/files/name_list.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <utility>
 
 #include "display/widgets/letter_menu.h"
@@ -14,7 +16,11 @@ constexpr int box_rows = 3, list_column = 3, description_gap = 2;
 
 std::vector<std::string> directory_names(const std::string& directory) {
     std::vector<std::string> names;
-    if (set_search(directory, "") != 0) return names;
+    if (set_search(directory, "") != 0) {
+        const char* const reason = std::strerror(errno);
+        message("%s '%s': %s", text_of(builder_text::cant_read_directory), directory.c_str(), reason);
+        return names;
+    }
     while (auto name = nxt_match()) names.push_back(std::move(*name));
     fin_search();
     std::ranges::sort(names, {}, [](const std::string& name) { return std::pair(lower_case(name), name); });

@@ -18,7 +18,7 @@ struct file_entry {
     std::string description{};
 };
 
-// The names in a directory, sorted without regard to case. None when it can't be read.
+// The names in a directory, sorted without regard to case. None, after a message, when it can't be read.
 std::vector<std::string> directory_names(const std::string& directory);
 
 struct list_command {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "enquiry/builder/forms/form_parts.h"
+#include "enquiry/builder/forms/input_rules.h"
 #include "enquiry/builder/forms/line_editor.h"
 #include "enquiry/builder/forms/ordered_list.h"
 #include "enquiry/builder/model/reader.h"
@@ -18,7 +19,6 @@ namespace {
 using enum builder_text;
 
 constexpr int prompt_column = 2, value_column = 17, first_value_row = 5;
-constexpr char money_type = '1';  // the user's M
 
 // What the form offers for a field, and how high it is for that.
 struct field_category {
@@ -36,13 +36,8 @@ field_category list_category(const enq_field& field) {
     return is_numeric(field.desc) && !is_moment_or_flag ? list_number : list_text;
 }
 
-std::string type_letter(char type) {
-    return type == money_type ? "M" : type > ' ' ? std::string(1, type) : "";
-}
-
 char stored_type(const form_text& value) {
-    const char letter = upper_case(value.text())[0];
-    return letter == 'M' ? money_type : letter;
+    return type_of_letter(value.text()).value_or(0);
 }
 
 // A segment in quotes runs to the next such quote, one without them to the next quote of either kind.
@@ -88,9 +83,7 @@ bool is_text_type(char letter) {
 
 int disptype_form(form_text& value) {
     value.set(upper_case(value.text()));
-    return std::string_view("MDASTN").find(value.text()) != std::string_view::npos
-               ? field_accepted
-               : refuse_entry(value, type_not_allowed);
+    return type_of_letter(value.text()) ? field_accepted : refuse_entry(value, type_not_allowed);
 }
 
 int prompt_form(form_text& value) {
@@ -103,8 +96,8 @@ void mod_expression(enq_field& field) {
     if (field.expression.empty()) return tell_user(no_expression);
     const window_owner window = open_wide_window(11, 12);
     if (!window) return;
-    const std::string name = field.is_unnamed() ? "<expr " + field.name + '>' : subscripted_name(field);
-    show_centred(window.get(), title_look, 1, text_of(field_calculation_heading) + (" - " + name));
+    show_centred(window.get(), title_look, 1,
+                 text_of(field_calculation_heading) + (" - " + shown_name(field)));
     show_prompt(window.get(), 3, 2, expression_prompt);
     const auto check = [&](const text_lines& lines) {
         return unless_in_error(is_value_for(field, lines, error_reports::boxes));
@@ -203,15 +196,13 @@ void field_form::set_field_val() {
     unique.set(yes_no(field->unique));
     title.set(title_text(field->titles, " "));
     picture.set(field->picture);
-    display_type.set(type_letter(field->display_type));
+    display_type.set(letter_of_type(field->display_type));
     total.set(yes_no(field->total));
     subtotal.set(yes_no(field->subtotal));
     expression.set("Y");
-    input_type.set(type_letter(field->type));
+    input_type.set(letter_of_type(field->type));
     prompt.set(field->prompt);
-    const bool upper = field->input_case == letter_case::upper,
-               lower = field->input_case == letter_case::lower;
-    input_case.set(!takes_text() ? "" : upper ? "U" : lower ? "L" : "");
+    input_case.set(takes_text() ? letter_of_case(field->input_case) : "");
     justify.set(takes_text() ? std::to_string(field->justify) : "");
 }
 
@@ -246,10 +237,7 @@ void field_form::back_field_val() {
     field->type = stored_type(input_type);
     if (prompt.text() != field->prompt) field->prompt = typed_text(prompt.text()).value_or(field->prompt);
     // Both are empty for other types than texts, with which the runner refuses them.
-    const std::string letter = input_case.text();
-    field->input_case = letter == "U"   ? letter_case::upper
-                        : letter == "L" ? letter_case::lower
-                                        : letter_case::as_typed;
+    field->input_case = case_of_letter(input_case.text()).value_or(letter_case::as_typed);
     field->justify = leading_number(justify.text());
 }
 
@@ -284,14 +272,13 @@ int field_form::inputcase_form(form_text& value) {
     value.set(upper_case(value.text()));
     if (value.text().empty()) return field_accepted;
     if (!takes_text()) return refuse_entry(value, only_for_text_inputs);
-    return value.text() == "U" || value.text() == "L" ? field_accepted : refuse_entry(value, case_letters);
+    return case_of_letter(value.text()) ? field_accepted : refuse_entry(value, case_letters);
 }
 
 int field_form::justify_form(form_text& value) {
     if (value.text().empty()) return field_accepted;
     if (!takes_text()) return refuse_entry(value, only_for_text_inputs);
-    const int length = leading_number(value.text());
-    return length < 0 || length > widest_justify ? refuse_entry(value, invalid_length) : field_accepted;
+    return justify_of(value.text()) ? field_accepted : refuse_entry(value, invalid_length);
 }
 
 int field_form::subtotal_form(form_text& value) {
@@ -299,11 +286,14 @@ int field_form::subtotal_form(form_text& value) {
         return refuse_entry(value, yes_or_no_only, yes_no(!field->breaks.empty()));
     if (value.is_yes() && sc_finished) return field_accepted;
     if (value.is_yes() && !yields_number(*field)) return refuse_entry(value, only_numbers_add_up, "N");
+    const field_refs before = field->breaks;
     if (value.is_yes())
         mod_ordlist(list_kind::breaks, field->breaks, subscripted_name(*field));
     else
         field->breaks.clear();
     field->subtotal = !field->breaks.empty();
+    if (!std::ranges::equal(before, field->breaks, {}, &enq_field_ref::field, &enq_field_ref::field))
+        field->subtotal_place = 0;
     value.set(yes_no(field->subtotal));
     show_breaks();
     return field_accepted;

@@ -1,9 +1,35 @@
 // Checks of input fields, and the run of a form with Accept and Correct.
 #include "enquiry/builder/forms/form_parts.h"
 
+#include <algorithm>
+
+#include "enquiry/common/picking/answers.h"
 #include "lib/letter_case.h"
 
 namespace zorenq {
+
+answer_series::answer_series() {
+    do_def = false;
+}
+
+answer_series::~answer_series() {
+    do_def = false;
+}
+
+int ask_in_box(std::string_view question, std::span<menu_button> buttons, int preset) {
+    constexpr int least_columns = 24, margin = 2;
+    stop_exit_all();
+    const int columns =
+        std::min(std::max(static_cast<int>(question.size()) + 2 * margin, least_columns), DISP_COLS);
+    const window_owner window = open_builder_window(5, columns, 9, (DISP_COLS - columns) / 2);
+    if (!window) return di_key_cancel;
+    disp_text(window.get(), 0, 1, margin, question);
+    for (;;) {
+        const int key = di_get_mode(window.get(), buttons, preset, true, 0);
+        if (key >= 0) return key;
+        if (key == di_key_cancel || key == di_key_timeout) return di_key_cancel;
+    }
+}
 
 int refuse_entry(form_text& value, builder_text complaint, std::string_view replacement) {
     tell_user(complaint);

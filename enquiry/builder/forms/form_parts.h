@@ -30,6 +30,20 @@ inline void show_heading(di_window* window, int column, builder_text text) {
     disp_text(window, title_look, 1, column, text_of(text));
 }
 
+// Questions that belong together, for as long as it lives: the finish key gives the rest of them their
+// defaults, and no others.
+struct answer_series {
+    answer_series();
+    ~answer_series();
+    answer_series(const answer_series&) = delete;
+    answer_series& operator=(const answer_series&) = delete;
+};
+
+// A question in a box in the middle of the screen, with buttons on `box_button_row`. The button's index, or
+// di_key_cancel.
+constexpr int box_button_row = 3;
+int ask_in_box(std::string_view question, std::span<menu_button> buttons, int preset);
+
 // The check of a Y or N field: nothing is N.
 int ynbool(form_text& value);
 // Shows the message, puts the text into the field, and keeps the cursor there.

@@ -10,9 +10,10 @@
 
 namespace zorenq {
 
-// One run of the form. The lines as the user left them, the empty ones too.
-static std::optional<text_lines> edit_once(di_window* window, text_lines lines, const line_area& area,
-                                           std::span<const screen_field> further_fields) {
+// One run of a form with a field for each row of the area. The lines as the user left them, the empty ones
+// too.
+static std::optional<text_lines> edit_once(text_lines lines, const line_area& area,
+                                           const std::function<bool(std::vector<screen_field>&)>& run) {
     const std::size_t rows = area.last_row - area.first_row + 1;
     lines.resize(std::max(lines.size(), rows));
     std::vector<form_text> texts;
@@ -21,11 +22,18 @@ static std::optional<text_lines> edit_once(di_window* window, text_lines lines, 
     std::vector<screen_field> fields;
     for (int row = area.first_row; form_text & text : texts)
         fields.push_back(text.field(row++, area.first_column));
-    fields.insert(fields.end(), further_fields.begin(), further_fields.end());
-
-    if (!run_form(window, fields, window->height - 1 - area.bottom_offset)) return std::nullopt;
+    if (!run(fields)) return std::nullopt;
     for (std::size_t row = 0; row < rows; row++) lines[row] = texts[row].text();
     return lines;
+}
+
+bool edit_lines(di_window* window, int row, int column, int width, text_lines& lines) {
+    const line_area area{row, row + static_cast<int>(lines.size()) - 1, column, column + width - 1};
+    const auto edited = edit_once(lines, area, [&](std::vector<screen_field>& fields) {
+        return is_accepted(di_get_screen(window, fields, false));
+    });
+    if (edited) lines = *edited;
+    return edited.has_value();
 }
 
 bool unless_in_error(bool is_sound) {
@@ -37,7 +45,11 @@ bool mod_lines(di_window* window, text_lines& lines, const line_area& area, cons
                std::span<const screen_field> further_fields) {
     const int rows = area.last_row - area.first_row + 1;
     if (std::ssize(lines) > rows) tell_user(builder_text::too_many_lines);
-    for (std::optional edited = lines; (edited = edit_once(window, *edited, area, further_fields));) {
+    const auto run = [&](std::vector<screen_field>& fields) {
+        fields.insert(fields.end(), further_fields.begin(), further_fields.end());
+        return run_form(window, fields, window->height - 1 - area.bottom_offset);
+    };
+    for (std::optional edited = lines; (edited = edit_once(*edited, area, run));) {
         viewchange = true;
         if (rules.are_aliases && !std::equal(lines.begin(), lines.end(), edited->begin()))
             tell_user(builder_text::alias_modified);

@@ -29,4 +29,8 @@ bool unless_in_error(bool is_sound);
 bool mod_lines(di_window* window, std::vector<std::string>& lines, const line_area& area,
                const line_rules& rules = {}, std::span<const screen_field> further_fields = {});
 
+// A form of one input line for each text, without buttons. What is not typed over stays whole, also beyond
+// the width. False, with the texts as they were, when it is cancelled.
+bool edit_lines(di_window* window, int row, int column, int width, std::vector<std::string>& lines);
+
 }  // namespace zorenq

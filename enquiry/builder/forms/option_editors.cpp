@@ -7,6 +7,7 @@
 #include "enquiry/builder/forms/form_parts.h"
 #include "enquiry/builder/forms/line_editor.h"
 #include "enquiry/builder/model/reader.h"
+#include "enquiry/builder/model/writer.h"
 #include "enquiry/builder/where/where_editor.h"
 #include "enquiry/common/picking/answers.h"
 #include "lib/letter_case.h"
@@ -152,7 +153,7 @@ static bool ask_excel_name() {
     show_prompt(window.get(), 1, 30, excel_name_prompt);
     for (std::string answer = enq.excel_sheetname.empty() ? " " : enq.excel_sheetname;;
          tell_user(both_quotes)) {
-        do_def = false;
+        const answer_series alone;
         if (getanswer(window.get(), 3, 1, 0, answer, answer) < 0) return false;
         if (const auto name = typed_text(trimmed(answer))) {
             enq.excel_sheetname = name->substr(0, longest_sheet_name);
@@ -179,6 +180,8 @@ void no_headings() {
     const int choice = di_get_option(window.get(), options, preset, true, 0);
     if (choice < 0) return;
     const auto chosen = formats[choice].first;
+    if (chosen != output_format::list && std::ranges::any_of(enq.ordlist, needs_list_to_sort))
+        return tell_user(only_lists_sort_so);
     if (chosen != output_format::excel || ask_excel_name()) enq.format = chosen;
 }
 

@@ -7,6 +7,8 @@
 
 #include "curses/curses.h"
 #include "enquiry/builder/forms/form_parts.h"
+#include "enquiry/builder/model/reader.h"
+#include "enquiry/builder/model/writer.h"
 #include "enquiry/common/picking/list_window.h"
 #include "lib/text.h"
 
@@ -88,9 +90,8 @@ field_refs::iterator list_editor::place_of(const enq_field& field) const {
 }
 
 std::string list_editor::name_of(const enq_field& field) const {
-    if (field.is_unnamed()) return "<expr " + field.name + '>';
     const bool prefixed = takes_prefixes(kind) && !field.alias_qualifier.empty();
-    return (prefixed ? field.alias_qualifier + '.' : "") + subscripted_name(field);
+    return (prefixed ? field.alias_qualifier + '.' : "") + shown_name(field);
 }
 
 void list_editor::show_line(int row, int column, std::string_view text, bool is_current) const {
@@ -146,6 +147,10 @@ void list_editor::toggle(bool by_mouse) {
         list.erase(place);
         return;
     }
+    if (kind == list_kind::group_by && words_in(field.expression).has_aggregate)
+        return tell_user(no_group_of_aggregate);
+    if (kind == list_kind::order_by && enq.format != output_format::list && needs_list_to_sort({&field}))
+        return tell_user(only_lists_sort_so);
     const int beside_name = window->col + left_pane + static_cast<int>(name_of(field).size()) + 3;
     if (kind == list_kind::order_by && !ask_direction(field, by_mouse ? x_mouse_col : beside_name)) return;
     list.insert(list.begin() + right.current++, {.field = &field});

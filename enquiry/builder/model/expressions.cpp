@@ -31,7 +31,7 @@ char type_letter_of(word_id id) {
         case kw_string: return 'S';
         case kw_date: return 'D';
         case kw_time: return 'T';
-        case kw_money: return '1';
+        case kw_money: return money_type;
         case kw_numeric: return 'N';
         default: return 0;
     }
@@ -39,7 +39,7 @@ char type_letter_of(word_id id) {
 
 static void size_input(expression_size& size, char type) {
     constexpr int digits = 8;
-    const bool is_amount = type == '1' || type == 'N';
+    const bool is_amount = type == money_type || type == 'N';
     size.type = type;
     size.is_signed |= is_amount;
     if (type == 'A' || type == 'S')
@@ -184,7 +184,7 @@ static field_desc desc_of(const expression_size& size) {
 static char type_for(const enq_field& field) {
     if (field.desc == 0) return 'N';
     if (!is_numeric(field.desc)) return 'A';
-    return field.type == 'D' || field.type == 'T' || field.type == '1' ? field.type : 'N';
+    return field.type == 'D' || field.type == 'T' || field.type == money_type ? field.type : 'N';
 }
 
 void take_value(enq_field& field, const expression_reader& value) {

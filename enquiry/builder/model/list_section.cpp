@@ -75,6 +75,12 @@ bool check_title_items() {
     return wordid == w_end || fault(ce_syntax);
 }
 
+std::optional<std::string> next_title_item() {
+    const scoped_value classes(endstat, list_classes.endstat);
+    title_line item;
+    return !at_clause_end() && title_item(item) ? std::optional(item.text) : std::nullopt;
+}
+
 static bool title_or_label_line(bool is_label) {
     constexpr int last_line = 9;
     if (!enq.tlines.empty() && enq.labels != is_label) return fault(ce_label_and_title_lines);

@@ -84,28 +84,50 @@ int dictionary_of(std::string_view object) {
     return read_object(any_dictionary, object);
 }
 
-[[noreturn]] static void corrupt_record(const std::string& object) {
-    dispmsg("%s: %s %s", program_invocation_short_name, text_of(builder_text::record_info_corrupt),
-            object.c_str());
-    tidy_up(status_failed);
-}
+namespace {
+struct record_fields {
+    std::vector<enq_field> fields;
+    bool is_whole = true;  // the dictionary has every field that the record names
+};
+}  // namespace
 
-std::optional<std::vector<enq_field>> dictionary_fields(std::string_view object) {
+static std::optional<record_fields> read_record(int dictionary, std::string_view object) {
     const scoped_value records(dict);
     const scoped_value current(curr_dict);
-    const int dictionary = read_object(any_dictionary, object);
-    if (dictionary < 0) return std::nullopt;
+    if ((dictionary = read_object(dictionary, object)) < 0) return std::nullopt;
     const auto number = get(dict.obj.data(), dict_object::obj_id);
     dict.rec.fill(0);
     put(dict.rec.data(), dict_record::obj_id, number);
     pos_record(dictionary, 1);
-    std::vector<enq_field> fields;
+    record_fields record;
     while (nxt_record(dictionary) >= 0 && get(dict.rec.data(), dict_record::obj_id) == number) {
-        if (!get_field_numbered(dictionary, get(dict.rec.data(), dict_record::fld_id)))
-            corrupt_record(std::string(object));
-        fields.push_back(field_in_buffer());
+        if (get_field_numbered(dictionary, get(dict.rec.data(), dict_record::fld_id)))
+            record.fields.push_back(field_in_buffer());
+        else
+            record.is_whole = false;
     }
-    return fields;
+    return record;
+}
+
+static void tell_of_corrupt_record(std::string_view object) {
+    dispmsg("%s: %s %s", program_invocation_short_name, text_of(builder_text::record_info_corrupt),
+            std::string(object).c_str());
+}
+
+std::optional<std::vector<enq_field>> dictionary_fields(std::string_view object) {
+    std::optional<record_fields> record = read_record(any_dictionary, object);
+    if (!record) return std::nullopt;
+    if (record->is_whole) return std::move(record->fields);
+    tell_of_corrupt_record(object);
+    tidy_up(status_failed);
+}
+
+std::optional<std::vector<browse_field>> fields_to_offer(int dictionary, std::string_view object,
+                                                         bool each_occurrence) {
+    static std::set<std::string> told;
+    const std::optional<record_fields> record = read_record(dictionary, object);
+    if (record && !record->is_whole && told.emplace(object).second) tell_of_corrupt_record(object);
+    return load_fields(dictionary, object, each_occurrence);
 }
 
 // --- fields ---
@@ -166,6 +188,19 @@ void remove_field(const enq_field& field) {
     enq.fields.erase(nodes.begin(), nodes.end());
 }
 
+void deselect(enq_field& node) {
+    node.selected = false;
+    node.prompt.clear();
+    node.expression.clear();
+}
+
+std::set<std::string> selected_names() {
+    std::set<std::string> names;
+    for (const enq_field& field : enq.fields)
+        if (field.selected) names.insert(field.name);
+    return names;
+}
+
 enq_field* getfield(std::string_view text, field_list& among) {
     const std::size_t dot = text.find('.');
     const std::string_view prefix = text.substr(0, dot == text.npos ? 0 : std::min(dot, longest_name));
@@ -210,6 +245,21 @@ std::string subscripted_name(const enq_field& field) {
 
 std::string full_name(const enq_field& field) {
     return field.prefix() + (field.prefix().empty() ? "" : ".") + subscripted_name(field);
+}
+
+std::string shown_name(const enq_field& field) {
+    return field.is_unnamed() ? "<expr " + field.name + '>' : subscripted_name(field);
+}
+
+const char* type_word(char type) {
+    switch (type) {
+        case money_type: return "money";
+        case 'D': return "date";
+        case 'N': return "numeric";
+        case 'S': return "string";
+        case 'T': return "time";
+        default: return "alpha";
+    }
 }
 
 std::string quoted(std::string_view text) {

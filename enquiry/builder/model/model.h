@@ -4,10 +4,12 @@
 
 #include <list>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "enquiry/common/picking/dictionary_lists.h"
 #include "lib/values/field_desc.h"
 
 namespace zorenq {
@@ -16,6 +18,7 @@ using text_lines = std::vector<std::string>;  // without line ends
 
 inline constexpr std::size_t longest_name = 30;
 inline constexpr int widest_justify = 60;  // that an INPUT can have when it runs
+inline constexpr char money_type = '1';    // the user's M
 inline constexpr int any_dictionary = -1;
 
 enum class statement_kind { none, select, insert, update, remove };
@@ -50,7 +53,7 @@ struct enq_field {
     std::string object_qualifier, alias_qualifier;
     int occurrences = 1;
     int occurrence = 1;  // from 1
-    char type = ' ';     // '1' money, 'D', 'N', 'S', 'T', anything else alpha; or the dictionary's letter
+    char type = ' ';     // money, 'D', 'N', 'S', 'T', anything else alpha; or the dictionary's letter
     field_desc desc = 0;
 
     bool selected = false;  // in an update or an insert: it gets a value
@@ -75,9 +78,9 @@ struct enq_field {
     bool suppress = false, unique = false, total = false, subtotal = false;
     field_refs breaks;       // of the subtotal
     text_lines within;       // likewise
-    int subtotal_place = 0;  // among the subtotals as read; those with 0 are written last
+    int subtotal_place = 0;  // among the subtotals as read; 0 for a new one, or with new breaks
     text_lines titles;       // without quotes
-    char display_type = 0;   // 0 none, '1', 'A', 'D', 'S', 'T' or 'N'
+    char display_type = 0;   // 0 none, money, 'A', 'D', 'S', 'T' or 'N'
     std::string picture;
     field_desc picture_desc = 0;
 
@@ -149,12 +152,19 @@ enq_field& append_field(field_list& list, enq_field form);
 enq_field dictionary_field(std::string_view name, int dictionary = any_dictionary);
 // The same for all fields of an object, in record order; none when there is no such object.
 std::optional<std::vector<enq_field>> dictionary_fields(std::string_view object);
+// The same for a list on the screen. Of a record whose fields are not all in the dictionary the user is told
+// once, and gets the others.
+std::optional<std::vector<browse_field>> fields_to_offer(int dictionary, std::string_view object,
+                                                         bool each_occurrence);
 // The dictionary that has the object, or `any_dictionary`.
 int dictionary_of(std::string_view object);
 // Selects all fields of a dictionary object.
 void loadfields(std::string_view object);
 // Takes out all occurrences, and every reference to them.
 void remove_field(const enq_field& field);
+// Takes one node out of the select list or the assignments, with its value. References to it stay.
+void deselect(enq_field& node);
+std::set<std::string> selected_names();
 
 // The first node for "name" or "prefix.name"; null when there is none.
 enq_field* getfield(std::string_view text, field_list& among = enq.fields);
@@ -166,6 +176,8 @@ std::string dummyname();  // "temp-field-N", the first that no field and no valu
 std::string make_sub(int occurrences, int occurrence);  // "[3]", or nothing for a plain field
 std::string subscripted_name(const enq_field& field);   // "sales[3]"
 std::string full_name(const enq_field& field);          // "c.sales[3]"
+std::string shown_name(const enq_field& field);  // as subscripted_name, but "<expr 2>" when it has none
+const char* type_word(char type);                // "money" for a money type, and so on; else "alpha"
 
 // In double quotes, or in single ones when it holds a double quote.
 std::string quoted(std::string_view text);

@@ -265,9 +265,30 @@ bool is_title_line(const std::string& line, error_reports reports) {
     if (!check_title_items() || has_faults()) return false;
     if (needs_statement) return fault(ce_expression_invalid, line);
     return std::ranges::all_of(notes.names, [](const std::string& name) {
-        const auto is_it = [&](const enq_field& field) { return field.selected && field.name == name; };
-        return std::ranges::any_of(enq.fields, is_it) || fault(builder_text::field_not_selected, name);
+        return selected_names().contains(name) || fault(builder_text::field_not_selected, name);
     });
+}
+
+std::set<std::string> drop_deselected_from_titles(const std::set<std::string>& before) {
+    const std::set<std::string> selected = selected_names();
+    std::set<std::string> dropped;
+    for (title_line& line : enq.tlines) {
+        const reader_at_work at_work(error_reports::none);
+        open_lines({line.text});
+        std::string kept;
+        bool is_cut = false;
+        for (; const std::optional<std::string> item = next_title_item(); notes.names.clear()) {
+            std::erase_if(notes.names, [&](const std::string& name) {
+                return selected.contains(name) || !before.contains(name);
+            });
+            if (notes.names.empty()) kept += *item;
+            is_cut |= !notes.names.empty();
+            dropped.merge(notes.names);
+        }
+        // An emptied line keeps its place among the others.
+        if (is_cut) line.text = kept.empty() ? quoted(" ") : kept;
+    }
+    return dropped;
 }
 
 bool is_readable(const std::string& text, error_reports reports) {

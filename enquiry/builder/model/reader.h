@@ -35,6 +35,9 @@ bool is_condition(const text_lines& lines, error_reports reports);
 bool is_value_for(const enq_field& field, const text_lines& lines, error_reports reports);
 // Whether the list can print this as a title or label line. It knows the selected fields only.
 bool is_title_line(const std::string& line, error_reports reports);
+// Takes the items out of title and label lines that name a field which was selected `before` and is no
+// longer. Gives those names.
+std::set<std::string> drop_deselected_from_titles(const std::set<std::string>& before);
 // Whether the text of an enquiry could be opened. The model stays as it is.
 bool is_readable(const std::string& text, error_reports reports);
 

@@ -72,6 +72,8 @@ bool dosort(bool descending_follows);
 void lst_parse();
 // Reads the items of a title or label line up to the end of the text, and checks their pictures against them.
 bool check_title_items();
+// The text of the next such item; none at the end, and after an error.
+std::optional<std::string> next_title_item();
 
 // Reads a union part into the model. Its words are also left in `union_source`, on their own source lines.
 void do_union();

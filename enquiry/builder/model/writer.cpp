@@ -35,17 +35,6 @@ std::string prefixed(const std::string& prefix, const std::string& name) {
     return prefix.empty() ? name : prefix + '.' + name;
 }
 
-const char* type_word(char type) {
-    switch (type) {
-        case '1': return "money";
-        case 'D': return "date";
-        case 'N': return "numeric";
-        case 'S': return "string";
-        case 'T': return "time";
-        default: return "alpha";
-    }
-}
-
 bool has_value(const enq_field& field) {
     return field.is_input() || std::ranges::any_of(field.expression, [](const std::string& text) {
                return !trimmed(text).empty();
@@ -230,13 +219,8 @@ std::string fields_line(const std::string& lead, const field_refs& refs, Name na
     return names.empty() ? names : line(lead + names);
 }
 
-// Only the list generator sorts by one occurrence of an array, or by a count or a sum.
 bool is_sorted_in_list() {
-    return enq.format == output_format::list &&
-           std::ranges::any_of(enq.ordlist, [](const enq_field_ref& ref) {
-               return (ref.field->occurrences > 1 && !ref.whole) ||
-                      words_in(ref.field->expression).has_aggregate;
-           });
+    return enq.format == output_format::list && std::ranges::any_of(enq.ordlist, needs_list_to_sort);
 }
 
 std::string order_line() {
@@ -330,16 +314,29 @@ std::string subtotal_clause(const enq_field& field, const std::string& name) {
     return line("subtotal on " + name) + breaks + lines_behind("\twithin ", field.within);
 }
 
-// Their order decides the sums: a break also ends the subtotals that are written behind it.
+// The higher, the more often a subtotal breaks: how far into the order of the rows its breaks reach, and then
+// how many they are.
+std::pair<std::ptrdiff_t, std::size_t> depth_of(const enq_field& field) {
+    const field_refs& order = enq.ordlist.empty() ? enq.group_by : enq.ordlist;
+    std::ptrdiff_t reach = 0;
+    for (const enq_field_ref& key : field.breaks)
+        reach = std::max(reach, std::ranges::find(order, key.field, &enq_field_ref::field) - order.begin());
+    return {reach, field.breaks.size()};
+}
+
+// Their order decides the sums: a break also ends the subtotals that are written behind it. So those that
+// were read keep their order, and a new one goes before the first that lies inside it.
 std::string subtotal_clauses() {
-    std::vector<const enq_field*> fields;
+    std::vector<const enq_field*> placed, added;
     for (const enq_field& field : enq.fields)
-        if (is_listed(field)) fields.push_back(&field);
-    std::ranges::stable_sort(fields, {}, [](const enq_field* field) {
-        return std::pair(field->subtotal_place == 0, field->subtotal_place);
-    });
+        if (is_listed(field) && field.subtotal) (field.subtotal_place > 0 ? placed : added).push_back(&field);
+    std::ranges::sort(placed, {}, &enq_field::subtotal_place);
+    for (const enq_field* field : added) {
+        const auto is_inside = [&](const enq_field* other) { return depth_of(*other) > depth_of(*field); };
+        placed.insert(std::ranges::find_if(placed, is_inside), field);
+    }
     std::string text;
-    for (const enq_field* field : fields) text += subtotal_clause(*field, subscripted_name(*field));
+    for (const enq_field* field : placed) text += subtotal_clause(*field, subscripted_name(*field));
     return text;
 }
 
@@ -374,6 +371,11 @@ std::string format_section() {
 
 }  // namespace
 
+bool needs_list_to_sort(const enq_field_ref& key) {
+    return key.field->selected &&
+           ((key.field->occurrences > 1 && !key.whole) || words_in(key.field->expression).has_aggregate);
+}
+
 static std::string statement_text() {
     std::string text;
     for (const std::string& comment : enq.comments)
@@ -398,10 +400,6 @@ bool store_enquiry(const std::string& path, const std::string& text) {
     if (replace_file(path, text)) return true;
     dispmsg("%s '%s'", text_of(builder_text::cant_overwrite), path.c_str());
     return false;
-}
-
-bool save_changes(const std::string& path) {
-    return store_enquiry(path, enquiry_text());
 }
 
 }  // namespace zorenq

@@ -4,15 +4,17 @@
 
 #include <string>
 
+#include "enquiry/builder/model/model.h"
+
 namespace zorenq {
 
 // An enquiry without objects is its comments alone. Values of an insert that need a name get one.
 std::string enquiry_text();
 
 // Replaces the file. False after the message "Can't overwrite": the old file is whole then.
-bool save_changes(const std::string& path);
-
-// The same for any text.
 bool store_enquiry(const std::string& path, const std::string& text);
+
+// Only the list generator sorts by one occurrence of an array, or by a count or a sum.
+bool needs_list_to_sort(const enq_field_ref& key);
 
 }  // namespace zorenq

@@ -13,6 +13,7 @@
 #include "enquiry/builder/model/reader.h"
 #include "enquiry/builder/model/writer.h"
 #include "enquiry/builder/program/program.h"
+#include "enquiry/builder/program/trial_run.h"
 #include "enquiry/builder/select_list/field_panel.h"
 #include "enquiry/builder/select_list/select_editor.h"
 #include "language/screen_messages.h"
@@ -32,9 +33,16 @@ bool reads_back(const std::string& enquiry) {
     return false;
 }
 
+bool runs_or_is_wanted() {
+    const std::optional<std::string> objection = runner_objection();
+    if (!objection) return true;
+    dispmsg("%s", objection->c_str());
+    return confirm(text_of(text::save_all_the_same), false) == confirm_yes;
+}
+
 bool save_enquiry() {
     const std::string enquiry = enquiry_text();
-    if (!reads_back(enquiry) || !store_enquiry(enquiry_path, enquiry)) return false;
+    if (!reads_back(enquiry) || !runs_or_is_wanted() || !store_enquiry(enquiry_path, enquiry)) return false;
     changed = false;
     return true;
 }
@@ -175,7 +183,11 @@ void main_screen::reload() {
 
 void main_screen::select_fields(const std::string& name, const std::string& object) {
     changed = true;
-    if (sel_obj_fld(name, object)) reload();
+    const std::set<std::string> before = selected_names();
+    if (!sel_obj_fld(name, object)) return;
+    for (const std::string& gone : drop_deselected_from_titles(before))
+        dispmsg("%s %s", text_of(text::gone_from_titles), gone.c_str());
+    reload();
 }
 
 void main_screen::modify_field() {

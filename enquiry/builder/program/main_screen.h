@@ -12,6 +12,8 @@ void edit_enquiry(di_window* window);
 
 // A text that the builder could not open again is never written. False after the errors have been shown.
 bool reads_back(const std::string& enquiry);
+// One that the runner refuses is written only when the user has seen why, and still wants it.
+bool runs_or_is_wanted();
 // Writes the model to its file. False after a message: the old file is whole, and the model still `changed`.
 bool save_enquiry();
 // Fills the model from the file. False when that holds no statement; errors give the enquiry up.

@@ -11,6 +11,7 @@
 #include "enquiry/builder/program/main_screen.h"
 #include "enquiry/builder/program/program.h"
 #include "enquiry/common/picking/help_page.h"
+#include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 
 namespace zorenq {
@@ -39,6 +40,14 @@ static void run_popup(const window_owner& window, std::span<const popup_entry> e
 
 // --- Report ---
 
+// The text was readable a moment ago. Should the dictionary have changed since, a partial model must not be
+// left to be saved.
+static void read_again(const std::string& list) {
+    if (read_enquiry(enquiry_path, list, error_reports::boxes) == reading::statement) return;
+    tell_user(text::cant_modify);
+    tidy_up(status_failed);
+}
+
 // The conversion needs a model fresh from the reader and spoils it, and the file is to be replaced only once:
 // so the enquiry is read from its text in memory, and once more when the old file stays.
 static bool convert_list() {
@@ -50,11 +59,8 @@ static bool convert_list() {
     info_str(text_of(text::converting));
     const std::string list = enquiry_text();
     if (!reads_back(list)) return false;
-    read_enquiry(enquiry_path, list, error_reports::none);
-    if (convert_rpt(enquiry_path))
-        re_parse();
-    else
-        read_enquiry(enquiry_path, list, error_reports::none);
+    read_again(list);
+    if (!convert_rpt(enquiry_path, runs_or_is_wanted) || !re_parse()) read_again(list);
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "curses/curses.h"
+#include "display/widgets/page_markers.h"
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/program/windows.h"
 
@@ -12,23 +13,6 @@ namespace zorenq {
 
 constexpr int marker_row = 2, frame_row = 3, frame_rows = 19;
 constexpr int box_margin = 3;  // a border, which neighbours share, and a blank on either side
-
-namespace {
-struct page_marker {
-    di_key id;
-    int column;
-    std::string_view text;
-
-    bool is_clicked() const {
-        return x_mouse_row == marker_row && x_mouse_col >= column && x_mouse_col < column + std::ssize(text);
-    }
-    void show(di_window* window) const {
-        const int width = static_cast<int>(text.size());
-        activate_field(define_field(di_button_field, window, id, 0, 1, width, marker_row, column), text);
-    }
-};
-constexpr page_marker boxes_before{101, 69, " <-- "}, boxes_after{102, 75, " --> "};
-}  // namespace
 
 void field_panel::load() {
     boxes.clear();
@@ -79,8 +63,8 @@ void field_panel::draw() {
         draw_frame(box);
         draw_list(index);
     }
-    if (first > 0) boxes_before.show(window);
-    if (first + shown < box_count()) boxes_after.show(window);
+    if (first > 0) back_marker.show(window, marker_row);
+    if (first + shown < box_count()) forward_marker.show(window, marker_row);
 }
 
 int field_panel::first_that_fits_with(int last) const {
@@ -110,9 +94,9 @@ void field_panel::move_sideways(int step) {
 }
 
 bool field_panel::turn_page() {
-    if (boxes_after.is_clicked() && first + shown < box_count())
+    if (forward_marker.is_clicked(window, marker_row) && first + shown < box_count())
         first += shown;
-    else if (boxes_before.is_clicked() && first > 0)
+    else if (back_marker.is_clicked(window, marker_row) && first > 0)
         first = first_that_fits_with(first - 1);
     else
         return false;

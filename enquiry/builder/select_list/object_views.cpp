@@ -24,7 +24,7 @@ static bool is_selection_of(const enq_field& node, const obj_fld_entry& entry, c
 }
 
 std::string listed_field::label() const {
-    if (calculation && calculation->is_unnamed()) return "<expr " + name + '>';
+    if (calculation && calculation->is_unnamed()) return shown_name(*calculation);
     return name + make_sub(occurrences, lists_each_occurrence() ? occurrence : occurrences);
 }
 
@@ -39,7 +39,8 @@ static obj_fld_entry calculations() {
 std::vector<obj_fld_entry> load_obj_fld() {
     std::vector<obj_fld_entry> entries;
     for (const enq_object& object : enq.objects) {
-        const auto fields = load_fields(any_dictionary, object.dictionary_name(), lists_each_occurrence());
+        const auto fields =
+            fields_to_offer(any_dictionary, object.dictionary_name(), lists_each_occurrence());
         if (!fields)
             message("%s '%s'", text_of(builder_text::cant_access_object), object.dictionary_name().c_str());
         if (!fields || fields->empty()) continue;

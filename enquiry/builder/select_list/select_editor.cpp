@@ -35,10 +35,7 @@ std::array<menu_button, 7> select_list_menu() {
 
 // Of an update or an insert the field itself belongs to the object that is changed: only its value goes.
 void remove_calculation(enq_field& field) {
-    if (enq.kind == statement_kind::select) return remove_field(field);
-    field.selected = false;
-    field.expression.clear();
-    field.prompt.clear();
+    enq.kind == statement_kind::select ? remove_field(field) : deselect(field);
 }
 
 bool modify_calculation(enq_field& field) {
@@ -158,7 +155,7 @@ void select_editor::toggle() {
     if (field().selected) {
         enq.all_fields = false;
         for (enq_field& node : enq.fields)
-            if (node.name == name && !node.is_input() && !node.is_calculation()) node.selected = false;
+            if (node.name == name && !node.is_input() && !node.is_calculation()) deselect(node);
         return mark_everywhere(name, false);
     }
     if (entry().object.empty()) {

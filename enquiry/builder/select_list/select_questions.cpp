@@ -2,6 +2,7 @@
 #include "enquiry/builder/select_list/select_questions.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "compiler/definitions/name_checks.h"
 #include "enquiry/builder/forms/form_parts.h"
@@ -17,6 +18,7 @@ struct alias_answers {
     di_window* window;
     bool as_calculation = true, with_prefix = true;
     std::string name{};
+    std::optional<answer_series> series{};  // begins anew after a wrong answer
 
     int ask_yes_no(int row, int column, bool& answer) const {
         const int key = getyn(window, row, column, answer);
@@ -26,12 +28,13 @@ struct alias_answers {
 
     // The name of a selected field would turn that into the calculation.
     int ask_name() {
-        for (;; tell_user(invalid_name)) {
+        for (;;) {
             const int key = getdanswer(window, 5, 26, longest_name, name, name);
             if (key < 0 && key != di_key_down) return key;
             const enq_field* const taken = checkname(name) == name_good ? getfield(name) : nullptr;
             if (checkname(name) == name_good && !(taken && taken->selected)) return 0;
-            do_def = false;
+            tell_user(invalid_name);
+            series.emplace();
         }
     }
 
@@ -40,7 +43,7 @@ struct alias_answers {
         enum { calculation_step, prefix_step, name_step };
         const int first_column =
             3 + static_cast<int>(std::string_view(text_of(make_calculation_prompt)).size());
-        do_def = false;
+        series.emplace();
         for (int step = calculation_step; step <= (as_calculation ? name_step : prefix_step);) {
             const int key = step == calculation_step ? ask_yes_no(3, first_column, as_calculation)
                             : step == prefix_step    ? ask_yes_no(4, 47, with_prefix)
@@ -86,20 +89,12 @@ alias_choice ask_calc(const std::string& field, const std::string& alias) {
 }
 
 calculation_choice confirmyncm() {
-    stop_exit_all();
-    const std::string_view question = text_of(remove_or_modify);
-    const int width = std::max(static_cast<int>(question.size()), 24);
-    const window_owner window = open_builder_window(5, width, 9, (DISP_COLS - width) / 2);
-    if (!window) return calculation_choice::cancel;
-    disp_text(window.get(), 0, 1, 2, question.substr(0, width - 2));
-    std::array buttons{menu_entry(remove_button, {}, 3, 2), menu_entry(modify_button, {}, 3, 10),
-                       menu_entry(builder_text::cancel_label, cancel_help, 3, 19)};
-    for (;;) {
-        const int choice =
-            di_get_mode(window.get(), buttons, static_cast<int>(calculation_choice::modify), true, 0);
-        if (choice == di_key_cancel) return calculation_choice::cancel;
-        if (choice >= 0) return static_cast<calculation_choice>(choice);
-    }
+    std::array buttons{menu_entry(remove_button, {}, box_button_row, 2),
+                       menu_entry(modify_button, {}, box_button_row, 10),
+                       menu_entry(builder_text::cancel_label, cancel_help, box_button_row, 19)};
+    const int choice =
+        ask_in_box(text_of(remove_or_modify), buttons, static_cast<int>(calculation_choice::modify));
+    return choice < 0 ? calculation_choice::cancel : static_cast<calculation_choice>(choice);
 }
 
 }  // namespace zorenq

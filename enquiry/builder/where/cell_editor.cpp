@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "enquiry/builder/forms/line_editor.h"
 #include "enquiry/builder/where/typed_words.h"
 #include "enquiry/builder/wizards/expression_wizard.h"
 #include "enquiry/builder/wizards/screen_parts.h"
@@ -21,7 +22,7 @@ static std::optional<std::string> corrected(const std::string& condition) {
     const window_owner window = open_wide_window(count + 4, 19 - count);
     if (!window) return std::nullopt;
     disp_text(window.get(), title_look, 1, 35, text_of(builder_text::input_value_title));
-    if (!edit_lines(window.get(), 3, 1, lines)) return std::nullopt;
+    if (!edit_lines(window.get(), 3, 1, line_width, lines)) return std::nullopt;
     if (std::string text = joined(lines); text.size() <= longest_condition) return text;
     tell_user(builder_text::condition_too_long);
     return std::nullopt;

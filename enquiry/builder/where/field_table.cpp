@@ -42,7 +42,7 @@ static char known_type(char letter) {
 
 static void add_object_fields(field_table& fields, const enq_object& entry, bool qualified) {
     const bool each_occurrence = is_insert() || enq.kind == statement_kind::update;
-    const auto loaded = load_fields(any_dictionary, entry.dictionary_name(), each_occurrence);
+    const auto loaded = fields_to_offer(any_dictionary, entry.dictionary_name(), each_occurrence);
     if (!loaded) return;
     for (const browse_field& field : *loaded) {
         const bool is_bare = std::ranges::any_of(
@@ -88,7 +88,7 @@ field_table enquiry_fields() {
 
 field_table object_fields(std::string_view object) {
     field_table fields;
-    if (const auto loaded = load_fields(any_dictionary, object, true))
+    if (const auto loaded = fields_to_offer(any_dictionary, object, true))
         for (const browse_field& field : *loaded)
             fields.push_back(
                 {field.name + make_sub(field.occurrences, field.occurrence), known_type(field.type)});

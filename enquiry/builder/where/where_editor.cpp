@@ -7,6 +7,7 @@
 
 #include "curses/curses.h"
 #include "enquiry/builder/files/files.h"
+#include "enquiry/builder/forms/line_editor.h"
 #include "enquiry/builder/model/reader.h"
 #include "enquiry/builder/program/program.h"
 #include "enquiry/builder/where/condition_grid.h"
@@ -94,7 +95,7 @@ bool where_editor::save() {
 }
 
 void where_editor::correct_lines() {
-    edit_lines(window, first_line_row, line_column, lines);
+    edit_lines(window, first_line_row, line_column, line_width, lines);
     changed = true;
     show_lines();
 }

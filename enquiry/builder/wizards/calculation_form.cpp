@@ -6,6 +6,7 @@
 
 #include "curses/curses.h"
 #include "enquiry/builder/files/files.h"
+#include "enquiry/builder/forms/input_rules.h"
 #include "enquiry/builder/model/reader.h"
 #include "enquiry/builder/where/typed_words.h"
 #include "enquiry/builder/wizards/expression_wizard.h"
@@ -102,9 +103,8 @@ step calculation_form::clicked(const answer_place& current) const {
 // None when the question is answered, else where the user wants to go.
 std::optional<step> calculation_form::ask(const answer_place& place, std::string& answer, step above) const {
     const scoped_value<bool> mouse(sel_mouse, true);
-    do_def = false;
+    const answer_series alone;
     const int key = getdanswer(window, place.row, place.column, place.width, std::string(answer), answer);
-    do_def = false;
     answer = std::string(trimmed(answer));
     switch (key) {
         case di_key_cancel: return step::leave;
@@ -126,9 +126,7 @@ step calculation_form::look_up() {
         input = true;
         type = field->type;
         prompt = field->prompt;
-        case_letter = field->input_case == letter_case::upper   ? "U"
-                      : field->input_case == letter_case::lower ? "L"
-                                                                : "";
+        case_letter = letter_of_case(field->input_case);
         justify = std::to_string(field->justify);
     } else if (field->is_calculation()) {
         input = false;
@@ -224,13 +222,12 @@ step calculation_form::ask_type() {
     label(prompt_place.row, builder_text::prompt_label);
     show(prompt_place, prompt);
     info_str(text_of(builder_text::type_letters));
-    std::string answer = type == any_type ? "" : type == '1' ? "M" : upper_case({&type, 1});
+    std::string answer = letter_of_type(type);
     if (const std::optional<step> moved = ask(type_place, answer, step::mode)) return *moved;
     if (answer.empty()) return step::type;
-    answer = upper_case(answer);
-    if (answer.find_first_of("MDASTN") != 0) return again(step::type, builder_text::type_not_allowed);
-    show(type_place, answer);
-    type = answer == "M" ? '1' : answer[0];
+    const std::optional<char> typed = type_of_letter(answer);
+    if (!typed) return again(step::type, builder_text::type_not_allowed);
+    show(type_place, letter_of_type(type = *typed));
     if (is_alpha_type(type)) {
         label(case_place.row, builder_text::case_label);
         show(case_place, case_letter);
@@ -257,10 +254,8 @@ step calculation_form::ask_case() {
     info_str(text_of(builder_text::case_help));
     std::string answer = case_letter;
     if (const std::optional<step> moved = ask(case_place, answer, step::prompt)) return *moved;
-    answer = upper_case(answer);
-    if (!answer.empty() && answer != "U" && answer != "L")
-        return again(step::letter_case, builder_text::case_letters);
-    show(case_place, case_letter = answer);
+    if (!case_of_letter(answer)) return again(step::letter_case, builder_text::case_letters);
+    show(case_place, case_letter = upper_case(answer));
     return step::justify;
 }
 
@@ -269,9 +264,9 @@ step calculation_form::ask_justify() {
     info_str(text_of(builder_text::justify_length_help));
     std::string answer = justify;
     if (const std::optional<step> moved = ask(justify_place, answer, step::letter_case)) return *moved;
-    const int length = leading_number(answer);
-    if (length < 0 || length > widest_justify) return again(step::justify, builder_text::invalid_length);
-    justify = std::to_string(length);
+    const std::optional<int> length = justify_of(answer);
+    if (!length) return again(step::justify, builder_text::invalid_length);
+    justify = std::to_string(*length);
     return step::store;
 }
 
@@ -283,9 +278,7 @@ void calculation_form::store() {
     if (input) {
         field->expression.clear();
         field->prompt = prompt;
-        field->input_case = case_letter == "U"   ? letter_case::upper
-                            : case_letter == "L" ? letter_case::lower
-                                                 : letter_case::as_typed;
+        field->input_case = case_of_letter(case_letter).value_or(letter_case::as_typed);
         field->justify = leading_number(justify);
     } else {
         field->expression = {expression};

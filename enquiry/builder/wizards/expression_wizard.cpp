@@ -91,7 +91,7 @@ static bool take_step(di_window* window, wizard_steps& steps, const wanted_value
 }
 
 static std::string build_text(di_window* window, wizard_form form, const wanted_value& wanted) {
-    wizard_steps steps(form, wanted.alpha());
+    wizard_steps steps(form, wanted.type);
     while (!steps.complete()) {
         if (!take_step(window, steps, wanted)) return {};
         if (laid_out(steps.pieces()).size() > result_lines) {
@@ -114,21 +114,13 @@ std::string run_wizard(wizard_form form, const wanted_value& wanted, std::string
 }
 
 static char askexptype() {
-    const std::string_view question = text_of(builder_text::expression_type_question);
-    const int width = static_cast<int>(question.size()) + 4;
-    const window_owner window = open_builder_window(5, width, 9, (DISP_COLS - width) / 2);
-    if (!window) return any_type;
-    disp_text(window.get(), 0, 1, 2, question);
     constexpr char types[] = {'A', 'N', 'T', 'D'};
+    constexpr int row = box_button_row;
     menu_button buttons[] = {
-        button(builder_text::alpha_choice, 3, 2), button(builder_text::numeric_choice, 3, 9),
-        button(builder_text::time_choice, 3, 18), button(builder_text::date_choice, 3, 24)};
-    for (;;) {
-        stop_exit_all();
-        const int key = di_get_mode(window.get(), buttons, 0, true, 0);
-        if (key >= 0) return types[key];
-        if (key == di_key_cancel || key == di_key_timeout) return any_type;
-    }
+        button(builder_text::alpha_choice, row, 2), button(builder_text::numeric_choice, row, 9),
+        button(builder_text::time_choice, row, 18), button(builder_text::date_choice, row, 24)};
+    const int key = ask_in_box(text_of(builder_text::expression_type_question), buttons, 0);
+    return key < 0 ? any_type : types[key];
 }
 
 std::string wiz_calculation(const field_table& fields, char& type) {

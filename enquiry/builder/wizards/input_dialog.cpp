@@ -1,7 +1,6 @@
 // The wizard's form for a value that is asked for when the enquiry runs.
-#include <cctype>
-
 #include "display/widgets/dialogs.h"
+#include "enquiry/builder/forms/input_rules.h"
 #include "enquiry/builder/wizards/screen_parts.h"
 #include "enquiry/builder/wizards/value_dialogs.h"
 #include "lib/letter_case.h"
@@ -21,16 +20,12 @@ static int check_prompt(form_text& value) {
 }
 
 static int check_case(form_text& value) {
-    const std::string letter = upper_case(value.text());
-    if (!letter.empty() && letter != "U" && letter != "L")
-        return refuse_entry(value, builder_text::case_letters);
-    value.set(letter);
-    return field_accepted;
+    value.set(upper_case(value.text()));
+    return case_of_letter(value.text()) ? field_accepted : refuse_entry(value, builder_text::case_letters);
 }
 
 static int check_justify(form_text& value) {
-    const int length = leading_number(value.text());
-    if (value.text().empty() || (length >= 1 && length <= widest_justify)) return field_accepted;
+    if (value.text().empty() || justify_of(value.text()) > 0) return field_accepted;
     return refuse_entry(value, builder_text::invalid_length);
 }
 
@@ -47,21 +42,15 @@ constexpr input_line input_lines[input_entries] = {
     {builder_text::justify_label, 2, check_justify, builder_text::justify_help},
 };
 
-static const char* type_word(char type) {
-    switch (std::toupper(static_cast<unsigned char>(type))) {
-        case 'D': return "DATE ";
-        case 'T': return "TIME ";
-        case 'A': return "ALPHA ";
-        case 'S': return "STRING ";
-        case 'N': return "NUMERIC ";
-        case '1': return "MONEY ";
-        default: return "";
-    }
+// Nothing for a type that an input can't have.
+static std::string type_clause(char type) {
+    const char known = type_of_letter(letter_of_type(type)).value_or(any_type);
+    return known == any_type ? "" : upper_case(type_word(known)) + ' ';
 }
 
 static std::string input_clauses(const text_lines& entries, char type) {
     const auto in_quotes = [&](input_entry which) { return quoted(*typed_text(entries[which])); };
-    std::string text = type_word(type);
+    std::string text = type_clause(type);
     if (!entries[case_letter].empty()) text += entries[case_letter] == "U" ? "uppercase " : "lowercase ";
     if (!entries[justify].empty()) text += text_format("right-justify %d ", leading_number(entries[justify]));
     if (typed_text(entries[help]) != "") text += "help is " + in_quotes(help) + ' ';

@@ -68,7 +68,7 @@ std::optional<std::string> literal_of(std::string_view typed, char type) {
 std::optional<std::string> ask_literal_at(di_window* window, int row, int column, char type,
                                           std::string text) {
     for (;;) {
-        do_def = false;
+        const answer_series alone;
         if (getanswer(window, row, column, 0, std::string(text), text) < 0) return std::nullopt;
         if (std::optional<std::string> literal = literal_of(text, type)) return literal;
     }

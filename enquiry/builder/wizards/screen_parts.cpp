@@ -1,9 +1,7 @@
 // Buttons, input lines and the key loop of a list.
 #include "enquiry/builder/wizards/screen_parts.h"
 
-#include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "display/widgets/dialogs.h"
 
@@ -26,16 +24,6 @@ window_owner open_full_window() {
 void show_input_line(di_window* window, int row, int column, int width, std::string_view text) {
     disp_clear_area(window, row, column, 1, width, di_clear_all);
     activate_field(define_field(di_input_field, window, 0, 0, 1, width, row, column), std::string(text));
-}
-
-bool edit_lines(di_window* window, int row, int column, text_lines& lines) {
-    std::vector<form_text> texts;
-    for (const std::string& line : lines) texts.emplace_back(line_width, line);
-    std::vector<screen_field> fields;
-    for (form_text& text : texts) fields.push_back(text.field(row++, column));
-    if (!is_accepted(di_get_screen(window, fields, false))) return false;
-    std::ranges::transform(texts, lines.begin(), &form_text::text);
-    return true;
 }
 
 void show_texts_in(di_window* window, list_review& list, std::function<std::string(int)> item) {

@@ -21,10 +21,6 @@ menu_button button(builder_text label, int row = -1, int column = 0);
 window_owner open_full_window();
 void show_input_line(di_window* window, int row, int column, int width, std::string_view text);
 
-// A form of one input line for each text. What is not typed over stays whole, also beyond the line's width.
-// False, with the texts as they were, when it is cancelled.
-bool edit_lines(di_window* window, int row, int column, text_lines& lines);
-
 // A list whose lines are the texts that `item` gives. It must stay where it is while it is shown.
 void show_texts_in(di_window* window, list_review& list, std::function<std::string(int)> item);
 // Lets the user move in the list until he presses a button or cancels. Enter counts as the first button; a

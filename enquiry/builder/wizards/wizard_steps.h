@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/where/field_table.h"
 
 namespace zorenq {
 
@@ -79,7 +80,7 @@ struct wizard_step {
 
 class wizard_steps {
   public:
-    wizard_steps(wizard_form form, bool alpha) : form_(form), alpha_(alpha) {}
+    wizard_steps(wizard_form form, char type) : form_(form), type_(type) {}
 
     bool empty() const { return steps_.empty(); }
     bool complete() const { return complete_; }
@@ -102,7 +103,7 @@ class wizard_steps {
     wizard_step take_last();
 
     wizard_form form_;
-    bool alpha_;
+    char type_;
     std::vector<wizard_step> steps_;
     bool complete_ = false;
 };

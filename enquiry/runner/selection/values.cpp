@@ -11,7 +11,7 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
-void lay_out_row(query_head& head) {
+void place_columns(query_head& head) {
     int length = 0;
     const auto carry = [&length](query_field& field) {
         if (std::exchange(field.in_row, true)) return;
@@ -24,8 +24,11 @@ void lay_out_row(query_head& head) {
         for (const order_entry& entry : *list) carry(*entry.field);
     for (query_field* const field : head.fields)
         if (field->serves_groups && head.is_grouped()) carry(*field);
-
     head.row.resize(static_cast<std::size_t>(length));
+}
+
+void lay_out_row(query_head& head) {
+    place_columns(head);
     for (query_field* const field : head.fields) {
         if (field->is_calculated) field->place = head.row.data() + field->offset;
         if (field->object) field->place = field->object->cursor.record() + field->record_offset;

@@ -6,7 +6,8 @@
 
 extern const program_values enquiry_values;
 
-// Gives the columns their places in the row, and every field the place of its value. The files must be open.
+void place_columns(query_head& head);  // in the row
+// The same, and gives every field the place of its value. The files must be open.
 void lay_out_row(query_head& head);
 std::vector<xtr_column> visible_columns(const query_head& head);
 

@@ -23,7 +23,11 @@ int main(int count, char** arguments) {
         const bool is_read = result == reading::statement || result == reading::empty;
         const bool is_list =
             enq.kind == statement_kind::select && enq.format == output_format::list && !enq.labels;
-        if (!is_read || !(converts && is_list ? convert_rpt : save_changes)(arguments[next])) {
+        const auto store = [&] {
+            return converts && is_list ? convert_rpt(arguments[next], [] { return true; })
+                                       : store_enquiry(arguments[next], enquiry_text());
+        };
+        if (!is_read || !store()) {
             std::printf("\n%s stays\n", arguments[next]);
             status = 1;
         }

@@ -1,0 +1,80 @@
+// Hands a copy of the enquiry to "zorsql -bc", and picks the first error from what that prints.
+#include "enquiry/builder/program/trial_run.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <sstream>
+
+#include "display/process/pager.h"
+#include "enquiry/builder/builder_texts.h"
+#include "enquiry/builder/model/model.h"
+#include "enquiry/builder/model/writer.h"
+#include "enquiry/builder/program/program.h"
+#include "lib/descriptor.h"
+#include "lib/scoped_value.h"
+#include "lib/site/paths.h"
+#include "lib/text.h"
+
+namespace zorenq {
+namespace {
+
+// Goes at the end of its scope, with the error file that a run leaves beside it.
+class enquiry_copy {
+  public:
+    enquiry_copy() = default;
+    enquiry_copy(const enquiry_copy&) = delete;
+    enquiry_copy& operator=(const enquiry_copy&) = delete;
+    ~enquiry_copy() {
+        if (path.empty()) return;
+        ::unlink(path.c_str());
+        ::unlink(change_ext(path, ".err").c_str());
+    }
+
+    bool write(const std::string& directory, std::string_view text) {
+        std::string created;
+        if (get_tmp_name_ext(created, directory, enquiry_extension, true) != 0) return false;
+        file_descriptor file(path = created, O_WRONLY);
+        return file && write_all(file.get(), text) && file.close();
+    }
+
+    std::string path;
+};
+
+// What a report includes is looked for beside the enquiry. Empty for the private directory.
+std::string directory_for_copy() {
+    if (enq.format != output_format::report || enq.report.find("include") == std::string::npos) return {};
+    const std::string directory = std::filesystem::path(enquiry_path).parent_path();
+    return directory.empty() ? "." : directory;
+}
+
+// Without file and line, which are those of a text that the user doesn't see.
+std::string first_error(const std::string& output) {
+    std::string last;
+    std::istringstream lines(output);
+    for (std::string line; std::getline(lines, line);) {
+        for (const std::string_view kind : {"ERROR  ", "FATAL  "})
+            if (const std::size_t at = line.find(kind); at != line.npos) return line.substr(at + kind.size());
+        if (!trimmed(line).empty()) last = trimmed(line);
+    }
+    return last;
+}
+
+}  // namespace
+
+std::optional<std::string> runner_objection() {
+    if (enq.objects.empty()) return std::nullopt;
+    const scoped_value<std::string> without_union(enq.union_part, {});
+    const std::string cant_check = text_of(builder_text::cant_check);
+    enquiry_copy copy;
+    if (!copy.write(directory_for_copy(), enquiry_text())) return cant_check + ": " + std::strerror(errno);
+    std::string output;
+    if (run_for_output({builder.runner, "-bc", copy.path}, output) == 0) return std::nullopt;
+    const std::string error = first_error(output);
+    return error.empty() ? cant_check : error;
+}
+
+}  // namespace zorenq
