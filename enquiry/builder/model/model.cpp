@@ -130,6 +130,16 @@ std::optional<std::vector<browse_field>> fields_to_offer(int dictionary, std::st
     return load_fields(dictionary, object, each_occurrence);
 }
 
+std::vector<const enq_object*> objects_with(std::string_view field_name) {
+    std::vector<const enq_object*> owners;
+    for (const enq_object& object : enq.objects) {
+        const std::optional<record_fields> record = read_record(any_dictionary, object.dictionary_name());
+        if (record && std::ranges::count(record->fields, field_name, &enq_field::name) > 0)
+            owners.push_back(&object);
+    }
+    return owners;
+}
+
 // --- fields ---
 
 enq_field& append_field(field_list& list, enq_field form) {

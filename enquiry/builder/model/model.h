@@ -156,6 +156,8 @@ std::optional<std::vector<enq_field>> dictionary_fields(std::string_view object)
 // once, and gets the others.
 std::optional<std::vector<browse_field>> fields_to_offer(int dictionary, std::string_view object,
                                                          bool each_occurrence);
+// The enquiry's objects that have a field of this name.
+std::vector<const enq_object*> objects_with(std::string_view field_name);
 // The dictionary that has the object, or `any_dictionary`.
 int dictionary_of(std::string_view object);
 // Selects all fields of a dictionary object.

@@ -310,4 +310,12 @@ words_used words_in(const text_lines& expression) {
     return used;
 }
 
+std::set<std::string> names_in_statement() {
+    text_lines all = enq.where;
+    all.insert(all.end(), enq.having.begin(), enq.having.end());
+    for (const enq_field& field : enq.fields)
+        if (field.selected) all.insert(all.end(), field.expression.begin(), field.expression.end());
+    return words_in(all).names;
+}
+
 }  // namespace zorenq

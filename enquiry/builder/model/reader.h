@@ -50,5 +50,7 @@ struct words_used {
     bool has_aggregate = false;
 };
 words_used words_in(const text_lines& expression);
+// The names in the conditions and values of the model, as they are written.
+std::set<std::string> names_in_statement();
 
 }  // namespace zorenq

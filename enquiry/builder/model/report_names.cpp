@@ -23,14 +23,11 @@ static bool suits_report(const text_lines& expression) {
 
 // A name without a prefix joins the objects that have it: their columns then have one value.
 static std::set<std::string> joining_names() {
-    text_lines all = enq.where;
-    all.insert(all.end(), enq.having.begin(), enq.having.end());
-    for (const enq_field& field : enq.fields)
-        all.insert(all.end(), field.expression.begin(), field.expression.end());
+    std::set<std::string> names = names_in_statement();
     for (const field_refs* list : {&enq.group_by, &enq.ordlist})
         for (const enq_field_ref& ref : *list)
-            if (ref.field->bare) all.push_back(ref.field->name);
-    return words_in(all).names;
+            if (ref.field->bare) names.insert(ref.field->name);
+    return names;
 }
 
 // "*" must stand alone, "object.*" need not.

@@ -376,6 +376,21 @@ bool needs_list_to_sort(const enq_field_ref& key) {
            ((key.field->occurrences > 1 && !key.whole) || words_in(key.field->expression).has_aggregate);
 }
 
+// The runner wants a name with prefixes everywhere or nowhere. A field that was selected without one takes the
+// one under which a condition or a value has it.
+static void settle_prefixes() {
+    const std::set<std::string> used = names_in_statement();
+    for (enq_field& field : enq.fields) {
+        if (!field.selected || has_value(field) || !field.qualifier().empty() || used.contains(field.name))
+            continue;
+        const auto is_it = [&](const std::string& name) { return name.ends_with('.' + field.name); };
+        if (std::ranges::none_of(used, is_it)) continue;
+        const std::vector<const enq_object*> owners = objects_with(field.name);
+        if (owners.size() == 1 && used.contains(prefixed(owners[0]->name, field.name)))
+            (owners[0]->object.empty() ? field.object_qualifier : field.alias_qualifier) = owners[0]->name;
+    }
+}
+
 static std::string statement_text() {
     std::string text;
     for (const std::string& comment : enq.comments)
@@ -392,6 +407,7 @@ static std::string statement_text() {
 }
 
 std::string enquiry_text() {
+    if (enq.kind == statement_kind::select) settle_prefixes();
     const bool has_format = enq.kind == statement_kind::select && !enq.objects.empty();
     return statement_text() + (has_format ? format_section() : "");
 }

@@ -8,7 +8,8 @@
 
 namespace zorenq {
 
-// An enquiry without objects is its comments alone. Values of an insert that need a name get one.
+// An enquiry without objects is its comments alone. Values of an insert that need a name get one, and so
+// do fields that need a prefix.
 std::string enquiry_text();
 
 // Replaces the file. False after the message "Can't overwrite": the old file is whole then.

@@ -6,6 +6,7 @@
 #include "display/display.h"
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/model/model.h"
+#include "enquiry/builder/model/reader.h"
 #include "enquiry/common/picking/dictionary_lists.h"
 
 namespace zorenq {
@@ -40,14 +41,24 @@ static char known_type(char letter) {
     return letter == ' ' ? any_type : letter;
 }
 
+// The runner wants a name with prefixes everywhere or nowhere. Without one it joins the objects that have it.
+static bool must_stay_bare(const std::string& name, const std::set<std::string>& used) {
+    return used.contains(name) || std::ranges::any_of(select_list(), [&](const enq_field& known) {
+               if (known.name != name) return false;
+               return known.bare ||
+                      (known.selected && known.qualifier().empty() && objects_with(name).size() > 1);
+           });
+}
+
 static void add_object_fields(field_table& fields, const enq_object& entry, bool qualified) {
+    const std::set<std::string> used = names_in_statement();
     const bool each_occurrence = is_insert() || enq.kind == statement_kind::update;
     const auto loaded = fields_to_offer(any_dictionary, entry.dictionary_name(), each_occurrence);
     if (!loaded) return;
     for (const browse_field& field : *loaded) {
-        const bool is_bare = std::ranges::any_of(
-            select_list(), [&](const enq_field& known) { return known.bare && known.name == field.name; });
-        const std::string prefix = qualified && !is_bare ? entry.name + "." : "";
+        const bool has_prefix = used.contains(entry.name + '.' + field.name) ||
+                                (qualified && !must_stay_bare(field.name, used));
+        const std::string prefix = has_prefix ? entry.name + "." : "";
         const int subscript = each_occurrence ? field.occurrence : field.occurrences;
         fields.push_back({prefix + field.name + make_sub(field.occurrences, subscript),
                           known_type(field.type), is_selected(entry, field, each_occurrence)});
