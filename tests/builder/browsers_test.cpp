@@ -1,7 +1,6 @@
 // The browsers of objects and fields, over a dictionary of 30 objects and a user's own.
 #include "tests/builder/builder_fixture.h"
 #include "tests/support/documentation.h"
-#include "tests/support/scripted_client.h"
 
 namespace {
 
@@ -188,25 +187,21 @@ TEST_F(browsers_test, a_workstation_client_clicks_and_scrolls) {
     environment["TMPDIR"] = book.temporaries;
     scripted_client user({"env", "-C", book.directory, book.installation / "bin/zorenq"},
                          {.environment = environment});
-    const auto mouse = [&](char event, int row, int column) {
-        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
-    };
-    constexpr char click = 'p', double_click = 'd';
     user.wait_for("new24.enq");
     user.reply("t4S");  // a page down on the scroll bar
     user.wait_for("new29.enq");
-    mouse(double_click, 6, 5);
+    mouse(user, double_click, 6, 5);
     user.wait_for("(S)elect");
     user.enter("s");
     user.wait_for("a24");
     user.click("-->");
     user.wait_for("orders");
-    mouse(click, 4, 5);
+    mouse(user, single_click, 4, 5);
     user.click("Select");
     user.wait_for("Select all fields ?");
     user.click("No");
     user.wait_for("item-name");
-    mouse(double_click, 4, 5);
+    mouse(user, double_click, 4, 5);
     user.press(client_keys::cancel);
     user.wait_for(objects);
     user.press(client_keys::cancel);

@@ -1,7 +1,6 @@
 // The builder's main screen, and the editors that its menus open: what the user does there ends up in the
 // file.
 #include "tests/builder/builder_fixture.h"
-#include "tests/support/scripted_client.h"
 
 using namespace keys;
 
@@ -23,7 +22,7 @@ struct editors : builder_test {
             for (const auto& [typed, awaited] : each.steps) press(user, typed, awaited);
             const std::string text = save(user);
             EXPECT_NE(text.find(each.saved), std::string::npos) << text;
-            if (text.find("input") == std::string::npos) run_enquiry("-b -c test");  // batch can't ask
+            run_enquiry("-bc test");
         }
     }
 };
@@ -229,6 +228,36 @@ TEST_F(editors, a_text_that_could_not_be_opened_again_is_not_saved) {
     EXPECT_EQ(file(), grouped);
 }
 
+TEST_F(editors, the_menus_make_nothing_that_the_runner_refuses) {
+    const std::string counted = "select town n = count(*) from customers group by town\n";
+    const std::string only_lists = "Only a list can be ordered";
+    check({
+        {towns + "format is lst title line 1 \"In\" town cust-no pic 9999 title line 2 town\n",
+         {{"s", "OBJECTS"}, {right + down + down + enter + cancel, "label lines: town"}, {enter, main_menu}},
+         "title line 1 is \"In\" cust-no pic 9999\ntitle line 2 is \" \"\n"},
+        {counted + "format is lst sort by n\n",
+         {{"ro", "External"}, {down + down + enter, only_lists}, {enter + cancel, main_menu}},
+         "format is lst\nsort by n\n"},
+        {counted + "format is external\n",
+         {{"o", "<New Field>"}, {down + enter, only_lists}, {enter + cancel, main_menu}},
+         "customers\ngroup by town\n"},
+        {counted,
+         {{"g", "<New Field>"}, {down + enter, "can't form groups"}, {enter + cancel, main_menu}},
+         "group by town\n"},
+    });
+}
+
+// Behind the inner one, the outer subtotal would end at each of its breaks.
+TEST_F(editors, a_new_subtotal_goes_before_those_inside_it) {
+    check(
+        {{"select order-no order-line quantity amount from order-lines order by order-no order-line\n"
+          "format is lst subtotal quantity with breaks order-line\n",
+          {{down + down + down + "m", "FIELD MODIFY"},
+           {"ay" + enter, "Subtotal on amount"},
+           {enter + cancel, main_menu}},
+          "subtotal on amount\n\twith breaks on order-no\nsubtotal on quantity\n"}});
+}
+
 TEST_F(editors, a_workstation_client_clicks_on_boxes_and_lists) {
     std::string fields, names;
     for (int number = 10; number < 30; ++number) {
@@ -237,37 +266,29 @@ TEST_F(editors, a_workstation_client_clicks_on_boxes_and_lists) {
     }
     define(fields + "OBJECT wide TYPE INDEXED FILE \"wide\" RECORD" + names +
            " END-RECORD KEY IS part10 UNIQUE");
-    book.write_file("test.enq", "select part10 part11 from wide\n");
-    environment["TALVEN"] = book.installation;
-    environment["TMPDIR"] = book.temporaries;
-    scripted_client user({"env", "-C", book.directory, book.installation / "bin/zorenq", "test.enq"},
-                         {.environment = environment});
-    constexpr char click = 'p', double_click = 'd';
-    const auto mouse = [&](char event, int row, int column) {
-        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
-    };
+    scripted_client user = open_at_client("select part10 part11 from wide\n");
     user.wait_for("part11");
-    mouse(click, 7, 3);
+    mouse(user, single_click, 7, 3);
     user.wait_for("FIELD MODIFY");
     user.wait_for("part11");
     user.press(client_keys::cancel);
     user.press(client_keys::cancel);
     user.wait_for(main_screen);
-    mouse(click, 4, 3);
+    mouse(user, single_click, 4, 3);
     user.wait_for("OBJECTS");
     user.reply("t4S");  // a page down on the scroll bar
     user.wait_for("part29");
-    mouse(double_click, 6, 45);
+    mouse(user, double_click, 6, 45);
     user.wait_for("* part26");
     user.press(client_keys::cancel);
     user.click("Order-by");
     user.wait_for("<New Field>");
-    mouse(double_click, 9, 8);
+    mouse(user, double_click, 9, 8);
     user.click("Descend");
     user.wait_for("*part26");
-    mouse(click, 7, 45);  // moves the insertion point
+    mouse(user, single_click, 7, 45);  // moves the insertion point
     user.wait_for("<New Field>");
-    mouse(double_click, 7, 8);
+    mouse(user, double_click, 7, 8);
     user.click("Ascend");
     user.wait_for("*part10");
     user.press(client_keys::cancel);

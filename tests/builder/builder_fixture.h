@@ -10,6 +10,7 @@
 #pragma once
 
 #include "tests/support/developer_fixture.h"
+#include "tests/support/scripted_client.h"
 
 struct builder_test : developer_test {
     builder_test() { load_order_book(); }

@@ -44,12 +44,14 @@ TEST_F(builder_program, the_command_line_leads_to_an_enquiry_or_says_why_not) {
                  {{"-a", "empty"}, "(S)elect, (U)pdate", 0},
                  {{"-e", "other"}, "Queries in: other", 0},
                  {{"-as", "other"}, "Queries in: other", 0},
+                 {{"-e", "nowhere"}, "Can't read directory 'nowhere'", 0},
                  {{"bad"}, "Errors found - can't modify", failed},
                  {{"-x"}, "[-a] [-e directory]", failed},
                  {{"good", "bad"}, "Usage:", failed}};
     for (const auto& each : cases) {
         terminal user = start(each.arguments);
         user.wait_for(each.shown);
+        if (each.shown.starts_with("Can't read")) leave(user, enter, each.shown);
         user.type(each.status == failed ? enter : cancel);
         EXPECT_EQ(user.wait_for_end(), each.status) << each.shown;
     }
@@ -129,18 +131,73 @@ TEST_F(builder_program, a_save_without_room_keeps_the_old_file_and_can_be_tried_
     terminal user = open(towns);
     std::signal(SIGXFSZ, former);
     add_comment(user);
-    const std::string before = files();
+    const std::string plain_files = "find . \"$TMPDIR\" -type f | sort", before = book.run(plain_files);
     rlimit room{20, RLIM_INFINITY};
     ASSERT_EQ(prlimit(user.process(), RLIMIT_FSIZE, &room, nullptr), 0);
     press(user, cancel, "Save changes ?");
+    press(user, "y", "can't be checked");
+    press(user, enter, "all the same ?");
     press(user, "y", "Can't overwrite 'test.enq'");
     EXPECT_EQ(file(), towns);
-    EXPECT_EQ(files(), before);
+    EXPECT_EQ(book.run(plain_files), before);
 
     room.rlim_cur = RLIM_INFINITY;
     ASSERT_EQ(prlimit(user.process(), RLIMIT_FSIZE, &room, nullptr), 0);
     leave(user, enter, "Can't overwrite");
     EXPECT_TRUE(save(user).starts_with("// New\nselect\n"));
+}
+
+TEST_F(builder_program, what_would_not_run_is_saved_only_when_the_user_insists) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"select town from customers where twon = input alpha \"Town\"\n", "twon"},
+        {"update items set price = \"low\"\n", "ixed"},
+        {"select town from customers format is lst title line 1 cust-no\n", "cust-no"},
+        {"select town from customers format is rpt detail print cust-no\n", "cust-no"}};
+    for (const auto& [enquiry, blamed] : cases) {
+        SCOPED_TRACE(enquiry);
+        terminal user = open(enquiry);
+        add_comment(user);
+        const std::string before = files();
+        for (const std::string& answer : {enter, std::string("y")}) {
+            press(user, cancel, "Save changes ?");
+            press(user, "y", blamed);
+            press(user, enter, "all the same ?");
+            EXPECT_EQ(file(), enquiry);
+            user.type(answer);
+        }
+        EXPECT_EQ(user.wait_for_end(), 0);
+        EXPECT_TRUE(file().starts_with("// New\n"));
+        EXPECT_EQ(files(), before);
+    }
+}
+
+TEST_F(builder_program, the_check_passes_unions_and_includes_and_needs_no_data) {
+    book.write_file("lines.inc", "detail print town\n");
+    book.run("rm customers.*");
+    for (const char* enquiry : {"select town from customers union select town from customers\n",
+                                "select town from customers format is rpt\n#include \"lines.inc\"\n",
+                                "delete from customers where town = input alpha \"Town\"\n"}) {
+        terminal user = open(enquiry);
+        add_comment(user);
+        const std::string before = files();
+        EXPECT_TRUE(save(user).starts_with("// New\n"));
+        EXPECT_EQ(files(), before);
+    }
+}
+
+// Stopped, the builder gets both at once, as when a session is shut down.
+TEST_F(builder_program, a_hang_up_beside_a_request_to_end_does_not_cut_the_end_short) {
+    for (const bool at_once : {true, false}) {
+        terminal user = open(towns);
+        user.wait_for(main_screen);
+        if (at_once) kill(user.process(), SIGSTOP);
+        kill(user.process(), SIGTERM);
+        at_once ? void(kill(user.process(), SIGHUP)) : user.hang_up();
+        kill(user.process(), SIGCONT);
+        const int status = user.wait_for_end();
+        EXPECT_TRUE(status == SIGTERM || status == SIGHUP) << status;
+        EXPECT_TRUE(!at_once || user.echoes());
+    }
 }
 
 TEST_F(builder_program, a_hang_up_ends_it_and_leaves_no_file_behind) {

@@ -139,7 +139,9 @@ struct clerk {
     void build() {
         enq = {};
         with_inputs = one_in(5);
-        enq.kind = !one_in(5) ? statement_kind::select : one_in(3) ? statement_kind::remove : statement_kind::update;
+        enq.kind = !one_in(5)  ? statement_kind::select
+                   : one_in(3) ? statement_kind::remove
+                               : statement_kind::update;
         enq.kind == statement_kind::select ? build_select() : void(add_object("items"));
         if (enq.kind == statement_kind::update) calculate(add_field("item-name", {}, false), 'A');
         fill_grid();

@@ -21,7 +21,11 @@ struct wizards_test : builder_test {
     // The text of the saved enquiry, with one blank between its words.
     std::string saved(terminal& user) const {
         user.wait_for(main_screen);
-        std::istringstream words(save(user));
+        save(user);
+        return words_of_file();
+    }
+    std::string words_of_file() const {
+        std::istringstream words(file());
         std::string text;
         for (std::string word; words >> word;) text += word + ' ';
         return text;
@@ -121,6 +125,228 @@ TEST_F(wizards_test, substring_concat_and_input_with_go_back) {
                  "( ( town BETWEEN SUBSTRING ( \"H,ul'l\", 1, 3) AND CONCAT ( \"Le\", town ) ) AND "
                  "( town NOT LIKE INPUT ALPHA uppercase right-justify 5 prompt is \"Not in\" ) )");
     EXPECT_HOLDS(run_enquiry("-b test.enq; true"), "INPUT can't be answered in batch");  // so it was compiled
+}
+
+namespace {
+
+struct wizard_move {
+    std::string keys;
+    std::string shown, result;  // what they bring: a text, and the result line unless that is `covered`
+    std::string back = "g";     // takes the move back; empty when nothing does
+    std::size_t undone = 1;     // how many moves go with it
+    std::string redo = "";      // when an old answer is offered; else the moves are made again
+};
+const std::string covered = "?", kept = "";
+
+void wait_for_outcome(terminal& user, const wizard_move& move) {
+    constexpr int result_row = 6, result_column = 38;
+    const auto stands = [&] {
+        std::string result = user.text(result_row, result_column, 80 - result_column);
+        result.erase(result.find_last_not_of(' ') + 1);
+        return user.find(move.shown).row >= 0 && (move.result == covered || result == move.result);
+    };
+    user.wait_until(stands, move.shown + " with the result '" + move.result + "'");
+}
+
+}  // namespace
+
+// Each move is made, taken back and made again.
+TEST_F(wizards_test, go_back_undoes_every_step_also_inside_the_dialogs) {
+    const std::string numbers = "select quantity from order-lines\n", texts = "select town from customers\n";
+    const std::string value = "Input value at", literal = "INPUT VALUE", picker = "FIELDS",
+                      operand = "Negative", operation = "Operator eg", abs = "Field  or",
+                      substring = "   FROM:", concat = "STRING ,", in = "Value  ,", grid = "Criteria1";
+    const wizard_move between{"b", value, "BETWEEN"};
+    const struct {
+        std::string enquiry;
+        std::vector<wizard_move> moves;
+        std::string condition;
+    } cases[] = {
+        {numbers,
+         {{"n", "Between", "NOT"},
+          {"b", value, "NOT BETWEEN"},
+          {"v", literal, "NOT BETWEEN", cancel},
+          {"3" + enter, value, "NOT BETWEEN 3 AND", "g", 1, enter},
+          {"e", operand, "NOT BETWEEN 3 AND"},
+          {"l", operand, "NOT BETWEEN 3 AND ("},
+          {"n", "Function", "NOT BETWEEN 3 AND ( -"},
+          {"f", picker, "NOT BETWEEN 3 AND ( -", "b"},
+          {"s", "Right-Bracket", "NOT BETWEEN 3 AND ( - quantity"},
+          {"r", "Expression - End", "NOT BETWEEN 3 AND ( - quantity )"},
+          {"o", "Remainder", "NOT BETWEEN 3 AND ( - quantity )"},
+          {"p", "Left-Bracket", "NOT BETWEEN 3 AND ( - quantity ) +"},
+          {"v", literal, "NOT BETWEEN 3 AND ( - quantity ) +", cancel},
+          {"9" + enter, operation, "NOT BETWEEN 3 AND ( - quantity ) + 9", cancel, 1, enter},
+          {"e", grid, covered, kept}},
+         "quantity NOT BETWEEN 3 AND ( - quantity ) + 9"},
+        {numbers,
+         {between,
+          {"e", operand, "BETWEEN"},
+          {"v1" + enter, operation, "BETWEEN 1", kept},
+          {"e", value, "BETWEEN 1 AND"},
+          {"f", picker, "BETWEEN 1 AND", cancel},
+          {"s", grid, covered, kept}},
+         "quantity BETWEEN 1 AND quantity"},
+        {numbers,
+         {between,
+          {"u", "ABS", "BETWEEN"},
+          {"a", abs, "BETWEEN ABS", cancel},
+          {"f", picker, covered, "b"},
+          {"s", value, "BETWEEN ABS ( quantity ) AND", "g", 2},
+          {"e", operand, "BETWEEN ABS ( quantity ) AND"},
+          {"u", "ABS   ", "BETWEEN ABS ( quantity ) AND"},
+          {"a", abs, "BETWEEN ABS ( quantity ) AND ABS", cancel},
+          {"v", literal, "BETWEEN ABS ( quantity ) AND ABS", cancel},
+          {"7" + enter, operation, "BETWEEN ABS ( quantity ) AND ABS ( 7 )", "g", 2},
+          {"o", "Remainder", "BETWEEN ABS ( quantity ) AND ABS ( 7 )"},
+          {"mua", abs, covered, kept},
+          {"e", "ABS  (  Expression  )", ""},
+          {"v", literal, "", cancel},
+          {"2" + enter, operation, "2", "g", 1, enter},
+          {"e", "( 2 )", covered, "g", 4},
+          {"e", grid, covered, kept}},
+         "quantity BETWEEN ABS ( quantity ) AND ABS ( 7 ) * ABS ( 2 )"},
+        {numbers,
+         {{"i", in, "IN", cancel},
+          {"v", "IN  (  VALUE", ""},
+          {"v", literal, "", cancel},
+          {"4" + enter, in, "IN", "d", 2},
+          {"v", "IN  (  VALUE", ""},
+          {"f", picker, "", "b"},
+          {"s", in, "IN", kept},
+          {"v", "IN  (  VALUE", "", cancel},
+          {"e", operand, ""},
+          {"v5" + enter + "e", in, "IN", kept},
+          {"vu", "ABS   ", "", kept},
+          {"a", abs, "ABS", cancel},
+          {"v6" + enter, in, "IN", kept},
+          {"a", grid, covered, kept}},
+         "quantity IN { 4, quantity, 5, ABS ( 6 ) }"},
+        {texts,
+         {between,
+          {"i", "Justify :", "BETWEEN INPUT", cancel},
+          {"A" + enter, "Please enter help", "BETWEEN INPUT", cancel, 2},
+          {"H" + enter + "l" + enter + "2" + enter, " AND", covered, "g", 2, enter + enter + enter + enter},
+          {"v", literal, covered, cancel},
+          {"z" + enter, grid, covered, kept}},
+         "town BETWEEN INPUT ALPHA lowercase right-justify 2 help is \"H\" prompt is \"A\" AND \"z\""},
+        {texts,
+         {between,
+          {"u", "CONCAT", "BETWEEN"},
+          {"s", substring, "BETWEEN SUBSTRING", cancel},
+          {"s", " Go Back", "BETWEEN SUBSTRING"},
+          {"f", picker, covered, "b", 2},
+          {"s", "STRING: town", "BETWEEN SUBSTRING", kept},
+          {"f", " Go Back", "BETWEEN SUBSTRING"},
+          {"v", "Numeric or Numeric", "BETWEEN SUBSTRING", cancel, 2},
+          {"1" + enter, "FROM: 1", "BETWEEN SUBSTRING", kept},
+          {"t", " Go Back", "BETWEEN SUBSTRING", cancel},
+          {"e", "SUBSTRING (  String", "", "g", 2},
+          {"v", literal, "", cancel},
+          {"3" + enter, operation, "3", "g", 1, enter},
+          {"e", "TO: 3", "BETWEEN SUBSTRING", kept},
+          {"a", value, "BETWEEN SUBSTRING ( town, 1, 3) AND"},
+          {"fs", grid, covered, kept}},
+         "town BETWEEN SUBSTRING ( town, 1, 3) AND town"},
+        {texts,
+         {between,
+          {"u", "CONCAT", "BETWEEN"},
+          {"o", concat, "BETWEEN CONCAT", cancel},
+          {"s", "CONCAT  (  STRING", ""},
+          {"v", literal, "", cancel},
+          {"a" + enter, concat, "BETWEEN CONCAT", "d", 2},
+          {"s", "CONCAT  (  STRING", ""},
+          {"f", picker, "", cancel},
+          {"s", concat, "BETWEEN CONCAT", kept},
+          {"s", "CONCAT  (  STRING", ""},
+          {"u", "SUBSTRING", ""},
+          {"s", substring, "SUBSTRING", cancel},
+          {cancel + "gg", concat, "BETWEEN CONCAT", kept},
+          {"a", value, "BETWEEN CONCAT ( \"a\", town ) AND"},
+          {"fs", grid, covered, kept}},
+         "town BETWEEN CONCAT ( \"a\", town ) AND town"},
+    };
+    for (const auto& each : cases) {
+        terminal user = open(each.enquiry);
+        open_grid(user);
+        std::vector<wizard_move> moves{{"", grid, covered, kept}, {"n", "Relationship", ""}};
+        moves.insert(moves.end(), each.moves.begin(), each.moves.end());
+        for (std::size_t at = 0; at < moves.size(); at++) {
+            const wizard_move& move = moves[at];
+            SCOPED_TRACE(each.condition + ", move " + std::to_string(at));
+            const auto make = [&](const std::string& typed, const wizard_move& outcome) {
+                user.type(typed);
+                wait_for_outcome(user, outcome);
+            };
+            make(move.keys, move);
+            if (move.back == kept) continue;
+            make(move.back, moves[at - move.undone]);
+            if (!move.redo.empty()) make(move.redo, move);
+            for (std::size_t again = at + 1 - move.undone; move.redo.empty() && again <= at; again++)
+                make(moves[again].keys, moves[again]);
+        }
+        leave(user, "a", grid);
+        EXPECT_HOLDS(saved(user), "( " + each.condition + " )");
+    }
+}
+
+TEST_F(wizards_test, like_is_offered_for_texts_only) {
+    terminal user = open("select quantity from order-lines\n");
+    open_grid(user);
+    press(user, "n", "Go Back");
+    EXPECT_LT(user.find("Like").row, 0);
+    talk(user, {{"n", "!Relationship"}, {"", "Go Back"}});
+    EXPECT_LT(user.find("Like").row, 0);
+}
+
+TEST_F(wizards_test, a_workstation_client_clicks_in_editor_grid_and_wizard) {
+    std::string fields, names;
+    for (int number = 10; number < 40; ++number) {
+        fields += "FIELD part" + std::to_string(number) + " PIC 9\n";
+        names += " part" + std::to_string(number);
+    }
+    define(fields + "OBJECT wide TYPE INDEXED FILE \"wide\" RECORD" + names +
+           " END-RECORD KEY IS part10 UNIQUE");
+    scripted_client user = open_at_client("select part10 from wide\n");
+    const std::string page_down = "t4S";  // on the scroll bar
+    user.click("Where");
+    user.wait_for("WHERE CONDITION");
+    mouse(user, single_click, 15, 20);  // the third line
+    user.reply(page_down);
+    user.wait_for("part20");
+    mouse(user, double_click, 3, 12);
+    user.wait_for("* part20");
+    mouse(user, double_click, 15, 20);
+    for (int line = 0; line < 9; line++)
+        line == 2 ? user.enter("part20 > 1") : user.press(client_keys::enter);
+
+    user.click("Wizard");
+    user.wait_for("Criteria1");
+    user.reply(page_down);
+    user.wait_for("part39");
+    const client_field row = user.field("part30"), column = user.field("Criteria2");
+    mouse(user, double_click, static_cast<int>(row.row), static_cast<int>(column.col) + 2);
+    user.wait_for("Relationship");
+    user.click("In");
+    for (const int picked_row : {7, 8}) {
+        user.click("Value");
+        user.click("Field");
+        user.wait_for("FIELDS");
+        user.reply(page_down);
+        mouse(user, picked_row == 7 ? double_click : single_click, picked_row, 5);
+        if (picked_row == 8) user.click("Select");
+    }
+    user.wait_for("part27");
+    mouse(user, single_click, 19, 5);  // the second value
+    user.click("Delete");
+    user.click("Accept");
+    user.wait_for("Criteria1");
+    user.click("Accept");
+    user.wait_for(main_screen);
+    user.press(client_keys::cancel);
+    user.click("Yes");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_HOLDS(words_of_file(), "( ( part20 > 1 ) ) OR ( ( part30 IN { part26 } ) )");
 }
 
 TEST_F(wizards_test, an_empty_text_becomes_a_blank) {

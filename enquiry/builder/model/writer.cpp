@@ -376,8 +376,8 @@ bool needs_list_to_sort(const enq_field_ref& key) {
            ((key.field->occurrences > 1 && !key.whole) || words_in(key.field->expression).has_aggregate);
 }
 
-// The runner wants a name with prefixes everywhere or nowhere. A field that was selected without one takes the
-// one under which a condition or a value has it.
+// The runner wants a name with prefixes everywhere or nowhere. A field that was selected without one takes
+// the one under which a condition or a value has it.
 static void settle_prefixes() {
     const std::set<std::string> used = names_in_statement();
     for (enq_field& field : enq.fields) {

@@ -56,8 +56,8 @@ static void add_object_fields(field_table& fields, const enq_object& entry, bool
     const auto loaded = fields_to_offer(any_dictionary, entry.dictionary_name(), each_occurrence);
     if (!loaded) return;
     for (const browse_field& field : *loaded) {
-        const bool has_prefix = used.contains(entry.name + '.' + field.name) ||
-                                (qualified && !must_stay_bare(field.name, used));
+        const bool has_prefix =
+            used.contains(entry.name + '.' + field.name) || (qualified && !must_stay_bare(field.name, used));
         const std::string prefix = has_prefix ? entry.name + "." : "";
         const int subscript = each_occurrence ? field.occurrence : field.occurrences;
         fields.push_back({prefix + field.name + make_sub(field.occurrences, subscript),

@@ -42,6 +42,7 @@ static void show_result(di_window* window, const wizard_steps& steps, std::strin
     int row = result_row;
     for (const std::string& line : laid_out(pieces))
         if (!line.empty()) disp_text_sz(window, 0, row++, result_column, line, result_width);
+    disp_refresh(window);  // keys are read in other windows, so a line that was only cleared would stay
 }
 
 enum class outcome { answered, left, cancelled };

@@ -195,6 +195,15 @@ with open_shop():
         if is_alike and has_one_page and values_in(after) != values_in(before):
             sys.exit('\n'.join([report, 'prints', *after, 'and not', *before]))
 
+    grouped = 'select cust nr qty from items order by cust format is lst total qty '
+    special = ['select nr qty from items where nr > 99 format is lst total qty', grouped + 'no headings',
+               grouped + 'unique record on cust', grouped + 'unique record on cust subtotal qty with breaks cust',
+               grouped + 'new page on cust subtotal qty with breaks cust',
+               'select a.nr n = b.nr from a = items b = items format is lst total n']
+    for text, report in zip(special, saved_twice(special, 'convert')):
+        if values_in(printed(report)) != values_in(printed(text)):
+            sys.exit('\n'.join([report, 'prints', *printed(report), 'and not', *printed(text)]))
+
     # What can still be read is saved in a form that lasts; the rest is left alone.
     broken = [damaged(pick(texts)) for _ in range(ROUNDS * 5)]
     saved_twice([saved for text, saved in zip(broken, rewritten(broken)[0]) if saved != text])
