@@ -54,6 +54,17 @@ struct browsers_test : builder_test {
     }
 };
 
+TEST_F(browsers_test, a_field_that_the_dictionary_has_lost_is_told_once) {
+    ASSERT_EQ(open_dict(book.directory / "firm", false), 0);
+    ASSERT_EQ(read_field(0, "town"), 0);
+    ASSERT_EQ(del_dict(dictionary_files[field_file], 0), 0);
+    close_dict();
+    terminal user = open("select cust-name from customers\n");
+    user.wait_for("corrupt for object customers");
+    press(user, keys::enter, main_screen);
+    press(user, "s", "cust-no");
+}
+
 TEST_F(browsers_test, show_pages_keys_documentation_and_both_dictionaries) {
     define("FIELD remark PIC X(9) OBJECT personal TYPE TEXT FILE \"personal\" RECORD remark END-RECORD",
            "mine");

@@ -27,6 +27,19 @@ struct builder_test : developer_test {
     }
     inline static const std::string main_screen = "Comment ";
 
+    // The same for a user at the workstation client.
+    scripted_client open_at_client(const std::string& enquiry) {
+        book.write_file("test.enq", enquiry);
+        environment["TALVEN"] = book.installation;
+        environment["TMPDIR"] = book.temporaries;
+        return scripted_client({"env", "-C", book.directory, book.installation / "bin/zorenq", "test.enq"},
+                               {.environment = environment});
+    }
+    static constexpr char single_click = 'p', double_click = 'd';
+    static void mouse(scripted_client& user, char event, int row, int column) {
+        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
+    }
+
     // Leaves the main screen of a changed test.enq with Yes, and gives the file's text.
     std::string save(terminal& user) const {
         press(user, keys::cancel, "Save changes ?");

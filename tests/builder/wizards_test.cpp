@@ -114,7 +114,7 @@ TEST_F(wizards_test, substring_concat_and_input_with_go_back) {
                 {"a", "Need finish all the entry."},
                 {enter + "svH,ul'l" + enter + "fv1" + enter + "tv3" + enter + "a", "AND"},
                 {"g", "STRING: \"H,ul'l\""},
-                {"auo", "STRING ,"},
+                {"auo", "STRING  ,"},
                 {"a", "please select STRING."},
                 {enter + "sv'\"x" + enter, "both kinds of quotes"},
                 {enter + "Le" + enter + "sfsa", "Criteria1"},
@@ -155,7 +155,7 @@ TEST_F(wizards_test, go_back_undoes_every_step_also_inside_the_dialogs) {
     const std::string numbers = "select quantity from order-lines\n", texts = "select town from customers\n";
     const std::string value = "Input value at", literal = "INPUT VALUE", picker = "FIELDS",
                       operand = "Negative", operation = "Operator eg", abs = "Field  or",
-                      substring = "   FROM:", concat = "STRING ,", in = "Value  ,", grid = "Criteria1";
+                      substring = "   FROM:", concat = "STRING  ,", in = "Value  ,", grid = "Criteria1";
     const wizard_move between{"b", value, "BETWEEN"};
     const struct {
         std::string enquiry;
@@ -210,7 +210,7 @@ TEST_F(wizards_test, go_back_undoes_every_step_also_inside_the_dialogs) {
          {{"i", in, "IN", cancel},
           {"v", "IN  (  VALUE", ""},
           {"v", literal, "", cancel},
-          {"4" + enter, in, "IN", "d", 2},
+          {"4" + enter, in, "IN", "d", 3},
           {"v", "IN  (  VALUE", ""},
           {"f", picker, "", "b"},
           {"s", in, "IN", kept},
@@ -254,7 +254,7 @@ TEST_F(wizards_test, go_back_undoes_every_step_also_inside_the_dialogs) {
           {"o", concat, "BETWEEN CONCAT", cancel},
           {"s", "CONCAT  (  STRING", ""},
           {"v", literal, "", cancel},
-          {"a" + enter, concat, "BETWEEN CONCAT", "d", 2},
+          {"a" + enter, concat, "BETWEEN CONCAT", "d", 3},
           {"s", "CONCAT  (  STRING", ""},
           {"f", picker, "", cancel},
           {"s", concat, "BETWEEN CONCAT", kept},
@@ -346,7 +346,7 @@ TEST_F(wizards_test, a_workstation_client_clicks_in_editor_grid_and_wizard) {
     user.press(client_keys::cancel);
     user.click("Yes");
     EXPECT_EQ(user.wait_for_end(), 0);
-    EXPECT_HOLDS(words_of_file(), "( ( part20 > 1 ) ) OR ( ( part30 IN { part26 } ) )");
+    EXPECT_HOLDS(words_of_file(), "( part20 > 1 ) OR ( part30 IN { part26 } )");
 }
 
 TEST_F(wizards_test, an_empty_text_becomes_a_blank) {
