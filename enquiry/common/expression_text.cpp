@@ -96,18 +96,36 @@ static operand_size as_wide_as(const expression_size& widest) {
     return {is_signed ? signed_float_desc(ints, decs) : float_desc(ints, decs), widest.type};
 }
 
+// Of the current word, a string, which may have kept its quotes.
+static std::string string_text() {
+    const bool has_quotes = put_quote && word.size() >= 2 && (word[0] == '"' || word[0] == '\'');
+    return has_quotes ? word.substr(1, word.size() - 2) : word;
+}
+
+// Leaves its own digits, length and type in `size`.
+bool expression_reader::argument(known_argument& known) {
+    const word_id first = peek_word();
+    const std::string text = first == w_string ? string_text() : "";
+    const int terms_before = size.terms;
+    size.ints = size.decs = size.alphasize = 0;
+    size.type = 'N';
+    if (!read()) return false;
+    known.length = size.alphasize;
+    if (first == w_number && size.terms == terms_before + 1) known.number = size.last_number;
+    if (size.terms == terms_before) known.text = text;
+    return true;
+}
+
 bool expression_reader::arguments(word_id function, operand_size& result) {
     copy("(");
     if (function == kw_count && skip_word(kw_star)) copy("*");
     if (skip_word(kw_distinct)) copy_word();
     const expression_size outer = size;
     expression_size widest;
-    int count = 0;
+    std::vector<known_argument> known;
     while (peek_word() != kw_right_paren && !ends_statement()) {
-        size.ints = size.decs = size.alphasize = 0;
-        size.type = 'N';
-        if (!read()) return false;
-        if (++count < result.follows_from) continue;
+        if (!argument(known.emplace_back())) return false;
+        if (std::ssize(known) < result.follows_from) continue;
         widest.ints = std::max(widest.ints, size.ints);
         widest.decs = std::max(widest.decs, size.decs);
         widest.alphasize = std::max(widest.alphasize, size.alphasize);
@@ -117,7 +135,9 @@ bool expression_reader::arguments(word_id function, operand_size& result) {
     size.decs = outer.decs;
     size.alphasize = outer.alphasize;
     size.type = outer.type;
-    if (result.follows_from > 0 && count >= result.follows_from) result = as_wide_as(widest);
+    if (result.follows_from > 0 && std::ssize(known) >= result.follows_from) result = as_wide_as(widest);
+    if (const std::optional<int> length = text_length ? text_length(function, known) : std::nullopt)
+        result.desc = static_cast<field_desc>(std::clamp(*length, 1, fd_packed - 1));
     remove_blank();
     return closed_by(kw_right_paren, ce_operator_invalid);
 }
@@ -137,10 +157,16 @@ bool expression_reader::function() {
     return true;
 }
 
-// Of the current word, without the quotes that it may have kept.
-static field_desc string_length() {
-    const bool has_quotes = put_quote && word.size() >= 2 && (word[0] == '"' || word[0] == '\'');
-    return static_cast<field_desc>(has_quotes ? word.size() - 2 : word_desc);
+// It is as wide as the wider of its values.
+bool expression_reader::choice() {
+    copy_word();
+    if (!skip_word(kw_left_paren)) return getword(), host.fault(ce_syntax), false;
+    copy("(");
+    const scoped_value sets(in_allowed, true);
+    if (const scoped_value outer(size, expression_size{}); !read()) return false;
+    if (!read() || !read()) return false;
+    remove_blank();
+    return closed_by(kw_right_paren, ce_syntax);
 }
 
 bool expression_reader::operand() {
@@ -154,7 +180,7 @@ bool expression_reader::operand() {
             copy_word();
             size.has_string = true;
             size.type = 'A';
-            size.add(string_length());
+            size.add(static_cast<field_desc>(string_text().size()));
             return true;
         case w_number:
             copy_word();
@@ -200,7 +226,7 @@ bool expression_reader::operators() {
             if (negated) host.fault(ce_operator_invalid);
             return !negated;
         }
-        getword();
+        if (getword() == kw_slash) size.decs = std::max(size.decs, host.quotient_decimals);
         ++size.terms;
         copy_word();
         if (!operand()) return false;

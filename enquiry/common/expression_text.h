@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,6 +32,13 @@ struct operand_size {
     int follows_from = 0;  // of a function: its result is as wide as its arguments from this one on, from 1
 };
 
+// What can be told of a function's argument before it is calculated.
+struct known_argument {
+    int length = 0;                // of a text
+    std::optional<double> number;  // when it is just one number
+    std::string text;              // when it is just one string
+};
+
 bool is_aggregate(word_id function);
 operand_size size_of_function(word_id function);
 
@@ -45,6 +53,7 @@ struct expression_host {
     // Both are about the current word.
     void (*fault)(int compile_error);
     void (*ends_early)();
+    int quotient_decimals = 0;  // the least that a division gives
 };
 
 // Calls that return false have reported an error. The word behind what was read stays to be read.
@@ -60,6 +69,8 @@ class expression_reader {
     bool read_behind(const std::string& name, int line);
     // The value when it is one whole number above 0. None after an error.
     std::optional<int> read_subscript();
+    // For a host whose language has IF-THEN-ELSE(condition, value, value), when that is the current word.
+    bool choice();
 
     void copy(std::string_view text, int line = lineno);  // as it stands
     void copy_word();                                     // the current one, and a blank
@@ -69,6 +80,8 @@ class expression_reader {
     expression_size size;
     bool in_allowed = true;
     bool in_aggregate = false;
+    // May know better than `host.function` how long a function's text is, once its arguments are read.
+    std::optional<int> (*text_length)(word_id function, std::span<const known_argument>) = nullptr;
 
   private:
     bool operand();
@@ -77,6 +90,7 @@ class expression_reader {
     bool bracketed();
     bool set();
     bool function();
+    bool argument(known_argument& known);
     bool arguments(word_id function, operand_size& result);
     bool closed_by(word_id bracket, int compile_error);
     void remove_blank();

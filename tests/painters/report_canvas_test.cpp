@@ -137,3 +137,35 @@ TEST_F(report_canvas, asks_whether_to_paint_a_text_with_errors) {
         EXPECT_EQ(user.wait_for_end(), 0);
     }
 }
+
+TEST_F(report_canvas, follows_the_mouse_and_only_shows_a_marked_section) {
+    need_dictionary();
+    book.write_file(
+        "mouse",
+        "xterm|with a mouse,\n\tam, xenl, cup=\\E[%i%p1%d;%p2%dH, clear=\\E[H\\E[J, rev=\\E[7m,\n"
+        "\tsgr0=\\E[m, khome=\\EOH, moused1=\\Ed%r;%c;, mouseu1=\\Eu%r;%c;, mousec1=\\Ec%r;%c;,\n");
+    book.run("rm ../terminfo; " termcomp_path " -o ../terminfo mouse");
+    const auto mouse = [](char what, int row, int column) {
+        return "\33" + (what + std::to_string(row)) + ';' + std::to_string(column) + ';';
+    };
+    const auto click = [&](int row, int column) { return mouse('d', row, column) + mouse('u', row, column); };
+    const std::string other = "procedure other\nend-procedure\n";
+    terminal user = paint_report(program("  print 'one' n col 10\n", " margin 2") + other);
+    user.wait_for("Multi-Paint");
+    press(user, "d", "* main");
+    press(user, enter, "Press <Home>");
+    expect_row(user, 0, " >one      ___");
+    press(user, "ddxR" + click(3, 3), "Multi-Paint");
+
+    move(user, enter, "1-3");
+    move(user, click(4, 30), "5-31");
+    move(user, click(22, 9) + click(1, 1) + "l", "5-32");  // the mode line and the margin are no places
+    press(user, click(0, 12) + mouse('c', 0, 12), "EXPRESSION MODIFY");
+    leave(user, cancel, "EXPRESSION MODIFY");
+    press(user, click(0, 3) + mouse('c', 0, 3), "(B)old");
+    leave(user, "b" + enter, "(B)old");
+    move(user, "T" + click(0, 5) + click(1, 7) + "l", "1-7");
+    user.type("TZZ" + cancel);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(file("test.spl"), program("  print 'one' in col 5 bold  n col 10\n", " margin 2") + other);
+}

@@ -80,6 +80,7 @@ TEST_F(editing, sets_and_clears_clauses) {
         {"print n pic is 999 rounded col 2", [] { rep_pic(value1, ""); }, "print n col 2\n"},
         {"print n blank-when-zero", [] { rep_pic(value1, "9"); }, "Duplicate or incompatible clause"},
         {"print n + // c\n  1 col 2", [] { rep_expr(value1, "m"); }, "print m // c\n  col 2\n"},
+        {"print 'a' col 9 n, m", [] { rep_expr(value1, "- n"); }, " Warning: Error updating text"},
         {"print  'Total'   bold", [] { retype(text1, "Sum"); }, "print  'Sum'   bold\n"},
         {"print 'a' 'b'", [] { retype(text1, "it's"); }, "print \"it's\" 'b'\n"},
         {"print 'a'", [] { retype(text1, "'\""); }, " Can't place this character here"},

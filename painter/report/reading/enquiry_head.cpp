@@ -32,7 +32,7 @@ static void select_field(const std::string& name) {
 
 static void skip_subscript() {
     if (!take_word(kw_left_bracket)) return;
-    getexpr(false);
+    getexpr(value_use::column, false);
     take_word(kw_right_bracket);
 }
 
@@ -44,12 +44,12 @@ static void select_item() {
     const text_position start = word_span().start;
     skip_subscript();
     if (take_word(kw_equal)) {
-        const read_value value = getexpr(true);
+        const read_value value = getexpr(value_use::column, true);
         scal.push_back({.name = name, .desc = value.desc(), .type = value.size.type});
         return;
     }
     set_text(start);
-    if (getexpr(true).size.terms == 1) select_field(name);
+    if (getexpr(value_use::column, true).size.terms == 1) select_field(name);
 }
 
 // Returns the prefixes of the stars in it; that of a bare one is empty.
@@ -60,7 +60,7 @@ static std::vector<std::string> loadselect() {
         const bool is_value =
             wordid == w_number || wordid == w_string || wordid == kw_left_paren || wordid & special;
         if (is_value) {
-            getexpr(true);
+            getexpr(value_use::column, true);
         } else if (getword() == kw_star || (wordid == w_name && word.ends_with(".*"))) {
             stars.push_back(word.substr(0, std::max<std::size_t>(word.size(), 2) - 2));
         } else if (wordid == w_name) {

@@ -77,7 +77,8 @@ std::optional<pnt_line> read_literal(std::span<const source_word> value) {
 pnt_expr read_expression(std::span<const source_word> words) {
     constexpr std::size_t longest_text = 59;
     set_text(words.front().span.start);
-    const read_value value = getexpr(std::ranges::count(words, kw_in, &source_word::id) > 0);
+    const read_value value =
+        getexpr(value_use::printed, std::ranges::count(words, kw_in, &source_word::id) > 0);
     pnt_expr expression;
     expression.text = value.text;
     if (value.text.size() > longest_text) expression.text.resize(value.text.rfind(' ', longest_text - 1) + 1);

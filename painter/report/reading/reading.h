@@ -2,6 +2,8 @@
 #pragma once
 
 #include <optional>
+#include <span>
+#include <string>
 
 #include "enquiry/common/expression_text.h"
 #include "painter/report/model/model.h"
@@ -19,7 +21,12 @@ struct read_value {
 
     field_desc desc() const;
 };
-read_value getexpr(bool with_in);
+enum class value_use { printed, column };  // of the select list
+read_value getexpr(value_use use, bool with_in);
+
+// How long a function's text can be, when its arguments say so.
+std::optional<int> printed_length(word_id function, std::span<const known_argument> arguments);
+std::optional<int> column_length(word_id function, std::span<const known_argument> arguments);
 
 // The value of the current word, when it is a whole number.
 std::optional<int> whole_number();

@@ -23,6 +23,8 @@ static operand_size putfield(std::string_view name) {
 
 // As wide as the compilers take it to be, since that is how it will be printed.
 static operand_size getfunction(word_id id) {
+    if (id == kw_space || id == kw_yes || id == kw_no) return {1, 'A'};
+    if (id == kw_zero || id == kw_true || id == kw_false) return {float_desc(1)};
     const func_entry* const function = find_function(id);
     if (!function) return size_of_function(id);
     return {function->result, function->type, function->result == 0 ? 1 : 0};
@@ -72,6 +74,7 @@ static void sub_select(expression_reader& reader) {
 
 static std::optional<bool> operand(expression_reader& reader) {
     if (wordid == kw_input) return putinput(reader), true;
+    if (wordid == kw_if_then_else) return reader.choice();
     if (wordid == kw_select && reader.brackets() > 0) return sub_select(reader), true;
     if (wordid == kw_translate) {
         --reader.size.terms;
@@ -86,21 +89,36 @@ static std::optional<bool> operand(expression_reader& reader) {
     return true;
 }
 
-read_value getexpr(bool with_in) {
+// The next word and the brackets that open before it, which leave a value as it is.
+static word_id first_operand(int& brackets) {
+    peek_word();
+    const text_position start = word_span().start;
+    for (brackets = 0; take_word(kw_left_paren);) ++brackets;
+    const word_id first = peek_word();
+    if (brackets > 0) set_text(start);
+    return first;
+}
+
+read_value getexpr(value_use use, bool with_in) {
     static constexpr expression_host host{
         .field = putfield,
         .function = getfunction,
         .operand = operand,
         .fault = [](int compile_error) { merror(compile_error); },
         .ends_early = [] { merror(ce_expression_invalid); },
+        .quotient_decimals = 4,
     };
     const scoped_value quotes(put_quote, true);
-    const bool may_be_plain = peek_word() == w_name || (wordid == w_number && reading_enquiry());
-    const bool is_negative = wordid == w_number && word_desc & fd_signed;
+    int brackets = 0;
+    const word_id first = first_operand(brackets);
+    const bool is_number = first == w_number || first == kw_zero;
+    const bool may_be_plain = first == w_name || (is_number && reading_enquiry());
+    const bool is_negative = first == w_number && word_desc & fd_signed;
     expression_reader reader(host);
     reader.in_allowed = with_in;
+    reader.text_length = use == value_use::printed ? printed_length : column_length;
     read_value value{.sound = reader.read(), .size = reader.size, .text = {}};
-    value.is_plain = may_be_plain && value.size.terms == 1;
+    value.is_plain = may_be_plain && value.size.terms == brackets + 1;
     value.size.is_signed |= is_negative;
     for (const std::string& line : reader.lines) value.text += line;
     return value;
@@ -127,7 +145,7 @@ typed_expression check_expression(std::string_view text) {
     // The blank keeps a text that starts with # from being taken for a directive.
     atext = line_store(' ' + std::string(text) + "\nprint\n");
     text_start();
-    const read_value value = getexpr(true);
+    const read_value value = getexpr(value_use::printed, true);
     getword();
     return {.has_errors = !value.sound || word_span().start.line != 1,
             .plain_literal = value.size.terms == 0,
