@@ -6,6 +6,7 @@
 #include "language/function_table.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "painter/common/text/reader.h"
 #include "painter/report/reading/parser.h"
 #include "painter/report/reading/reading.h"
@@ -16,8 +17,11 @@ field_list locals;
 
 // --- operands ---
 
+// To this painter's scanner a time is a name too, and so is a name with a minus before it.
 static operand_size putfield(std::string_view name) {
-    const found_field field = getfield(name.substr(name.find('.') + 1), locals);
+    if (name.find(':') != name.npos && checktime(name) >= 0) return {0, 'T'};
+    found_field field = getfield(name.substr(name.find('.') + 1), locals);
+    if (!field && name.starts_with('-')) field = getfield(name.substr(1), locals);
     return {field.desc, field.type};
 }
 
@@ -112,9 +116,12 @@ read_value getexpr(value_use use, bool with_in) {
     int brackets = 0;
     const word_id first = first_operand(brackets);
     const bool is_number = first == w_number || first == kw_zero;
-    const bool may_be_plain = first == w_name || (is_number && reading_enquiry());
+    const bool may_be_plain = (first == w_name && !word.starts_with('-')) || (is_number && reading_enquiry());
     const bool is_negative = first == w_number && word_desc & fd_signed;
+    const bool is_date =
+        first == w_number && word.find_first_not_of("+-.0123456789") != word.npos && checkdate(word) >= 0;
     expression_reader reader(host);
+    if (is_date) reader.size.type = 'D';
     reader.in_allowed = with_in;
     reader.text_length = use == value_use::printed ? printed_length : column_length;
     read_value value{.sound = reader.read(), .size = reader.size, .text = {}};
