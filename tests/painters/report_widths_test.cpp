@@ -1,5 +1,5 @@
 // An item without a picture must be painted as wide as it is printed, or those behind it are misplaced.
-#include <algorithm>
+#include <sstream>
 
 #include "tests/painters/painter_fixture.h"
 
@@ -10,7 +10,7 @@ struct report_widths : painter_test {
     static std::string rows_of(const std::vector<std::string>& values) {
         std::string rows;
         for (const std::string& value : values) rows += "print " + value + " '|'\n";
-        return rows + "print 'last'\n";
+        return rows + "  'last'\n";
     }
 
     static void expect_bars(terminal& painter, const std::string& printed,
@@ -70,7 +70,7 @@ TEST_F(report_widths, in_an_enquiry) {
                     "format is rpt\nreport footer\n" +
                         rows_of(all));
     book.run("zorspl -b fill");
-    terminal report = start_tool("zorsql", {"test"});
+    terminal report = start_tool("zorsql", {"test"}, {.rows = 30});
     report.wait_for("View or Spool?");
     press(report, "v", "last");
     terminal painter = start_report_painter("test.enq");
