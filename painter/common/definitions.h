@@ -19,6 +19,9 @@ struct pnt_calc_field {
     int occurs = 1;
     int line = 0;       // in the source; 0 for the fields of a record
     bool like = false;  // described by a field of the dictionary
+
+    // TYPE MONEY compiles to a plain number: only a dictionary's money is shown with a currency sign.
+    char shown_type() const { return type == '1' && !like ? 'N' : type; }
 };
 using field_list = std::vector<pnt_calc_field>;
 

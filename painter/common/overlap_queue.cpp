@@ -13,10 +13,6 @@ void add_queue_unique(overlap_queue& queue, const overlap_node& node, queue_end 
     if (std::ranges::count(queue, node.value, &overlap_node::value) == 0) add_queue(queue, node, end);
 }
 
-void remove_queue(overlap_queue& queue) {
-    if (!queue.empty()) queue.erase(queue.begin());
-}
-
 canvas_cell top_queue(const overlap_queue& queue) {
     return queue.empty() ? canvas_cell{} : queue.front().value;
 }
@@ -75,22 +71,9 @@ bool overlap_grid::is_all_top_queue(int row, int column) const {
                                [&](const overlap_queue& queue) { return top_queue(queue) == head.value; });
 }
 
-std::vector<overlap_node> overlap_grid::rem_old_queue(int row, int column) {
-    return at(row, column).empty() ? std::vector<overlap_node>() : lift(at(row, column).front());
-}
-
-std::vector<overlap_node> overlap_grid::lift(overlap_node node) {
+void overlap_grid::lift(const overlap_node& node) {
     for (overlap_queue& queue : cells_of(queues, node))
         std::erase_if(queue, [&](const overlap_node& other) { return other.value == node.value; });
-    std::vector<overlap_node> uncovered;
-    for (const overlap_queue& queue : cells_of(queues, node)) {
-        if (queue.empty() || (!uncovered.empty() && uncovered.back().value == top_queue(queue))) continue;
-        const overlap_node& head = queue.front();
-        const int column = std::max(head.column, 0);
-        if (top_queue(at(head.row, column)) == head.value && is_all_top_queue(head.row, column))
-            uncovered.push_back(head);
-    }
-    return uncovered;
 }
 
 }  // namespace painter

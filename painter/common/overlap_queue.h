@@ -23,7 +23,6 @@ enum class queue_end { head, tail };  // where a new object goes: screens show t
 
 void add_queue(overlap_queue& queue, const overlap_node& node, queue_end end);
 void add_queue_unique(overlap_queue& queue, const overlap_node& node, queue_end end);  // unless it is there
-void remove_queue(overlap_queue& queue);                                               // the head, if any
 canvas_cell top_queue(const overlap_queue& queue);   // no object when it is empty
 void rotate_queue(overlap_queue& queue, int times);  // the head goes to the tail
 
@@ -36,15 +35,11 @@ class overlap_grid {
     const overlap_queue& at(int row, int column) const;
     void clear();
 
-    // The rest is for a canvas that queues an object in each of its cells, the newest on top.
+    // An object is queued in each of its cells, the newest on top.
     void enter(const overlap_node& node);
+    void lift(const overlap_node& node);
     bool is_overlaid(const overlap_node& node) const;  // it shares a cell
     bool is_all_top_queue(int row, int column) const;  // the head there is the head in all its cells
-
-    // They lift an object off the canvas, the head of that cell or the one given, and return those that are
-    // now wholly on top where it was, from left to right, to be shown again.
-    std::vector<overlap_node> rem_old_queue(int row, int column);
-    std::vector<overlap_node> lift(overlap_node node);
 
   private:
     bool inside(int row, int column) const;

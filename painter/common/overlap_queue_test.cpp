@@ -23,10 +23,9 @@ TEST(overlap_queue, lifting_an_object_shows_those_that_are_then_wholly_on_top) {
     EXPECT_FALSE(grid.is_all_top_queue(2, 0));
     EXPECT_TRUE(grid.is_all_top_queue(2, 9));
 
-    std::vector<overlap_node> shown = grid.rem_old_queue(2, 4);
-    ASSERT_EQ(shown.size(), 2u);
-    EXPECT_EQ(shown[0].value, a.value);
-    EXPECT_EQ(shown[1].value, c.value);
+    grid.lift(b);
+    EXPECT_TRUE(grid.is_all_top_queue(2, 0));
+    EXPECT_EQ(top_queue(grid.at(2, 4)), a.value);
     EXPECT_FALSE(grid.is_overlaid(a));
-    EXPECT_TRUE(grid.rem_old_queue(2, 5).empty());
+    EXPECT_FALSE(grid.is_all_top_queue(2, 5));
 }

@@ -100,8 +100,8 @@ class item_reader {
     std::vector<item> shown_items() {
         if (keyword == kw_box) return {box(words.at - 1)};
         if (words.peek() == kw_bitmap || (keyword == kw_print && words.peek() == kw_box)) return {};
-        if (words.take(kw_box)) return {box(words.at - 1)};
         std::vector<item> items;
+        if (words.take(kw_box)) items.push_back(box(words.at - 1));
         while (!words.ended()) items.push_back(one_item(false));
         return items;
     }
@@ -123,9 +123,11 @@ class item_reader {
         return words.at_clause_word() || (words.peek() == kw_no && words.peek(1) == kw_new_line);
     }
 
+    bool at_next_item() const { return is_any(words.peek(), {w_name, w_string, w_repeat}); }
+
     item box(int box_word) {
         item result{.value = words.since(box_word), .clauses = {}, .span = {}, .is_box = true};
-        while (!words.ended())
+        while (!words.ended() && !(keyword == kw_display && at_next_item()))
             if (!words.take(kw_to)) result.clauses.push_back(read_clause());
         result.span = words.since(box_word);
         return result;

@@ -28,7 +28,12 @@ bool is_trailing_colon(std::string_view text) {
 // --- objects ---
 
 position object_position(canvas_cell object) {
-    return object.kind == prompt_object ? painted.sfld.at(object.number).prompt_at : painted.item(object).at;
+    if (object.kind == prompt_object) return painted.prompts.at(object.number).at;
+    const pnt_item& item = painted.item(object);
+    if (item.anchor == anchor_cell::first) return item.at;
+    const int length = object_length(object);
+    const int start = item.at.column - (item.anchor == anchor_cell::last ? length - 1 : length / 2);
+    return {item.at.row, std::max(start, std::min(curr_scr->left_edge(), item.at.column))};
 }
 
 std::string object_text(canvas_cell object) {
@@ -37,7 +42,7 @@ std::string object_text(canvas_cell object) {
         case line_object: return painted.sline.at(object.number).text;
         case expression_object: return painted.sexpr.at(object.number).text;
         case option_object: return convert_to_string(painted.sopt.at(object.number).text);
-        case prompt_object: return painted.sfld.at(object.number).prompt;
+        case prompt_object: return painted.prompts.at(object.number).text;
         case confirm_object:
             return confirm.text + ' ' + (confirm.default_answer ? confirm.default_answer : ' ');
         default: return {};
@@ -133,8 +138,10 @@ void fill_canvas() {
     scr_q.clear();
     entered.clear();
     entered_boxes.clear();
+    int prompt = 0;  // they are in the order of their owners
     for (const canvas_cell object : painted.in_text_order) {
-        if (object.kind == field_object) put_screen({prompt_object, object.number});
+        if (prompt < std::ssize(painted.prompts) && painted.prompts[prompt].owner == object)
+            put_screen({prompt_object, prompt++});
         put_screen(object);
     }
 }

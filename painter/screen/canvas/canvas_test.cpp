@@ -59,6 +59,8 @@ TEST_F(canvas, makes_options_equally_wide) {
     show("menu main" + options);
     EXPECT_EQ(field_at(1, 1)->width, 7);
     EXPECT_EQ(cells(1), "ooo");
+    show("menu main button-size -1" + options);
+    EXPECT_EQ(field_at(1, 1)->width, 3);
     show("menu main button-size 4" + options);
     EXPECT_EQ(line(1), "Long");
     EXPECT_EQ(cells(1), "oooo");

@@ -138,7 +138,7 @@ static int find_longest_menu(const std::vector<object_run>& runs) {
 
 // 0 when each option is as wide as its text.
 static int option_width(const std::vector<object_run>& runs) {
-    if (!(curr_scr->kind & menu_unit)) return 0;
+    if (!(curr_scr->kind & menu_unit) || curr_scr->button_size == own_button_sizes) return 0;
     return curr_scr->button_size > 0 ? curr_scr->button_size : find_longest_menu(runs);
 }
 

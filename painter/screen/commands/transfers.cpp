@@ -69,7 +69,8 @@ static object_move move_to_place_of(canvas_cell object, canvas_cell other) {
 
 // A prompt without a position of its own can't leave its field.
 static bool are_inseparable(canvas_cell one, canvas_cell other) {
-    return one != other && place_of(one) == place_of(other) && !painted.sfld[one.number].prompt_has_position;
+    if (one == other || painted.owner_of(one) != painted.owner_of(other)) return false;
+    return !painted.prompts.at(one.kind == prompt_object ? one.number : other.number).has_position;
 }
 
 void put_swap() {

@@ -60,7 +60,7 @@ static void change_text(canvas_cell object) {
     const auto text = insert_char_maint(line.text, find_avaible_length());
     if (!text) return;
     position place = line.at;
-    if (is_trailing_colon(*text))
+    if (is_trailing_colon(*text) && line.anchor == anchor_cell::first)
         place = moved_left(place, static_cast<int>(std::ssize(*text) - std::ssize(line.text)),
                            screen_text::start_stays);
     rewrite([&] {

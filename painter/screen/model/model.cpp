@@ -22,7 +22,12 @@ pnt_text* unit_objects::text_item(canvas_cell object) {
     }
 }
 
+canvas_cell unit_objects::owner_of(canvas_cell object) const {
+    return object.kind == prompt_object ? prompts.at(object.number).owner : object;
+}
+
 pnt_item& unit_objects::item(canvas_cell object) {
+    object = owner_of(object);
     if (pnt_text* const text = text_item(object)) return *text;
     switch (object.kind) {
         case box_object: return sbox.at(object.number);

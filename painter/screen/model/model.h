@@ -42,6 +42,7 @@ struct pnt_screen {
     int origin_row = 0, origin_column = 0;  // added to written positions: 4 and 9 for RELATIVE TO @5,10
     int button_size = 0;                    // 0: as wide as the longest option
     int review_count = 0, review_lines = 0;
+    bool is_data_grid = false;
     int first_detail_row = 0;  // as written; the first row of the review area
 
     int lines_per_entry() const { return review_lines > 0 ? review_lines : 1; }
@@ -49,6 +50,7 @@ struct pnt_screen {
         return review_count > 1 && first_detail_row > 0 && written_row >= first_detail_row &&
                written_row < first_detail_row + review_count * lines_per_entry();
     }
+    int left_edge() const { return window_first.column > 0 ? window_first.column + origin_column : 1; }
     position on_canvas(position written) const {
         return {written.row + origin_row, written.column + origin_column};
     }
@@ -65,7 +67,7 @@ extern pnt_screen* curr_scr;                   // the one being painted
 
 enum object_kind {
     no_object,
-    prompt_object,  // of a field; its number is the field's
+    prompt_object,  // of a field or a displayed item
     option_object,
     box_object,
     expression_object,
@@ -122,9 +124,13 @@ struct clause_values {
     std::string picture;
 };
 
+// Which cell of an item stands at its position: RIGHT-COORDINATE and CENTRE-COORDINATE choose.
+enum class anchor_cell { first, middle, last };
+
 // What every object has.
 struct pnt_item {
-    position at;  // of its first cell on the canvas, the origin added
+    position at;  // its `@` on the canvas, the origin added
+    anchor_cell anchor = anchor_cell::first;
     // Where its statement starts in the unit's text, from 0; for a later item of a DISPLAY, where that
     // starts.
     int text_line = 0, text_column = 0;
@@ -144,9 +150,6 @@ struct pnt_field : pnt_item {
     char type = 'N', data_type = 0;
     field_desc desc = 0, picture_desc = 0;  // the latter is 0 without a valid picture
     bool like = false;                      // described by a dictionary
-    std::string prompt;                     // as much of it as shows, without quotes
-    position prompt_at;                     // on the canvas
-    bool prompt_has_position = false;       // else it follows the field
 };
 
 struct pnt_expr : pnt_item {
@@ -154,6 +157,14 @@ struct pnt_expr : pnt_item {
     int width = 0;
     char type = 'N';
     field_desc desc = 0, picture_desc = 0;
+};
+
+// The PROMPT or TITLE of an ACCEPT, or the TITLE of a DISPLAY's item.
+struct pnt_prompt {
+    canvas_cell owner;
+    std::string text;           // as much of it as shows, without quotes
+    position at;                // on the canvas
+    bool has_position = false;  // else it follows its owner
 };
 
 // An object whose text can be shown in another language.
@@ -184,10 +195,12 @@ struct unit_objects {
     std::vector<pnt_line> sline;
     std::vector<pnt_option> sopt;
     std::vector<pnt_box> sbox;
+    std::vector<pnt_prompt> prompts;
     pnt_confirm sconf;
     std::vector<canvas_cell> in_text_order;  // all of them, without prompts
 
-    pnt_item& item(canvas_cell object);       // a prompt gives its field
+    canvas_cell owner_of(canvas_cell object) const;  // itself, unless it is a prompt
+    pnt_item& item(canvas_cell object);       // a prompt gives its owner's
     pnt_text* text_item(canvas_cell object);  // null for kinds that aren't translated
 };
 

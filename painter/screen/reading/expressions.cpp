@@ -5,6 +5,7 @@
 #include "enquiry/common/expression_text.h"
 #include "language/compile_messages.h"
 #include "language/function_table.h"
+#include "lib/scoped_value.h"
 #include "painter/common/text/reader.h"
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/reading/reading.h"
@@ -20,7 +21,7 @@ static bool met_undefined_field;
 static operand_size putfield(std::string_view name) {
     const painter::found_field field = painter::getfield(name, unit_being_read->locals);
     met_undefined_field |= !field;
-    return {field.desc, field.type};
+    return {field.desc, field.shown_type()};
 }
 
 static operand_size getfunction(word_id id) {
@@ -32,11 +33,23 @@ static operand_size getfunction(word_id id) {
     return {0, 'N', static_cast<int>(first - function->arguments.begin()) + 1};
 }
 
+// IF-THEN-ELSE(condition, value, value) is as wide as the wider value.
+static bool choice(expression_reader& reader) {
+    if (!painter::take_word(kw_left_paren)) return painter::merror(ce_syntax), false;
+    const expression_size outside = reader.size;
+    const scoped_value sets(reader.in_allowed, true);
+    if (!reader.read()) return false;
+    reader.size = outside;
+    if (!reader.read() || !reader.read()) return false;
+    return painter::take_word(kw_right_paren) || (painter::merror(ce_syntax), false);
+}
+
 // The reader has counted the word as a term.
 static std::optional<bool> operand(expression_reader& reader) {
     expression_size& size = reader.size;
     switch (wordid) {
         case kw_translate: --size.terms; return reader.read();
+        case kw_if_then_else: return choice(reader);
         case w_repeat:
             --size.terms;
             size.type = 'A';
@@ -59,26 +72,41 @@ static void report(int compile_error) {
     painter::merror(compile_error == ce_syntax ? ce_subscript_invalid : compile_error);
 }
 
-static field_desc descriptor_of(const expression_size& size) {
-    if (size.alphasize > 0) return static_cast<field_desc>(size.alphasize);
-    if (size.terms <= 1) return (size.is_signed ? signed_float_desc : float_desc)(size.ints, size.decs);
-    return signed_float_desc(std::min(size.ints, most_digits) + 1, size.decs);
+// Steps over brackets that open at the reader's place, and says whether a name follows them.
+static bool starts_with_name(int& brackets) {
+    for (brackets = 0; painter::take_word(kw_left_paren);) ++brackets;
+    return painter::is_name(painter::peek_word());
 }
 
-shown_expression getexpr(const pnt_screen& unit, bool in_is_operator) {
+// As the compiler has it: a field keeps its size, any other number gets a sign and a digit to spare.
+static field_desc descriptor_of(const expression_size& size, bool is_field) {
+    if (size.alphasize > 0) return static_cast<field_desc>(size.alphasize);
+    if (is_field) return (size.is_signed ? signed_float_desc : float_desc)(size.ints, size.decs);
+    const int decs = size.type == 'D' || size.type == 'T' ? 0 : std::min(size.decs, most_digits);
+    return signed_float_desc(std::min(size.ints + 1, most_digits - decs), decs);
+}
+
+shown_expression getexpr(const pnt_screen& unit, painter::text_position start, bool in_is_operator) {
     static constexpr expression_host host{
         .field = putfield,
         .function = getfunction,
         .operand = operand,
         .fault = report,
         .ends_early = [] { report(ce_expression_invalid); },
+        .quotient_decimals = 4,
     };
     unit_being_read = &unit;
     met_undefined_field = false;
+    int brackets = 0;
+    painter::set_text(start);
+    const bool has_name = starts_with_name(brackets);
+    painter::set_text(start);
     expression_reader reader(host);
     reader.in_allowed = in_is_operator;
     const bool valid = reader.read();
-    return {reader.size.terms, descriptor_of(reader.size), reader.size.type, valid, met_undefined_field};
+    const expression_size& size = reader.size;
+    const bool is_field = has_name && size.terms == brackets + 1;
+    return {size.terms, descriptor_of(size, is_field), size.type, valid, met_undefined_field};
 }
 
 typed_expression read_typed_expression(std::string_view text) {
@@ -87,7 +115,7 @@ typed_expression read_typed_expression(std::string_view text) {
     painter::atext = painter::line_store(' ' + std::string(text));  // a # in column 0 would be a directive
     painter::text_start();
     if (painter::peek_word() == w_end) return {};
-    const shown_expression value = getexpr(*curr_scr, false);
+    const shown_expression value = getexpr(*curr_scr, {}, false);
     return {value.terms, value.valid && getword() == w_end, value.desc, value.type};
 }
 

@@ -132,7 +132,7 @@ bool parse(error_reports reports) {
 
 const pnt_item* find(canvas_cell object) {
     static unit_objects now;
-    if (object.kind == prompt_object) object.kind = field_object;
+    object = painted.owner_of(object);
     const painter::reporting_errors quiet(error_reports::none);
     const outline text = painter::walk_text();
     pnt_screen unit = *curr_scr;

@@ -56,6 +56,16 @@ TEST_F(parser, puts_objects_where_the_run_time_shows_them) {
         {"accept a @2,10 prompt 'Name:'", 2, "   ppppp fffff"},
         {"accept a title 'Name:' @2,1 @2,10", 2, "ppppp    fffff"},
         {"accept a @2,4 prompt 'Name:'", 2, "pp fffff"},
+        {"display n @2,8 title 'Sum' 'x' @2,18 prompt title 'Of' @2,14", 2, "   ppp eeeee pp  t"},
+        {"accept a @2,8 no-title title 'Name' accept a @2,19 column-title 'Name'", 2, "       fffff      fffff"},
+        {"data-grid occurs 3 accept a @4,1 display n @4,7 column-title 'Sum'", 3, "      ppp"},
+        {"display 'abc' @1,5 right-coordinate 'abcd' @1,10 centre-coordinate", 1, "  ttt  tttt"},
+        {"accept a @1,5 centre-coordinate accept n @1,15 centre-coordinate", 1, "  fffff   fffff"},
+        {"window @1,3 to @5,20 display n @1,4 right-coordinate", 1, "  eeeee"},
+        {"local cash type money pic 99 accept cash @1,1 display cash @1,4", 1, "ff ee"},
+        {"display 12 @1,1 month(today) @1,6 ((n)) @1,11 n / 2 @1,17", 1, "eeee eeee eeeee eeeeeeeeeeee"},
+        {"display if-then-else(n in {1, 2}, 'a', 'bcd') @1,1", 1, "eee"},
+        {"display box @1,1 to @3,9 n @2,2 'x' @2,8", 2, "beeeee tb"},
         {"review occurs 3 accept a @4,3 prompt 'Name'", 3, "  pppp"},
         {"accept n @2,1 pic zz,zz9.99 accept n @2,12 pic q accept nowhere @2,14", 2, "fffffffff  f f"},
         {"accept main.a @row-no2,3 + n", 1, "  fffff"},
@@ -151,7 +161,7 @@ TEST_F(parser, names_the_source_line_of_a_stray_end_word) {
 TEST_F(parser, finds_statements_in_a_text_that_has_moved) {
     load(
         "screen main\nbefore\n display 'a' @1,1\ndetail\n box @1,1 to @40,9\n box @2,1 to @4,9\n"
-        " display 'no place' 'b' @5,1\n  'c' @6,1\n set x = 1\n accept x @7,1\n set x = 2\nend-screen\n");
+        " display 'no place' 'b' @5,1\n  'c' @6,1\n set x = 1\n accept x @7,9 title 'X'\n set x = 2\nend-screen\n");
     painter::atext.splice({{1, 0}, {1, 0}}, "// a new line\n");
     const painter::line_store before = painter::atext;
     const struct {
@@ -185,8 +195,8 @@ TEST_F(parser, types_what_the_user_typed) {
                  {"m", true, true, float_desc(3, 2)},
                  {"n + m", true, true, signed_float_desc(6, 2)},
                  {"sub-string(a, 1, 2)", true, true, 40},
-                 {"month end", true, false, float_desc(2)},
-                 {"(n", true, false, signed_float_desc(6)}};
+                 {"month end", true, false, signed_float_desc(3)},
+                 {"(n", true, false, float_desc(5)}};
     for (const auto& test : cases) {
         const typed_expression read = read_typed_expression(test.text);
         EXPECT_EQ((std::tuple{read.terms > 0, read.whole, read.desc}),

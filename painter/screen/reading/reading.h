@@ -37,8 +37,8 @@ struct shown_expression {
     bool valid = false;
     bool has_undefined_field = false;
 };
-// Reads one from the scanner. IN is an operator only where it can't start the clause IN COLUMN.
-shown_expression getexpr(const pnt_screen& unit, bool in_is_operator);
+// Reads the one that starts there. IN is an operator only where it can't start the clause IN COLUMN.
+shown_expression getexpr(const pnt_screen& unit, painter::text_position start, bool in_is_operator);
 
 // --- units ---
 

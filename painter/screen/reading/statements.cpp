@@ -28,6 +28,15 @@ bool is_given(position place) {
     return place.row != 0 && place.column != 0;
 }
 
+anchor_cell anchor_of(const item& source) {
+    if (source.find(kw_right_coordinate)) return anchor_cell::last;
+    return source.find(kw_centre_coordinate) ? anchor_cell::middle : anchor_cell::first;
+}
+
+bool is_date_or_time(char type) {
+    return type == 'D' || type == 'T' || type == 'J' || type == 'L';
+}
+
 class object_reader {
   public:
     object_reader(const painter::outline& whole, pnt_screen& its_unit) : text(whole), unit(its_unit) {}
@@ -51,9 +60,10 @@ class object_reader {
     void add(std::vector<Object>& table, object_kind kind, Object object);
     template <class Data>
     void read_picture(const item& source, Data& object, bool of_undefined_field) const;
+    const clause* prompt_clause(const item& source) const;
+    void acc_prompt(const item& source);
 
     void read_subscript(const item& source, pnt_field& field) const;
-    void acc_prompt(const item& source, pnt_field& field) const;
     void doaccept(const item& source, text_position start);
     void dooption(const item& source, text_position start);
     void dis_line(const item& source, text_position start, std::string literal);
@@ -129,6 +139,39 @@ void object_reader::read_picture(const item& source, Data& object, bool of_undef
     if (of_undefined_field && picture.desc != 0 && !is_numeric(picture.desc)) object.type = 'A';
 }
 
+// The first one counts. In a DISPLAY, the word PROMPT has no text.
+const clause* object_reader::prompt_clause(const item& source) const {
+    for (const clause& each : source.clauses) {
+        if (each.keyword == kw_no_title) break;
+        const bool gives_text = each.keyword == kw_prompt || each.keyword == kw_title ||
+                                (each.keyword == kw_column_title && unit.is_data_grid);
+        if (gives_text && !each.values.empty()) return &each;
+    }
+    return nullptr;
+}
+
+// Of the object that was added last. As at run time: without a position of its own a prompt heads its column
+// of the review area, or ends one cell before its owner's position; and it never reaches that position.
+void object_reader::acc_prompt(const item& source) {
+    const clause* const written = prompt_clause(source);
+    if (!written) return;
+    const canvas_cell owner = objects.in_text_order.back();
+    const position value = objects.item(owner).at;
+    const std::optional<position> own = position_in(*written, 1);
+    pnt_prompt prompt{owner, literal_text(text, written->values[0]).value_or(""), {}, own && is_given(*own)};
+    const int length = static_cast<int>(prompt.text.size());
+    if (prompt.has_position)
+        prompt.at = unit.on_canvas(*own);
+    else if (section == detail_section && unit.in_review_rows(unit.as_written(value).row))
+        prompt.at = {unit.first_detail_row + unit.origin_row - 1, value.column};
+    else
+        prompt.at = {value.row, std::max(value.column - length - 1, unit.left_edge())};
+    const int room = value.column - prompt.at.column;
+    if (prompt.at.row == value.row && (room > 0 || !prompt.has_position) && length > room)
+        prompt.text.resize(std::max(room - 1, 0));
+    objects.prompts.push_back(std::move(prompt));
+}
+
 // --- ACCEPT and OPTION ---
 
 void object_reader::read_subscript(const item& source, pnt_field& field) const {
@@ -143,30 +186,6 @@ void object_reader::read_subscript(const item& source, pnt_field& field) const {
         field.subscript = std::max(get_coord(text, inside).value_or(0), 0);
 }
 
-// As at run time: without a position of its own a prompt heads its column of the review area, or ends one
-// cell before its field; and it never reaches into the field.
-void object_reader::acc_prompt(const item& source, pnt_field& field) const {
-    const auto written = std::ranges::find_if(source.clauses, [](const clause& each) {
-        return each.keyword == kw_prompt || each.keyword == kw_title || each.keyword == kw_no_title;
-    });
-    if (written == source.clauses.end() || written->values.empty()) return;
-    field.prompt = literal_text(text, written->values[0]).value_or("");
-    const int length = static_cast<int>(field.prompt.size());
-    const std::optional<position> own = position_in(*written, 1);
-    field.prompt_has_position = own && is_given(*own);
-    if (field.prompt_has_position) {
-        field.prompt_at = unit.on_canvas(*own);
-    } else if (section == detail_section && unit.in_review_rows(unit.as_written(field.at).row)) {
-        field.prompt_at = {unit.first_detail_row + unit.origin_row - 1, field.at.column};
-    } else {
-        const int left_edge = std::max(unit.on_canvas(unit.window_first).column, 1);
-        field.prompt_at = {field.at.row, std::max(field.at.column - length - 1, left_edge)};
-    }
-    const int room = field.at.column - field.prompt_at.column;
-    if (field.prompt_at.row == field.at.row && (room > 0 || !field.prompt_has_position) && length > room)
-        field.prompt.resize(std::max(room - 1, 0));
-}
-
 void object_reader::doaccept(const item& source, text_position start) {
     const painter::source_word& name = text.words[word_index(text, start) + 1];
     if (!painter::is_name(read_word_at(name.span.start))) return report_at(name.span.start, ce_name_invalid);
@@ -177,7 +196,7 @@ void object_reader::doaccept(const item& source, text_position start) {
     const painter::found_field found = painter::getfield(full_name, unit.locals);
     if (found.where != painter::defined_in::dictionary)
         field.flags |= found ? field_of_source : field_undefined;
-    field.type = found.type;
+    field.type = found.shown_type();
     field.data_type = found.dtype;
     field.desc = found.desc;
     field.like = found.like;
@@ -186,8 +205,12 @@ void object_reader::doaccept(const item& source, text_position start) {
     check_clauses(text, kw_accept, source);
     if (!check_position(source, kw_suppress, false)) return;
     note_detail_row(written_position(source));
-    acc_prompt(source, field);
+    field.anchor = anchor_of(source);
+    // The display aligns a number to the right, and an alignment to the right prevails.
+    if (field.anchor == anchor_cell::middle && is_numeric(field.desc) && !is_date_or_time(field.type))
+        field.anchor = anchor_cell::last;
     add(objects.sfld, field_object, std::move(field));
+    acc_prompt(source);
 }
 
 void object_reader::dooption(const item& source, text_position start) {
@@ -211,7 +234,9 @@ void object_reader::dis_line(const item& source, text_position start, std::strin
     const painter::source_word& written = text.words_in(source.value).back();
     if (written.id == w_repeat) line.flags |= repeated_literal;
     if (atext.text(written.span).ends_with('\'')) line.flags |= single_quoted;
+    line.anchor = anchor_of(source);
     add(objects.sline, line_object, std::move(line));
+    acc_prompt(source);
 }
 
 void object_reader::dis_expr(const item& source, text_position start) {
@@ -224,13 +249,14 @@ void object_reader::dis_expr(const item& source, text_position start) {
     begin(shown, source, start);
     shown.text = source_words(text, source.value);
     const auto words = text.words_in(source.value);
-    painter::set_text(source.value.start);
     const shown_expression value =
-        getexpr(unit, std::ranges::count(words, kw_in, &painter::source_word::id) > 0);
+        getexpr(unit, source.value.start, std::ranges::count(words, kw_in, &painter::source_word::id) > 0);
     shown.desc = value.desc;
     shown.type = value.type;
     read_picture(source, shown, value.has_undefined_field);
+    shown.anchor = anchor_of(source);
     add(objects.sexpr, expression_object, std::move(shown));
+    acc_prompt(source);
 }
 
 void object_reader::dis_box(const item& source, text_position start) {

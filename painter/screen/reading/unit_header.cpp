@@ -218,6 +218,7 @@ void header_reader::scr_window() {
 void header_reader::scr_review() {
     if (next().id == kw_color) return;  // of the area that another clause makes
     unit.kind |= review_unit;
+    unit.is_data_grid = text.words[at - 1].id == kw_data_grid;
     take(kw_occurs);
     const auto count = [this](int& value, int highest) {
         if (take(w_macro)) return true;

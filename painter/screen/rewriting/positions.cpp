@@ -117,7 +117,9 @@ void rep_coord(text_position place, position target) {
 
 static const clause* prompt_clause(const located_item& field) {
     for (const clause& each : field.clauses)
-        if (each.keyword == kw_prompt || each.keyword == kw_title) return &each;
+        if ((each.keyword == kw_prompt || each.keyword == kw_title || each.keyword == kw_column_title) &&
+            !each.values.empty())
+            return &each;
     return nullptr;
 }
 
