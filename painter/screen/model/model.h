@@ -200,8 +200,8 @@ struct unit_objects {
     std::vector<canvas_cell> in_text_order;  // all of them, without prompts
 
     canvas_cell owner_of(canvas_cell object) const;  // itself, unless it is a prompt
-    pnt_item& item(canvas_cell object);       // a prompt gives its owner's
-    pnt_text* text_item(canvas_cell object);  // null for kinds that aren't translated
+    pnt_item& item(canvas_cell object);              // a prompt gives its owner's
+    pnt_text* text_item(canvas_cell object);         // null for kinds that aren't translated
 };
 
 extern unit_objects painted;  // of `curr_scr`

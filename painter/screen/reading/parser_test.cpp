@@ -57,7 +57,8 @@ TEST_F(parser, puts_objects_where_the_run_time_shows_them) {
         {"accept a title 'Name:' @2,1 @2,10", 2, "ppppp    fffff"},
         {"accept a @2,4 prompt 'Name:'", 2, "pp fffff"},
         {"display n @2,8 title 'Sum' 'x' @2,18 prompt title 'Of' @2,14", 2, "   ppp eeeee pp  t"},
-        {"accept a @2,8 no-title title 'Name' accept a @2,19 column-title 'Name'", 2, "       fffff      fffff"},
+        {"accept a @2,8 no-title title 'Name' accept a @2,19 column-title 'Name'", 2,
+         "       fffff      fffff"},
         {"data-grid occurs 3 accept a @4,1 display n @4,7 column-title 'Sum'", 3, "      ppp"},
         {"display 'abc' @1,5 right-coordinate 'abcd' @1,10 centre-coordinate", 1, "  ttt  tttt"},
         {"accept a @1,5 centre-coordinate accept n @1,15 centre-coordinate", 1, "  fffff   fffff"},
@@ -161,7 +162,8 @@ TEST_F(parser, names_the_source_line_of_a_stray_end_word) {
 TEST_F(parser, finds_statements_in_a_text_that_has_moved) {
     load(
         "screen main\nbefore\n display 'a' @1,1\ndetail\n box @1,1 to @40,9\n box @2,1 to @4,9\n"
-        " display 'no place' 'b' @5,1\n  'c' @6,1\n set x = 1\n accept x @7,9 title 'X'\n set x = 2\nend-screen\n");
+        " display 'no place' 'b' @5,1\n  'c' @6,1\n set x = 1\n accept x @7,9 title 'X'\n set x = "
+        "2\nend-screen\n");
     painter::atext.splice({{1, 0}, {1, 0}}, "// a new line\n");
     const painter::line_store before = painter::atext;
     const struct {
