@@ -73,7 +73,7 @@ TEST_F(commands, keys_rearrange_the_text) {
         {"accept f @2,10 prompt 'P'", "ntjt", "accept f @3,10 prompt 'P'"},
         {"accept f @2,10 prompt 'P' @1,1", "tlt", "accept f @2,10 prompt 'P' @1,2"},
         {"display f @2,10 prompt title 'T' @1,1", "tlt", "display f @2,10 prompt title 'T' @1,2"},
-        {"display f @1,3 title 'T'", std::string("sns") + cancel, "display f @1,3 title 'T'"},
+        {"display f @1,3 title 'T'", std::string("sns\r") + cancel, "display f @1,3 title 'T'"},
         {"display 'abc' @1,3 right-coordinate", "tjlt", "display 'abc' @2,4 right-coordinate"},
         {"option 'Ok' @1,1 to @2,8 end_option", "tjt", "option 'Ok' @2,1 to @3,8 end_option"},
         {"exit", "jjllbkhB", "exit\nbefore\n\tbox @3,3 to @2,2"},
