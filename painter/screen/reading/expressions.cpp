@@ -5,7 +5,7 @@
 #include "enquiry/common/expression_text.h"
 #include "language/compile_messages.h"
 #include "language/function_table.h"
-#include "lib/scoped_value.h"
+#include "lib/values/dates.h"
 #include "painter/common/text/reader.h"
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/reading/reading.h"
@@ -19,6 +19,7 @@ static const pnt_screen* unit_being_read;
 static bool met_undefined_field;
 
 static operand_size putfield(std::string_view name) {
+    if (name.starts_with('-')) name.remove_prefix(1);  // a sign and a name are one word
     const painter::found_field field = painter::getfield(name, unit_being_read->locals);
     met_undefined_field |= !field;
     return {field.desc, field.shown_type()};
@@ -33,23 +34,12 @@ static operand_size getfunction(word_id id) {
     return {0, 'N', static_cast<int>(first - function->arguments.begin()) + 1};
 }
 
-// IF-THEN-ELSE(condition, value, value) is as wide as the wider value.
-static bool choice(expression_reader& reader) {
-    if (!painter::take_word(kw_left_paren)) return painter::merror(ce_syntax), false;
-    const expression_size outside = reader.size;
-    const scoped_value sets(reader.in_allowed, true);
-    if (!reader.read()) return false;
-    reader.size = outside;
-    if (!reader.read() || !reader.read()) return false;
-    return painter::take_word(kw_right_paren) || (painter::merror(ce_syntax), false);
-}
-
 // The reader has counted the word as a term.
 static std::optional<bool> operand(expression_reader& reader) {
     expression_size& size = reader.size;
     switch (wordid) {
         case kw_translate: --size.terms; return reader.read();
-        case kw_if_then_else: return choice(reader);
+        case kw_if_then_else: return reader.choice();
         case w_repeat:
             --size.terms;
             size.type = 'A';
@@ -72,10 +62,10 @@ static void report(int compile_error) {
     painter::merror(compile_error == ce_syntax ? ce_subscript_invalid : compile_error);
 }
 
-// Steps over brackets that open at the reader's place, and says whether a name follows them.
-static bool starts_with_name(int& brackets) {
+// The word behind the brackets that open at the reader's place.
+static word_id first_operand(int& brackets) {
     for (brackets = 0; painter::take_word(kw_left_paren);) ++brackets;
-    return painter::is_name(painter::peek_word());
+    return painter::peek_word();
 }
 
 // As the compiler has it: a field keeps its size, any other number gets a sign and a digit to spare.
@@ -99,10 +89,14 @@ shown_expression getexpr(const pnt_screen& unit, painter::text_position start, b
     met_undefined_field = false;
     int brackets = 0;
     painter::set_text(start);
-    const bool has_name = starts_with_name(brackets);
+    const word_id first = first_operand(brackets);
+    const bool has_name = painter::is_name(first) && !word.starts_with('-');
+    const bool has_date =
+        first == w_number && word.find_first_not_of("+-.0123456789") != word.npos && checkdate(word) >= 0;
     painter::set_text(start);
     expression_reader reader(host);
     reader.in_allowed = in_is_operator;
+    if (has_date) reader.size.type = 'D';
     const bool valid = reader.read();
     const expression_size& size = reader.size;
     const bool is_field = has_name && size.terms == brackets + 1;

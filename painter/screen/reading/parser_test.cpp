@@ -65,6 +65,7 @@ TEST_F(parser, puts_objects_where_the_run_time_shows_them) {
         {"window @1,3 to @5,20 display n @1,4 right-coordinate", 1, "  eeeee"},
         {"local cash type money pic 99 accept cash @1,1 display cash @1,4", 1, "ff ee"},
         {"display 12 @1,1 month(today) @1,6 ((n)) @1,11 n / 2 @1,17", 1, "eeee eeee eeeee eeeeeeeeeeee"},
+        {"display 01/02/2026 @1,1 (-n) @1,13", 1, "eeeeeeeeeee eeeeeee"},
         {"display if-then-else(n in {1, 2}, 'a', 'bcd') @1,1", 1, "eee"},
         {"display box @1,1 to @3,9 n @2,2 'x' @2,8", 2, "beeeee tb"},
         {"review occurs 3 accept a @4,3 prompt 'Name'", 3, "  pppp"},
