@@ -6,17 +6,20 @@
 
 namespace fs = std::filesystem;
 
-screen_program::screen_program() {
-    std::string name = fs::temp_directory_path() / "screensXXXXXX";
+screen_program::screen_program()
+    : screen_program(fs::temp_directory_path(),
+                     "ln -s '" built_installation "/bin' '" built_installation
+                     "/terminfo' \"$TALVEN\" && " configuration_script " \"$TALVEN\"") {}
+
+screen_program::screen_program(const fs::path& parent, const std::string& installing) {
+    std::string name = parent / "screensXXXXXX";
     if (!mkdtemp(name.data())) throw std::runtime_error("no temporary directory");
     installation = name;
     directory = installation / "data";
     temporaries = installation / "tmp";
     fs::create_directory(directory);
     fs::create_directory(temporaries);
-    for (const char* shared : {"bin", "terminfo"})
-        fs::create_directory_symlink(fs::path(built_installation) / shared, installation / shared);
-    run(configuration_script " \"$TALVEN\"");
+    run(installing);
 }
 
 screen_program::~screen_program() {

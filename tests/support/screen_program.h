@@ -41,6 +41,9 @@ class screen_program {
     std::filesystem::path directory;    // of the sources and the data; programs start there
     std::filesystem::path temporaries;  // their TMPDIR
 
-  private:
     std::map<std::string, std::string> environment() const;
+
+  protected:
+    // In a new folder under `parent`, which the shell line makes an installation of.
+    screen_program(const std::filesystem::path& parent, const std::string& installing);
 };

@@ -1,0 +1,102 @@
+// The programs that a month can do without. Each has tests of its own; here it shows that it works as
+// installed.
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include "tests/month/firm.h"
+#include "tests/screens/clerk.h"
+
+using namespace keys;
+
+namespace {
+
+void use_the_small_tools(const firm& site) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"opinfo -a ../programs/web_orders", "take-order"},
+        {"opstat ../programs/month_end", "Total objects = 4"},
+        {"cp items.idx ~ && idxstamp -v 4 ~/items && od -An -j11 -N1 -tu1 ~/items.idx", " 4\n"},
+        {"termcomp -o ~/terminals ../programs/xterm.ti && termdump ~/terminals/x/xterm", "kf1=\\EOP"},
+        {"cd ../programs && ZORLANGDIR=~ ZORLANGUAGE=fr zorcmpnls -x desk", "'Order book'"},
+        {"printf %s 'a\\tb' | escfilter", "a\tb"},
+        {"pclconv ../paper", "All customers"},
+        {"zorsql -H ~/sales.html ../programs/sales && cat ~/sales.html", "Harbour Garage"},
+        {"cd reports && zorxmlprint *.xml lp && cat ../../paper", "Less %"},
+        {"cp reports/*.xml ~/bare.xml && zorxmlprint ~/bare.xml lp; echo \"<$?>\"",
+         "<255>"},  // to printfault
+    };
+    for (const auto& [line, answer] : cases) EXPECT_HOLDS(site.as("carl", line), answer) << line;
+
+    terminal carl = site.at_terminal("carl", "zorexec objfiles -o items");
+    carl.wait_for("total records = 4");
+    reply(carl, cancel, "Press RETURN to continue");
+    carl.type(enter);
+    EXPECT_EQ(carl.wait_for_end(), 0);
+}
+
+void send_to_a_print_server(const firm& site) {
+    const listener server(4000);
+    terminal carl = site.at_terminal("carl", "zorxmlspool localhost reports/*.xml");
+    const file_descriptor connection = server.accept();
+    write_all(connection.get(), std::string(10, '\0'));  // it agrees to everything
+    std::string received;
+    read_blocks(connection.get(), [&](std::string_view bytes) { return received += bytes, true; });
+    EXPECT_HOLDS(received, "Harbour Garage");
+    EXPECT_EQ(carl.wait_for_end(), 0);
+}
+
+void serve_on_a_port(const firm& site) {
+    site.as("root", "echo 6801,prices,carl,,web_shop > ../ports && zorapiports ../ports");
+    site.wait_until_true(R"sh(bash -c 'exec 3<> /dev/tcp/127.0.0.1/6801 &&
+                            echo "call ask-price (wanted=S-005)" >&3 && head -n 1 <&3' | grep Spanner)sh");
+    site.as("root", "zorapiports -s");
+}
+
+void tell_everybody(const firm& site) {
+    terminal ann = site.at_terminal("ann", "zorspl desk");
+    ann.wait_for("Quit");
+    terminal bob = site.at_terminal("bob", "zorwrite -a");
+    bob.wait_for("Notice:");
+    bob.type("Backup at six\r");
+    ann.wait_for("Backup at six");
+    EXPECT_EQ(bob.wait_for_end(), 0);
+    ann.hang_up();
+    ann.wait_for_end();
+}
+
+// It has the last backup under the master's names, and gets the correction that was made since.
+void keep_a_mirror(const firm& site) {
+    site.as("root",
+            "cp -a ~carl/backup ../mirror && cp -p .zor_db ../mirror && mkdir ../mirror_log && zorcplog");
+    terminal root = site.at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
+        mount --bind ../mirror_log ../log && cd ../data && exec zorroll -m localhost')");
+    root.wait_for("Continue? [Y/N]");
+    reply(root, "y\r", "Catching Up");
+    site.wait_until_true("cmp ../log/books ../mirror_log/books");
+    site.as("root", "zorcplog -s");
+    root.wait_for("Enter Y to re-connect, or N to abort");
+    root.type("n\r");
+    root.wait_for("zorroll.log created");
+    root.type(enter);
+    root.wait_for_end();
+    site.run("grep -q Otley ../mirror/customersa.dat");
+}
+
+void build_an_enquiry(const firm& site) {
+    site.as("bob", "echo 'select town from customers' > ~/towns.enq");
+    terminal bob = site.at_terminal("bob", "zorenq ~/towns.enq");
+    bob.wait_for("Comment ");
+    reply(bob, "w", "WHERE CONDITION");
+    reply(bob, "ccust-no = 1003" + finish + "a", "Comment ");
+    reply(bob, cancel, "Save changes ?");
+    bob.type("y");
+    EXPECT_EQ(bob.wait_for_end(), 0);
+    EXPECT_EQ(site.as("bob", "zorsql -l ~/towns"), "\"York\"\r\n");
+}
+
+}  // namespace
+
+void do_odd_jobs(const firm& site) {
+    for (const auto job : {use_the_small_tools, send_to_a_print_server, serve_on_a_port, tell_everybody,
+                           keep_a_mirror, build_an_enquiry})
+        EXPECT_NO_THROW(job(site));
+}
