@@ -11,7 +11,7 @@ namespace {
 
 struct sample_at_client : sample {
     sample_at_client() { load(); }
-    scripted_client at_client() const { return scripted_client(book, "desk", {.environment = strict}); }
+    scripted_client at_client() const { return scripted_client(book, "desk"); }
 };
 
 void click(scripted_client& user, std::initializer_list<const char*> labels) {

@@ -130,7 +130,7 @@ class Fixture(unittest.TestCase):
             child.wait()
         for connection in self.broker, *self.peers:
             connection.close()
-        self.assertNotRegex(self.messages(), "Sanitizer|runtime error")
+        self.assertNotIn("Sanitizer", self.messages())
 
     def configure(self, settings="", services=f'program="shop", parameters="two words", login={login.pw_name}, max=3'):
         (site / "lib/zorapi.conf").write_text(

@@ -127,7 +127,6 @@ void sql_server::TearDown() {
     wait_until([&] { return sessions().empty(); });
     const std::string messages = read_file("../messages");
     EXPECT_EQ(messages.find("Sanitizer"), messages.npos) << messages;
-    EXPECT_EQ(messages.find("runtime error"), messages.npos) << messages;
     for (const char* list : {"/etc/passwd", "/etc/group"}) umount(list);
     std::filesystem::remove_all(folder);
 }

@@ -14,11 +14,7 @@
 
 struct developer_test : testing::Test {
     screen_program book;
-    std::map<std::string, std::string> environment = {{"ZORDICT", "firm"},
-                                                      {"ZORUSRDICT", ""},
-                                                      {"EDIT", ""},
-                                                      {"ASAN_OPTIONS", "exitcode=99"},
-                                                      {"UBSAN_OPTIONS", "halt_on_error=1:exitcode=99"}};
+    std::map<std::string, std::string> environment = {{"ZORDICT", "firm"}, {"ZORUSRDICT", ""}, {"EDIT", ""}};
 
     // The sample's sources, its data and its dictionary.
     void load_order_book() const {

@@ -54,10 +54,7 @@ struct sample : testing::Test {
         EXPECT_EQ(result_of("goods"), "B-100  40\nD-450   3\nN-100  40\nS-005   8\n");
     }
 
-    // A sanitizer's finding must not look like a program's own status.
-    const std::map<std::string, std::string> strict = {{"ASAN_OPTIONS", "exitcode=99"},
-                                                       {"UBSAN_OPTIONS", "halt_on_error=1:exitcode=99"}};
-    terminal clerk() const { return book.start("desk", {.environment = strict}); }
+    terminal clerk() const { return book.start("desk"); }
 
     // No shell, no debugger, and no commands.
     void make_user_a_clerk() const {

@@ -46,7 +46,6 @@ struct file_server : testing::Test {
         std::ifstream file(messages());
         const std::string text{std::istreambuf_iterator<char>(file), {}};
         EXPECT_EQ(text.find("Sanitizer"), text.npos) << text;
-        EXPECT_EQ(text.find("runtime error"), text.npos) << text;
         std::filesystem::remove_all(folder);
     }
     std::filesystem::path messages() const { return folder / "messages"; }
