@@ -22,6 +22,7 @@ void storage_step() {
 }
 
 std::int64_t storage_tick() {
+    if (static std::int64_t tick = 1; storage_test.tick_pace >= 0) return tick += storage_test.tick_pace;
     struct timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     return now.tv_sec * 1'000'000'000 + now.tv_nsec;

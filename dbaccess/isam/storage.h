@@ -70,5 +70,6 @@ struct storage_fault {
     bool disk_full = false;  // no file gets more room
     bool no_maps = false;    // writes that could go through a map can fail, too
     long fail_for = 1;       // and so many after it
+    int tick_pace = -1;      // from 0 on, storage_tick is no clock but moves on by this whenever it is asked
 };
 extern storage_fault storage_test;

@@ -182,7 +182,17 @@ class every_step : public record_layer, public testing::WithParamInterface<one_c
         }
     }
 
+    // Some calls are made only once in a tick of the clock.
     void try_every_step(std::optional<call_fault> fault) {
+        for (const int pace : {0, 1}) {
+            SCOPED_TRACE(pace == 0 ? "within one tick" : "with ever new ticks");
+            storage_test.tick_pace = pace;
+            try_steps(fault);
+        }
+        storage_test = {};
+    }
+
+    void try_steps(std::optional<call_fault> fault) {
         for (long at = 1; !HasFailure(); ++at) {
             SCOPED_TRACE("at step " + std::to_string(at));
             pid_t writer = 0;

@@ -1,11 +1,13 @@
 // What a transaction log says that the files hold, worked out in memory, beside what they do hold.
 #pragma once
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "dbaccess/log/shared_log.h"
 #include "dbaccess/log/trans_log.h"
@@ -94,6 +96,16 @@ class log_model {
             if (states.contains(found.records[name][number])) set(record, found.records[name][number]);
             if (found.records[name][number].empty()) found.records[name].erase(number);
         }
+        // A deleted record whose number is still taken comes back under another.
+        for (const auto& [record, state] : may_return) {
+            const auto& [name, number] = record;
+            auto& records = found.records[name];
+            const auto moved = std::ranges::find_if(records, [&](const auto& one) {
+                return one.second == state && !files.records[name].contains(one.first);
+            });
+            if (moved != records.end() && records.contains(number) && records[number] != state)
+                records.erase(moved);
+        }
         if (files.keys != found.keys) faults += "other indexed files, or other keys\n";
         if (files.records != found.records) faults += "other records\n";
         if (files.bytes != found.bytes) faults += "other plain files\n";
@@ -148,6 +160,7 @@ class log_model {
         if (reverse) std::swap(before, after);
         if (before != now && !unsure[record].contains(before))
             faults += "the record at " + std::to_string(at) + " does not fit those before\n";
+        if (may_be_undone && after.empty()) may_return.emplace_back(record, before);
         if (may_be_undone)
             unsure[record].insert({before, after});
         else
@@ -205,4 +218,5 @@ class log_model {
     std::string log, faults;
     std::map<std::tuple<std::uint32_t, int, bool>, opened> handles;
     std::map<record_name, std::set<std::string>> unsure;
+    std::vector<std::pair<record_name, std::string>> may_return;
 };
