@@ -1,6 +1,7 @@
 // The work copy from its making to the save question, and the paint cycle of a unit in it.
 #include "painter/screen/program/session.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <optional>
