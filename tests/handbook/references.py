@@ -56,6 +56,12 @@ def statements_without_example(pages):
     return [f"no example shows the statement {name}" for name in STATEMENTS if ID_OF_NAME[name] not in used]
 
 
+def reserved_word_faults():
+    page = Page(ROOT / "docs/language/reserved_words.md")
+    listed, taken = set(map(plain, page.blocks[0].text.split())), set(filter(str.isalnum, ID_OF_WORD))
+    return [f"{page.name}: {word} is {'missing' if word in taken else 'not reserved'}" for word in sorted(listed ^ taken)]
+
+
 pages = read_pages(sys.argv[1:])
 faults = list(broken_links(pages))
 if not sys.argv[1:]:
@@ -63,6 +69,7 @@ if not sys.argv[1:]:
     faults += list_faults(pages, "docs/language/statements.md", "statement", STATEMENTS)
     faults += list_faults(pages, "docs/language/functions*.md", "function", FUNCTIONS)
     faults += statements_without_example(pages)
+    faults += reserved_word_faults()
 for fault in faults:
     print(fault)
 sys.exit(bool(faults))
