@@ -87,12 +87,34 @@ TEST_P(painting_in, a_screen_runs_as_the_canvas_showed_it) {
     clerk.type("A-1\r");
     wait_at(clerk, 10, 26);
     press(clerk, "5\r", "Order them?");
-    // A running confirm leaves its first cell blank.
-    EXPECT_EQ(clerk.find("Order them?"), (terminal::position{question.row, question.col + 1}));
+    EXPECT_EQ(clerk.find("Order them?"), question);
 }
 
 INSTANTIATE_TEST_SUITE_P(windows, painting_in,
                          testing::Values("", " window @1,1 to @17,60 relative to @5,10"));
+
+TEST_F(painting, a_confirm_runs_where_the_canvas_showed_it_or_where_it_was_put) {
+    for (const std::string clauses : {"", "prompt 'Confirm it?'", "@10,20", "prompt 'Confirm it?' @10,20"}) {
+        SCOPED_TRACE(clauses);
+        const std::string source = "procedure main\n confirm " + clauses + "\n end_confirm\nend_procedure\n";
+        for (const bool is_moved : {false, true}) {
+            terminal user = paint(source);
+            user.wait_for("Confirm ");
+            terminal::position question = user.find("Confirm ");
+            if (is_moved) {
+                go_to(user, question.row + 1, question.col + 1);
+                press(user, "t", "Transfering");
+                leave(user, "khht ", "Transfering");  // and pushed on by a blank
+                question = {question.row - 1, question.col - 1};
+                user.wait_until([&] { return user.find("Confirm ") == question; }, "the confirm moved");
+            }
+            save(user);
+            terminal clerk = run_painted();
+            clerk.wait_for("Confirm ");
+            EXPECT_EQ(clerk.find("Confirm "), question);
+        }
+    }
+}
 
 TEST_F(painting, a_review_area_runs_as_the_canvas_showed_it) {
     terminal user = paint("screen main primary parts review occurs 3 by 2 allow search\nend_screen\n");

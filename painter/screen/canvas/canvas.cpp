@@ -28,6 +28,9 @@ bool is_trailing_colon(std::string_view text) {
 // --- objects ---
 
 position object_position(canvas_cell object) {
+    const pnt_confirm& confirm = painted.sconf;
+    if (object.kind == confirm_object)
+        return {confirm.at.row, std::max(confirm.at.column + confirm.indent(), 1)};
     if (object.kind == prompt_object) return painted.prompts.at(object.number).at;
     const pnt_item& item = painted.item(object);
     if (item.anchor == anchor_cell::first) return item.at;

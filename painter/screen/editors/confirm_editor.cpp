@@ -104,11 +104,12 @@ void add_confirm(const confirm_form& answers) {
 
 void mod_conf_text(text_position confirm, const confirm_form& answers) {
     const int old_bits = answers.old.clauses.bits;
+    // First, because an automatic confirm takes no position.
+    write_bit(confirm, kw_auto, clause_auto, old_bits, answers.bits());
     if (!answers.asks())
         replace(confirm, kw_at_sign, "");
     else if (answers.row.changed() || answers.column.changed())
         rep_coord(confirm, answers.place());
-    write_bit(confirm, kw_auto, clause_auto, old_bits, answers.bits());
     if (answers.when.changed()) replace(confirm, kw_when, answers.when.text());
 
     const std::string prompt = answers.prompt.text();  // it keeps the source's quotes where it can

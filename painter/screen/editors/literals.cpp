@@ -21,10 +21,10 @@ static std::string_view without_indentation(std::string_view text) {
     return text.substr(std::min(text.find_first_not_of(' '), text.size()));
 }
 
-// The text starts with its quote.
+// The text starts with its quote. Quotes around nothing are no literal of the language.
 static std::string closed(std::string_view text) {
-    const std::size_t end = text.find(text[0], 1);
-    return end == text.npos ? std::string(text) + text[0] : std::string(text.substr(0, end + 1));
+    const std::string_view open = text.substr(0, text.find(text[0], 1));
+    return open.size() == 1 ? "" : std::string(open) + text[0];
 }
 
 static bool is_text_function(std::string_view text) {

@@ -16,7 +16,7 @@ namespace {
 constexpr int form_columns = 80, input_column = 12;
 
 bool strval(form_input& input) {
-    return !input.text().empty() && is_text_or_function(input);
+    return is_text_or_function(input) && !fmt_expr_lit(input.text())->empty();
 }
 
 bool secuval(form_input& input) {

@@ -2,6 +2,7 @@
 // source.
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "compiler/output/language_capture.h"
 #include "enquiry/common/picking/dictionary_lists.h"

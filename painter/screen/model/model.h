@@ -181,6 +181,12 @@ struct pnt_confirm : pnt_text {  // its text is the prompt, the standard one whe
     bool exists = false;
     bool has_position = false, has_prompt = false;
     char default_answer = 0;  // 'Y', 'N' or none
+
+    // The run time leaves a written column blank, and its standard prompt starts with another blank.
+    int indent_when_placed() const { return has_prompt ? 1 : 2; }
+    // How far right of `at` its text starts. One without a position runs left of the place that it is
+    // offered.
+    int indent() const { return has_position ? indent_when_placed() : -1; }
 };
 
 struct pnt_box : pnt_item {

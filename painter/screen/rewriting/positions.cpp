@@ -128,7 +128,8 @@ void move_object(canvas_cell object, position target) {
     const position from = object_position(object);
     const int rows = target.row - from.row, columns = target.column - from.column;
     if (rows == 0 && columns == 0) return;
-    if (object.kind == confirm_object) return rep_coord(place_of(object), target);
+    if (object.kind == confirm_object)
+        return rep_coord(place_of(object), {target.row, target.column - painted.sconf.indent_when_placed()});
     const located_item item(place_of(object));
     if (const clause* const prompt = object.kind == prompt_object ? prompt_clause(item) : nullptr)
         if (const auto own = position_in(item.text, prompt->span)) return shift(own, rows, columns);
@@ -191,7 +192,9 @@ void rep_all_coord(canvas_area area, int rows, int columns) {
     for (auto at_sign = all.rbegin(); at_sign != all.rend(); ++at_sign) {
         const std::optional<written_position> written = position_behind(text, *at_sign);
         if (!written || !is_on_canvas(text, *at_sign)) continue;
-        const position shown = curr_scr->on_canvas(shown_position(*written));
+        position shown = curr_scr->on_canvas(shown_position(*written));
+        if (text[text.statement_at(written->row.start)].keyword == kw_confirm)
+            shown.column += painted.sconf.indent_when_placed();
         if (area.holds(shown)) shift(written, rows, columns);
     }
 }
