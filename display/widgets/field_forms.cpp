@@ -1,5 +1,7 @@
 // Forms of input fields, described by a caller's table: entered in order, or with free movement
 // between the fields.
+#include "display/widgets/field_forms.h"
+
 #include <algorithm>
 
 #include "display/internal.h"
@@ -85,10 +87,13 @@ struct form_input {
     di_window* window;
     std::span<screen_field> table;
     bool entry_mode;
+    di_key accept_button = 0;  // none
     int current = 0;
     bool with_help = true;  // off when the same entry is read again
 
+    int run();
     int read();
+    bool is_accept_click(int key) const;
     bool take_text(int length);
     bool validate();
     bool handle_key(int key);
@@ -117,6 +122,18 @@ int form_input::read() {
     const auto buffer = one_line ? entry.value.first(entry.value.size() - 1) : entry.value;
     return di_input_ex(window, 0, entry.row, entry.col, buffer, length,
                        mandatory ? di_in_mandatory : di_in_keep_text, height_of(entry), entry.width - 1);
+}
+
+// The workstation client names the button, after a typed text as a pending key; a terminal gives a place.
+bool form_input::is_accept_click(int key) const {
+    const di_field* const button =
+        accept_button ? find_field(window, di_button_field, accept_button, -1, -1) : nullptr;
+    if (!button) return false;
+    if (key == di_key_field_clicked || (key >= 0 && (have_pending_key & di_pending_clicked)))
+        return x_field_id == accept_button;
+    const int col = x_mouse_col - window->col - button->col;
+    return key == di_key_mouse_select && x_mouse_row == window->row + button->row && col >= 0 &&
+           col < button->width;
 }
 
 // Stores the end of a typed text, without trailing blanks.
@@ -150,6 +167,10 @@ bool form_input::validate() {
 // False when the user cancels the form.
 bool form_input::handle_key(int key) {
     const screen_field& entry = table[current];
+    if (is_accept_click(key)) {
+        sc_finished = 1;
+        if (key < 0) return validate();
+    }
     if (key > 0) return take_text(key);
     const bool back = key == di_key_left || key == di_key_up || key == di_key_back_tab;
     if (entry_mode && back && current > 0) {
@@ -188,21 +209,28 @@ bool form_input::handle_key(int key) {
     return true;
 }
 
-int di_get_screen(di_window* window, std::span<screen_field> table, bool entry_mode) {
+int form_input::run() {
     if (!window && !(window = di_get_std_win())) return -1;
     di_show_screen(window, table);
     sc_finished = 0;
-    form_input form{window, table, entry_mode};
-    while (form.current < static_cast<int>(table.size())) {
-        const screen_field& entry = table[form.current];
+    while (current < static_cast<int>(table.size())) {
+        const screen_field& entry = table[current];
         if (!is_editable(entry) || entry.value.empty()) {
-            form.current++;
-            form.with_help = true;
-        } else if (!form.handle_key(form.read())) {
+            current++;
+            with_help = true;
+        } else if (!handle_key(read())) {
             return -1;
         }
     }
     return sc_finished ? di_key_finish : 0;
+}
+
+int di_get_screen(di_window* window, std::span<screen_field> table, bool entry_mode) {
+    return form_input{window, table, entry_mode}.run();
+}
+
+int di_get_screen_or_accept(di_window* window, std::span<screen_field> table, di_key accept_button) {
+    return form_input{window, table, false, accept_button}.run();
 }
 
 // --- forms with buttons ---

@@ -2,6 +2,7 @@
 #include "lib/text.h"
 #include "tests/painters/painter_fixture.h"
 #include "tests/support/documentation.h"
+#include "tests/support/scripted_client.h"
 
 namespace {
 
@@ -117,6 +118,82 @@ TEST_F(screen_browsers, fields_are_picked_from_thirty_objects_and_two_dictionari
               "@3,1\nend_screen\n");
 }
 
+TEST_F(screen_browsers, objects_above_the_users_security_level_are_not_listed) {
+    make_small_dictionary();
+    define("FIELD wage PIC 9(5) OBJECT wages TYPE TEXT FILE \"w\" RECORD wage END-RECORD");
+    ASSERT_EQ(open_dict(book.directory / "firm", false), 0);
+    for (const auto& [object, level] : {std::pair("parts", 8), {"wages", 9}}) {
+        ASSERT_EQ(read_object(0, object), 0);
+        put(dict.obj.data(), dict_object::obj_sec, level);
+        ASSERT_EQ(upd_dict(dictionary_files[object_file], 0), 0);
+    }
+    close_dict();
+    book.run("sed -i 's/:9:E/:8:E/' \"$TALVEN/lib/zoruser\"");
+
+    terminal user = paint("screen s select * from wages parts\nend_screen\n");
+    user.wait_for(canvas);
+    press(user, "f", objects);
+    for (const char* list : {"the unit's", "the dictionary's"}) {
+        wait_for_cursor_on(user, "parts");
+        EXPECT_EQ(user.find("wages").row, -1) << list;
+        press(user, keys::enter, fields);
+        press(user, "f", objects);
+    }
+}
+
+TEST_F(screen_browsers, a_workstation_client_clicks_through_lists_and_forms) {
+    make_small_dictionary();
+    std::string others;
+    for (int number = 1; number < 26; ++number) others += "screen " + numbered("u", number) + " end_screen\n";
+    book.write_file("test.spl", others + "screen stock primary parts\nend_screen\n");
+    environment["TALVEN"] = book.installation;
+    environment["TMPDIR"] = book.temporaries;
+    scripted_client user({"env", "-C", book.directory, book.installation / "bin/zorpaint", "-I", "test"},
+                         {.environment = environment});
+    const auto mouse = [&](char event, int row, int column) {
+        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
+    };
+    constexpr char click = 'p', double_click = 'd';
+    user.wait_for("u24");
+    mouse(click, 0, 76);
+    user.wait_for("stock");
+    mouse(click, 0, 69);
+    user.wait_for("u24");
+    mouse(click, 0, 77);
+    mouse(double_click, 3, 5);
+    user.wait_for("Blank");
+    mouse(click, 5, 10);
+    user.press("f");
+    user.wait_for(fields);
+    mouse(click, 3, 5);
+    user.press(client_keys::enter);
+    user.wait_for(display_only);
+    user.click("No");
+    user.wait_for("FIELD ADDITION");
+    user.press(client_keys::finish);
+    mouse(double_click, 5, 12);
+    user.wait_for("FIELD MODIFY");
+    mouse(click, 6, 32);
+    user.enter("x(5)");
+    user.press(client_keys::finish);
+    mouse(click, 2, 3);
+    user.press("i");
+    user.wait_for("Insert text");
+    user.enter_and_click("Parts", "Accept");
+    mouse(double_click, 2, 4);
+    user.wait_for("Insert text");
+    user.click("Accept");
+    user.press("Z");
+    user.press("Z");
+    user.wait_for(unit_list);
+    user.press(client_keys::cancel);
+    user.click("Yes");
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(file("test.spl").substr(others.size()),
+              "screen stock primary parts\ndetail\n\taccept part-name @6,11 pic x(5)\nbefore\n\tdisplay "
+              "\"Parts\" @3,4\nend_screen\n");
+}
+
 TEST_F(screen_browsers, an_unknown_field_is_defined_on_the_spot) {
     terminal user = paint("field amount pic 9(5) own pic 9\n  SCREEN main LOCAL own pic x\nEND-SCREEN\n");
     go_to(user, 2, 2);
@@ -140,7 +217,7 @@ TEST_F(screen_browsers, an_unknown_field_is_defined_on_the_spot) {
         if (is_local) refused("Definition :", "pic x exit", "Errors found in field definition");
         answer(user, "Definition :", is_local ? "pic x(12)" : "pic 99 occurs 3");
         if (!is_local) {
-            refused("Subscript (none) :", "0", "Invalid subscript");
+            for (const char* wrong : {"0", "4"}) refused("Subscript (none) :", wrong, "Invalid subscript");
             answer(user, "Subscript (none) :", "2");
         }
         add_chosen(user, is_local);

@@ -1,4 +1,6 @@
 // "Other-field": a field that is asked for by its name, and defined on the spot when it is new.
+#include <climits>
+
 #include "compiler/definitions/name_checks.h"
 #include "display/widgets/dialogs.h"
 #include "lib/letter_case.h"
@@ -24,8 +26,11 @@ complaint fieldval(std::string name) {
     return checkname(name) == name_good ? complaint() : screen_text::invalid_other_name;
 }
 
-complaint subval(const std::string& typed) {
-    return typed.empty() || leading_number(typed) > 0 ? complaint() : screen_text::invalid_other_subscript;
+// The compiler refuses a number beyond the field's occurrences.
+complaint subval(const std::string& typed, int highest) {
+    const int number = leading_number(typed);
+    const bool is_valid = typed.empty() || (number > 0 && number <= highest);
+    return is_valid ? complaint() : screen_text::invalid_other_subscript;
 }
 
 // False when cancelled.
@@ -71,10 +76,11 @@ std::optional<painter::browse_entry> get_other() {
         const int create = ask(screen_text::create_field_question, yes);
         if (create < 0 || (create == yes && !define_field(field.name))) return std::nullopt;
     }
-    if (const auto known = painter::getfield(field.name, curr_scr->locals); known && known.occurs <= 1)
-        return field;
-    const auto subscript =
-        ask_line(screen_text::other_field_title, screen_text::other_subscript_label, subval);
+    const painter::found_field known = painter::getfield(field.name, curr_scr->locals);
+    if (known && known.occurs <= 1) return field;
+    const int highest = known ? known.occurs : INT_MAX;
+    const auto subscript = ask_line(screen_text::other_field_title, screen_text::other_subscript_label,
+                                    [highest](const std::string& text) { return subval(text, highest); });
     if (!subscript) return std::nullopt;
     if (!subscript->empty()) field.occurrence = leading_number(*subscript);
     return field;

@@ -1,6 +1,8 @@
 // The list "SCREENS IN FILE", from which units are painted, edited, printed and put behind one another.
 #include <algorithm>
 #include <set>
+#include <string>
+#include <vector>
 
 #include "display/widgets/dialogs.h"
 #include "lib/letter_case.h"

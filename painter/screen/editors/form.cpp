@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "display/widgets/field_forms.h"
 #include "display/widgets/menu_buttons.h"
 #include "display/widgets/owned_window.h"
 #include "lib/letter_case.h"
@@ -10,6 +11,7 @@
 namespace zorpaint {
 
 enum library_text { correct_label = 9, accept_label = 21, correct_hint = 1009, accept_hint = 1021 };
+constexpr di_key accept_button = 1;
 
 form_input::form_input(int length, std::string_view start)
     : editable(std::ssize(start) <= length), typed(length, start), original(start) {}
@@ -55,12 +57,12 @@ bool form::is_sound() {
 static int paint_form_proc(di_window* window, std::span<screen_field> fields, int choice) {
     constexpr int correct = 1, back_to_buttons = 1;
     if (choice != correct) return choice;
-    const int result = di_get_screen(window, fields, false);
+    const int result = di_get_screen_or_accept(window, fields, accept_button);
     return result == 0 ? back_to_buttons : result;
 }
 
 int form::enter(di_window* window, std::span<menu_button> buttons) {
-    const int result = di_get_screen(window, fields, false);
+    const int result = di_get_screen_or_accept(window, fields, accept_button);
     if (result != 0 || buttons.empty()) return result;
     return di_get_form(window, fields, buttons, 0, paint_form_proc, 0);
 }
@@ -77,6 +79,7 @@ bool form::show(bool with_buttons) {
         const auto row = static_cast<std::int16_t>(rows - 1);
         buttons = {{.row = row, .label_number = accept_label, .help_number = accept_hint},
                    {.row = row, .label_number = correct_label, .help_number = correct_hint}};
+        buttons[0].key = accept_button;
         center_menu(window.get(), buttons, 0);
         di_draw_buttons(window.get(), buttons, -1, true, 0);
     }
