@@ -48,8 +48,7 @@ def tearDownModule():
 
 def start(user, *command, **options):
     number = USERS.get(user, 0)
-    environment = {}
-    environment.update(TALVEN=SITE, PATH=f"{SITE}/bin:/usr/bin:/bin", MAIL=BOXES / user, HOME=WORK)
+    environment = dict(TALVEN=SITE, PATH=f"{SITE}/bin:/usr/bin:/bin", MAIL=BOXES / user, HOME=WORK)
     return subprocess.Popen(command, cwd=WORK, env=environment, user=number, group=number, extra_groups=[], **options)
 
 
