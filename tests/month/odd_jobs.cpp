@@ -93,10 +93,30 @@ void build_an_enquiry(const firm& site) {
     EXPECT_EQ(site.as("bob", "zorsql -l ~/towns"), "\"York\"\r\n");
 }
 
+void paint(const firm& site) {
+    site.as(
+        "carl",
+        R"(cp ../programs/owed.enq ~ && printf 'screen main\n  display "Stock" @2,2\nend_screen\n' > ~/new.spl &&
+                       printf '#!/bin/sh\nsed -i s/Stock/Items/ $1\n' > ~/editor && chmod +x ~/editor &&
+                       VISUAL=~/editor zorwp ~/new.spl)");
+    terminal screen = site.at_terminal("carl", "-C ~ zorpaint -I new");
+    screen.wait_for("Items");
+    screen.type("ntjtZZ");
+    EXPECT_EQ(screen.wait_for_end(), 0);
+    EXPECT_HOLDS(site.as("carl", "cat ~/new.spl"), "display \"Items\" @3,2");
+
+    terminal report = site.at_terminal("carl", "-C ~ zorr_pnt owed.enq");
+    report.wait_for("whole report");
+    reply(report, down + enter, "Less %");
+    reply(report, "oj9r-\rZZ", "whole report");
+    leave(report);
+    EXPECT_HOLDS(site.as("carl", "cat ~/owed.enq"), "9\"-\"");
+}
+
 }  // namespace
 
 void do_odd_jobs(const firm& site) {
     for (const auto job : {use_the_small_tools, send_to_a_print_server, serve_on_a_port, tell_everybody,
-                           keep_a_mirror, build_an_enquiry})
+                           keep_a_mirror, build_an_enquiry, paint})
         EXPECT_NO_THROW(job(site));
 }
