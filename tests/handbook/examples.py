@@ -39,10 +39,10 @@ class Script:
 
     def __init__(self, page, folder):
         self.base = folder / page.name.replace("/", "_")
-        self.steps = [f"page={quote(page.name)}"]
-        self.programs, self.runs = [], []
+        self.preparation = [f"page={quote(page.name)}"]
+        self.steps, self.programs, self.runs = [], [], []
         if not any("<!-- examples: empty folder -->" in line for _, line in page.prose):
-            self.steps += [f"cp -a {quote(str(folder))}/sample/. .", "export ZORDICT=firm"]
+            self.preparation += [f"cp -a {quote(str(folder))}/sample/. .", "export ZORDICT=firm"]
 
     def keep(self, name, text):
         path = Path(f"{self.base}.{name}")
@@ -67,7 +67,7 @@ class Script:
         if kind == "console":
             return self.add_commands(block)
         text = whole_program(block, not given) if is_program else block.text
-        self.steps.append(f"cp {self.keep(block.line, text)} {quote(name)}")
+        self.steps.append(f"printf %s {quote(text)} > {quote(name)}")
         runs = [f"run {stem}"] if re.search("// expect:(?! *(ERROR|WARNING|INFO|FATAL) )", text) else []
         if joins_others:
             self.programs.append(stem)
@@ -84,7 +84,8 @@ class Script:
 
     def write(self):
         self.flush()
-        self.keep("steps", "\n".join(self.steps) + "\n")
+        if self.steps:
+            self.keep("steps", "\n".join(self.preparation + self.steps) + "\n")
 
 
 def write_scripts(folder, names):
@@ -98,8 +99,7 @@ def write_scripts(folder, names):
                 sound = False
             elif block.marks:
                 script.add(block)
-        if page.blocks:
-            script.write()
+        script.write()
     return sound
 
 

@@ -2,26 +2,46 @@
 #   // expect: ERROR Invalid clause - 'x'
 # (also WARNING, INFO and FATAL; several on a line each begin with "// expect:"). Any other text is a line of output;
 # a form feed there is the line "<page>". The functions work in the current folder, with the installation that TALVEN
-# names; they print what differs and then fail.
+# names; they print what differs and then fail. There are hundreds of programs, so they start few processes.
 report_kinds='ERROR|WARNING|INFO|FATAL'
 
-statements_of() { # SOURCE: "line: text" for each comment
-    awk '{ n = split($0, part, /\/\/ expect: */)
-           for (i = 2; i <= n; i++) { sub(/ +$/, "", part[i]); print FNR ": " part[i] } }' "$1"
+read_stated() { # SOURCE: sets stated_reports, as "line: text", and stated_output
+    local line number=0 text
+    stated_reports= stated_output=
+    while IFS= read -r line || [ -n "$line" ]; do
+        number=$((number + 1))
+        while [[ $line == *"// expect:"* ]]; do
+            line=${line#*// expect:}
+            [[ ${line%%// expect:*} =~ ^\ *(.*[^ ])? ]]
+            text=${BASH_REMATCH[1]}
+            if [[ $text =~ ^($report_kinds)\  ]]; then
+                stated_reports+="$number: $text"$'\n'
+            else
+                stated_output+=$text$'\n'
+            fi
+        done
+    done < "$1"
 }
-stated_reports() { statements_of "$1" | grep -E "^[0-9]+: ($report_kinds) "; }
-stated_output() { statements_of "$1" | grep -vE "^[0-9]+: ($report_kinds) " | sed 's/^[0-9]*: //'; }
+
+same_lines() { # WHAT STATED GOT
+    [ "$2" = "$3" ] || diff -u --label "expected $1" --label "$1" <(printf %s "$2") <(printf %s "$3")
+}
 
 compiles_as_stated() { # OPTIONS NAME...: all in one run of the compiler
-    local name result=0 said status refused=
-    for name in "${@:2}"; do rm -f "$name.op6"; done
+    local names=("${@:2}") name line reports refused said status result=0
+    rm -f "${names[@]/%/.op6}"
     said=$("$TALVEN/bin/zorcmp" "$@" < /dev/null 2>&1)
     status=$?
-    for name in "${@:2}"; do
-        sed -nE "s/^\"?$name\.spl\"?, line ([0-9]+): ($report_kinds) +/\1: \2 /p" <<< "$said" |
-            diff -u --label "expected reports of $name" --label "reports" <(stated_reports "$name.spl") - || result=1
-        refused=$(stated_reports "$name.spl" | grep -E '^[0-9]+: (ERROR|FATAL) ')
-        if [ -n "$refused" ]; then
+    for name in "${names[@]}"; do
+        reports= refused=
+        while IFS= read -r line; do
+            [[ $line =~ ^\"$name\.spl\",\ line\ ([0-9]+):\ ($report_kinds)\ +(.*) ]] &&
+                reports+="${BASH_REMATCH[1]}: ${BASH_REMATCH[2]} ${BASH_REMATCH[3]}"$'\n'
+        done <<< "$said"
+        read_stated "$name.spl"
+        same_lines "reports of $name" "$stated_reports" "$reports" || result=1
+        if [[ $stated_reports =~ [0-9]:\ (ERROR|FATAL)\  ]]; then
+            refused=yes
             [ ! -e "$name.op6" ] || { echo "$name: compiled with errors"; result=1; }
         elif [ ! -e "$name.op6" ]; then
             echo "$name: not compiled"
@@ -36,6 +56,12 @@ compiles_as_stated() { # OPTIONS NAME...: all in one run of the compiler
 }
 
 prints_as_stated() { # SOURCE COMMAND...
-    "${@:2}" < /dev/null 2>&1 | sed 's/ *$//; s/\f/<page>\n/g' |
-        diff -u --label "expected output of $1" --label "output" <(stated_output "$1") -
+    local line shown=
+    "${@:2}" < /dev/null > "$1.shown" 2>&1
+    while IFS= read -r line || [ -n "$line" ]; do
+        [[ $line =~ ^(.*[^ ])? ]]
+        shown+=${BASH_REMATCH[1]//$'\f'/<page>$'\n'}$'\n'
+    done < "$1.shown"
+    read_stated "$1"
+    same_lines "output of $1" "$stated_output" "$shown"
 }

@@ -32,7 +32,8 @@ export PATH=$TALVEN/bin:$PATH PYTHONDONTWRITEBYTECODE=1
 compile() { compiles_as_stated "$@" || failed=1; }
 run() { [ ! -e "$1.op6" ] || prints_as_stated "$1.spl" zorspl -b "$1" || failed=1; }
 enquire() {
-    if [ -n "$(stated_output "$1.enq")" ]; then
+    read_stated "$1.enq"
+    if [ -n "$stated_output" ]; then
         prints_as_stated "$1.enq" zorsql -l "$1" || failed=1
     else
         said=$(zorsql -b "$1" < /dev/null 2>&1) || { echo "$1.enq: $said"; failed=1; }
@@ -55,9 +56,10 @@ try_page() { # SCRIPT
 "$root/examples/run" sample > messages 2>&1 < /dev/null || { cat messages; exit 1; }
 "$here/references.py" "${pages[@]}" || failed=1
 "$here/examples.py" "$work" "${pages[@]}" || failed=1
+started=0 side_by_side=4
 for script in "$work"/*.steps; do
     [ -e "$script" ] || continue
-    while [ "$(jobs -rp | wc -l)" -ge 4 ]; do wait -n; done
+    [ $((started++)) -lt $side_by_side ] || wait -n
     try_page "$script" &
 done
 wait
