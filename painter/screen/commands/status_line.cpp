@@ -92,9 +92,12 @@ void show_object_and_hint() {
 
 void show_state() {
     const step_texts* const waiting = texts_of_step();
+    const std::string_view state = text_of(waiting ? waiting->state : state_command);
+    int column = view_last_col + 2 - state_width;
+    // The terminal's very last cell can't be written.
+    if (is_message_line(status_row()) && column + std::ssize(state) >= display_width()) --column;
     clear_state_word();
-    disp_text(full_win, di_fld_reverse, status_row(), view_last_col + 2 - state_width,
-              text_of(waiting ? waiting->state : state_command));
+    disp_text(full_win, di_fld_reverse, status_row(), column, state);
 }
 
 }  // namespace
