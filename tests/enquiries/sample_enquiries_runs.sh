@@ -2,7 +2,7 @@
 # The enquiries of the sample application, from the files to what their readers see. TALVEN names the installation.
 set -u
 examples=$(cd "$(dirname "$0")/../../examples" && pwd)
-readme=$examples/../README.md
+page=$examples/../docs/enquiries/enquiry_lists.md
 . "$(dirname "$0")/../support/script_checks.sh"
 export PATH=$TALVEN/bin:$PATH REPORTDIR=$work/spool ZORDICT=firm
 mkdir spool
@@ -54,7 +54,7 @@ enquire -b stock
 check 'the spreadsheet' "$(python3 -c 'import csv; print([row for row in csv.reader(open("stock.prn"))][2])')" \
     "['N-100', 'Nut, 1/4\"', '7.25', '26']"
 
-sed -n '/^```enq towns.enq/,/^```$/{//!p}' "$readme" > towns.enq
+sed -n '/^```enq towns.enq/,/^```$/{//!p}' "$page" > towns.enq
 check 'the first enquiry' "$(spooled towns | grep -o -- '--/[0-9.]*' | tr -d '\n')" --/138.40--/370.50
 
 sed 's/^FIELD cust-no *PIC 9999/& DRILL-BACK "show_customer %cust-no% %town%"/' files.inc > linked.inc
