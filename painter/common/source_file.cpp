@@ -53,9 +53,7 @@ std::optional<source_range> cut_range(std::string_view source, int first_line, i
     return range;
 }
 
-// The name of a new file beside the source that holds the text, or none. A text kept earlier is left alone,
-// and nobody can read this one who can't read the source.
-static std::string keep_beside(const std::string& path, std::string_view text) {
+std::string keep_beside(const std::string& path, std::string_view text) {
     struct stat source;
     const mode_t mode = stat(path.c_str(), &source) == 0 ? source.st_mode & 0666 : 0600;
     for (int number = 1;; number++) {
@@ -64,7 +62,9 @@ static std::string keep_beside(const std::string& path, std::string_view text) {
         if (!file && errno == EEXIST) continue;
         if (!file) return {};
         if (write_all(file.get(), text) && fsync(file.get()) == 0 && file.close()) return name;
+        const int reason = errno;
         unlink(name.c_str());
+        errno = reason;
         return {};
     }
 }

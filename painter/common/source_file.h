@@ -34,6 +34,10 @@ inline constexpr int to_the_end = INT_MAX;
 // The lines from `first_line` up to before `end_line`, counted from 1. None when the source ends before them.
 std::optional<source_range> cut_range(std::string_view source, int first_line, int end_line = to_the_end);
 
+// Writes the text to a new file beside the source and gives its name; or none, with the reason in `errno`. A
+// text kept earlier is left alone, and nobody can read this one who can't read the source.
+std::string keep_beside(const std::string& path, std::string_view text);
+
 enum class save_status { saved, unchanged, changed_by_another, failed };
 struct save_result {
     save_status status = save_status::saved;

@@ -100,6 +100,11 @@ TEST_F(screen_session, a_second_painter_and_a_source_changed_meanwhile_lose_noth
     EXPECT_EQ(acknowledge_end(user, "File changed by someone else - 'test.pnt' contains new file"), 255);
     EXPECT_EQ(file("test.spl"), one);
     EXPECT_EQ(file("test.pnt"), changed);
+
+    terminal next = start_screen_painter({"-S", "test"});
+    next.wait_for(canvas);
+    EXPECT_EQ(save(next), one);
+    EXPECT_EQ(file("test.spl.kept"), changed);
 }
 
 TEST_F(screen_session, a_work_copy_that_cant_be_written_leads_back_to_the_canvas) {

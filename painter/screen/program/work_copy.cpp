@@ -26,7 +26,7 @@ static bool take_rights_of(int file, const std::string& source_path) {
     return fchmod(file, source.st_mode & 0666) == 0;
 }
 
-// A copy that nobody has locked was left by a painter that was killed, and is taken over.
+// A copy that nobody has locked was left by a painter that was killed or couldn't save, and is taken over.
 work_copy::opening work_copy::take_lock() {
     for (;;) {
         file_descriptor file(path, O_RDONLY | O_CREAT | O_NOFOLLOW);
@@ -39,12 +39,23 @@ work_copy::opening work_copy::take_lock() {
     }
 }
 
+bool work_copy::set_aside_earlier_text() const {
+    const auto left = painter::read_source(path);
+    if (!left) return false;
+    return left->text.empty() || left->text == source.text ||
+           !painter::keep_beside(source.path, left->text).empty();
+}
+
 work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
     path = copy_path;
     if (const opening locked = take_lock(); locked != opening::done) return locked;
+    struct stat left;
+    is_kept = fstat(lock.get(), &left) != 0 || left.st_size > 0;
     auto read = painter::read_source(source_path);
     if (!read) return opening::source_unreadable;
     source = std::move(*read);
+    if (!set_aside_earlier_text()) return opening::not_created;
+    is_kept = false;
     return store(source.text) ? opening::done : opening::not_created;
 }
 

@@ -2,6 +2,7 @@
 // 1. It is locked from the start to the end of a session, so a source has one painter at a time.
 // 2. It is never written in place, and its successor is locked before it gets the name.
 // 3. It goes with the session, unless it is the only file that holds a text which the user wanted saved.
+// 4. What an earlier session left in it, and the source lacks, is set aside before it is used again.
 #pragma once
 
 #include <string>
@@ -32,6 +33,7 @@ class work_copy {
 
   private:
     opening take_lock();
+    bool set_aside_earlier_text() const;
 
     painter::source_file source;
     std::string path, content;
