@@ -27,15 +27,20 @@ bool is_trailing_colon(std::string_view text) {
 
 // --- objects ---
 
+int cells_before_anchor(canvas_cell object) {
+    if (object.kind == prompt_object) return 0;
+    const anchor_cell anchor = painted.item(object).anchor;
+    if (anchor == anchor_cell::first) return 0;
+    return anchor == anchor_cell::last ? object_length(object) - 1 : object_length(object) / 2;
+}
+
 position object_position(canvas_cell object) {
     const pnt_confirm& confirm = painted.sconf;
     if (object.kind == confirm_object)
         return {confirm.at.row, std::max(confirm.at.column + confirm.indent(), 1)};
     if (object.kind == prompt_object) return painted.prompts.at(object.number).at;
     const pnt_item& item = painted.item(object);
-    if (item.anchor == anchor_cell::first) return item.at;
-    const int length = object_length(object);
-    const int start = item.at.column - (item.anchor == anchor_cell::last ? length - 1 : length / 2);
+    const int start = item.at.column - cells_before_anchor(object);
     return {item.at.row, std::max(start, std::min(curr_scr->left_edge(), item.at.column))};
 }
 

@@ -26,6 +26,7 @@ int find_start_colon(int row, int column);
 int find_end_colon(int row, int column);
 
 position object_position(canvas_cell object);  // of its first cell; a prompt's own
+int cells_before_anchor(canvas_cell object);   // left of its `@`, where the window leaves it room
 int object_length(canvas_cell object);         // in cells; not of a box
 std::string object_text(canvas_cell object);   // as shown; empty for fields and boxes
 

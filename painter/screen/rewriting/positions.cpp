@@ -42,14 +42,18 @@ std::string position_text(const written_position& written) {
     return "@" + atext.text(written.row) + "," + atext.text(written.column);
 }
 
-static std::string leading_digits(text_span coordinate) {
+// They may follow a plus sign. Empty when the coordinate starts with no number.
+static text_span leading_digits(text_span coordinate) {
     const std::string text = atext.text(coordinate);
-    return text.substr(0, text.find_first_not_of("0123456789"));
+    const std::size_t first = text.starts_with('+') ? 1 : 0;
+    const std::size_t end = std::min(text.find_first_not_of("0123456789", first), text.size());
+    const auto [line, column] = coordinate.start;
+    return {{line, column + static_cast<int>(first)}, {line, column + static_cast<int>(end)}};
 }
 
 // An expression is painted at the number that it starts with, or at 1.
 static int shown_value(text_span coordinate) {
-    const std::string digits = leading_digits(coordinate);
+    const std::string digits = atext.text(leading_digits(coordinate));
     int value = 1;
     std::from_chars(digits.data(), digits.data() + digits.size(), value);
     return std::max(value, 1);
@@ -79,16 +83,15 @@ std::string coord_of(position place) {
 // A fraction and leading zeros stay. An expression without a number in front becomes an offset.
 static void set_coordinate(text_span coordinate, int value) {
     if (value == shown_value(coordinate)) return;
-    const std::string old = leading_digits(coordinate);
+    const text_span number = leading_digits(coordinate);
+    const std::string old = atext.text(number);
     std::string digits = std::to_string(checked(value));
     if (old.empty()) {
         painter::insert_text(coordinate.start, digits + " + ");
         return;
     }
     if (old.starts_with('0') && digits.size() < old.size()) digits.insert(0, old.size() - digits.size(), '0');
-    const text_position start = coordinate.start;
-    const text_position behind{start.line, start.column + static_cast<int>(old.size())};
-    atext.splice({start, behind}, digits);
+    atext.splice(number, digits);
 }
 
 // Like everything here it works from the end of the text backwards, so that the spans in hand stay right.
@@ -126,10 +129,14 @@ static const clause* prompt_clause(const located_item& field) {
 // By the distance, because an object doesn't always start at the position that is written.
 void move_object(canvas_cell object, position target) {
     const position from = object_position(object);
-    const int rows = target.row - from.row, columns = target.column - from.column;
+    const int rows = target.row - from.row;
+    int columns = target.column - from.column;
     if (rows == 0 && columns == 0) return;
     if (object.kind == confirm_object)
         return rep_coord(place_of(object), {target.row, target.column - painted.sconf.indent_when_placed()});
+    // The window's left edge may have pushed it off its anchor.
+    if (const int before = cells_before_anchor(object); before > 0 && columns != 0)
+        columns = target.column + before - painted.item(object).at.column;
     const located_item item(place_of(object));
     if (const clause* const prompt = object.kind == prompt_object ? prompt_clause(item) : nullptr)
         if (const auto own = position_in(item.text, prompt->span)) return shift(own, rows, columns);
@@ -186,16 +193,25 @@ static bool is_on_canvas(const outline& text, int at_sign) {
     return true;
 }
 
+// An object lies in an area when its first cell does, wherever its `@` is.
+static position first_cell(const painter::statement& holder, position at) {
+    if (holder.keyword == kw_confirm) return {at.row, at.column + painted.sconf.indent_when_placed()};
+    for (const canvas_cell object : painted.in_text_order)
+        if (painted.item(object).at == at && cells_before_anchor(object) > 0 &&
+            holder.span.holds(place_of(object)))
+            return object_position(object);
+    return at;
+}
+
 void rep_all_coord(canvas_area area, int rows, int columns) {
     const outline text = painter::walk_text();
     const std::vector<int> all = positions_in(text, text[painted_unit(text)].span);
     for (auto at_sign = all.rbegin(); at_sign != all.rend(); ++at_sign) {
         const std::optional<written_position> written = position_behind(text, *at_sign);
         if (!written || !is_on_canvas(text, *at_sign)) continue;
-        position shown = curr_scr->on_canvas(shown_position(*written));
-        if (text[text.statement_at(written->row.start)].keyword == kw_confirm)
-            shown.column += painted.sconf.indent_when_placed();
-        if (area.holds(shown)) shift(written, rows, columns);
+        const position at = curr_scr->on_canvas(shown_position(*written));
+        if (area.holds(first_cell(text[text.statement_at(written->row.start)], at)))
+            shift(written, rows, columns);
     }
 }
 
