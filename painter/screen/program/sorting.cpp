@@ -1,13 +1,19 @@
 #include "painter/screen/program/sorting.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
+#include "language/scanner.h"
+#include "painter/common/text/directives.h"
 #include "painter/common/text/splicing.h"
 #include "painter/common/text/walker.h"
 #include "painter/screen/model/model.h"
+#include "painter/screen/reading/reading.h"
+#include "painter/screen/rewriting/located_item.h"
 
 namespace zorpaint {
 
@@ -32,7 +38,7 @@ bool isgreater(const order_item& one, const order_item& other, sort_order order)
 }
 
 // "Near" is not transitive, so the order by column is whatever this very sort makes of it.
-void doshell(std::vector<order_item>& items, sort_order order) {
+void doshell(std::span<order_item> items, sort_order order) {
     const int count = static_cast<int>(items.size());
     for (int gap = count / 2; gap > 0; gap /= 2)
         for (int next = gap; next < count; ++next)
@@ -40,15 +46,22 @@ void doshell(std::vector<order_item>& items, sort_order order) {
                 std::swap(items[low], items[low + gap]);
 }
 
-// Of its first item that has one.
-std::optional<position> position_of(const statement& it) {
-    for (const canvas_cell object : painted.in_text_order) {
-        const pnt_item& item = painted.item(object);
-        if (painter::text_span{it.span.start, it.head_end}.holds({item.text_line, item.text_column}) &&
-            item.at.row != 0)
-            return item.at;
+// The first that is written in it, whether or not that lies on the canvas.
+std::optional<position> position_of(const painter::outline& text, const statement& it) {
+    const std::optional<written_position> written = position_in(text, {it.span.start, it.head_end});
+    if (!written) return std::nullopt;
+    const std::optional<int> row = get_coord(text, written->row), column = get_coord(text, written->column);
+    if (!row || !column) return std::nullopt;
+    return position{*row, *column};
+}
+
+bool changes_macros(const order_item& item) {
+    for (int index = item.span.start.line + 1; index < item.span.end.line; ++index) {
+        if (!atext.line(index).starts_with('#')) continue;
+        const std::string name = painter::directive_name(atext.line(index));
+        if (name == "define" || name == "undef" || name == "include") return true;
     }
-    return std::nullopt;
+    return false;
 }
 
 class sorter {
@@ -60,6 +73,7 @@ class sorter {
     bool is_sorted_kind(const statement& it) const;
     bool ends_the_sorting(int index) const;
     const painter::conditional_lines* conditional_around(text_position place) const;
+    void sort_taken();
     void write(painter::text_span span);
     void write_section(text_position end);
 
@@ -92,6 +106,17 @@ const painter::conditional_lines* sorter::conditional_around(text_position place
     return found == text.conditionals.end() ? nullptr : &*found;
 }
 
+// No use of a macro may pass its definition: a statement that carries one stays, and the others sort around
+// it.
+void sorter::sort_taken() {
+    const bool uses_macros = std::ranges::count(text.words, w_macro, &painter::source_word::id) > 0;
+    for (auto first = taken.begin(); first != taken.end();) {
+        const auto fixed = uses_macros ? std::find_if(first, taken.end(), changes_macros) : taken.end();
+        doshell({first, fixed}, section == section_kind::before ? sort_order::by_row : detail_order);
+        first = fixed == taken.end() ? fixed : fixed + 1;
+    }
+}
+
 // Statements that shared a line and become strangers get a line each.
 void sorter::write(painter::text_span span) {
     if (span.start != written && !result.empty() && !result.ends_with('\n')) result += atext.line_end();
@@ -105,7 +130,7 @@ void sorter::write_section(text_position end) {
     end = conditional ? conditional->start : painter::with_indentation(end);
     taken.back().span.end = end;
     write({written, taken.front().span.start});
-    doshell(taken, section == section_kind::before ? sort_order::by_row : detail_order);
+    sort_taken();
     for (const order_item& item : std::exchange(taken, {})) write(item.span);
     write({end, end});
 }
@@ -118,7 +143,7 @@ std::string sorter::run() {
             write_section(it.span.start);
             is_sorting = it.role == statement_role::section;
         } else if (is_sorting && is_sorted_kind(it) && !conditional_around(it.span.start)) {
-            const std::optional<position> at = position_of(it);
+            const std::optional<position> at = position_of(text, it);
             if (!at) continue;
             const text_position start = painter::with_indentation(it.span.start);
             if (!taken.empty()) taken.back().span.end = start;

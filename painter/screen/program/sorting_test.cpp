@@ -24,6 +24,8 @@ TEST_F(sorting, statements_move_with_what_follows_them_and_blocks_stay_whole) {
     const std::string checked = "accept v @9,1 validations\n" + x + y + "end_validations\n";
     const std::string optional = "#ifdef X\n" + p + q + "#endif\n";
     const std::string confirm = "confirm auto\nconfirmed\n" + p + q + "end_confirm\n" + r + q;
+    const std::string defining = "accept d @9,1\n#define W 3\n", wide = "accept w @1,W\n";
+    const std::string frame = "box @1,1 to @24,80\n";
     const struct {
         word_id kind;
         sort_order order;
@@ -36,6 +38,9 @@ TEST_F(sorting, statements_move_with_what_follows_them_and_blocks_stay_whole) {
         {kw_accept, by_row, a + follower + b, b + a + follower},
         {kw_accept, by_row, checked + b, b + checked},
         {kw_accept, by_row, a + optional + b, b + a + optional},
+        {kw_accept, by_row, defining + b, b + defining},
+        {kw_accept, by_row, a + b + defining + p + wide, b + a + defining + wide + p},
+        {kw_accept, by_row, "before\n" + x + frame, "before\n" + frame + x},
         {kw_accept, by_row, a + b + confirm, b + a + confirm},
         {kw_accept, by_row, a + b + "#if X\nafter\n#endif\n", b + a + "#if X\nafter\n#endif\n"},
         {kw_display, by_column, "before\n" + x + y + box + "detail\n" + y + a + x + "after\n" + x + y,
