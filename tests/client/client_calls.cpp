@@ -42,8 +42,10 @@ di_field* add_field(di_window* window, di_field_type type, di_key key, int row, 
 
 void draw() {
     di_window* const window = open_window();
-    di_field* const text = activate_field(define_field_fp(di_text_field, window, 0, 0, 1, 9, 1.5, 0.00005), "ab  ");
-    for (const std::string& shown : std::vector<std::string>{"ab", "a\rb\033c", std::string(256, 'x'), "a\rb\033c"})
+    di_field* const text =
+        activate_field(define_field_fp(di_text_field, window, 0, 0, 1, 9, 1.5, 0.00005), "ab  ");
+    for (const std::string& shown :
+         std::vector<std::string>{"ab", "a\rb\033c", std::string(256, 'x'), "a\rb\033c"})
         activate_field(text, shown);
     update_field(text, di_upd_clear_bits, di_fld_bold, 2, -1, {});
     di_field* const grid = add_field(window, di_data_grid, 50, 0, {});
@@ -59,7 +61,8 @@ void draw() {
     destroy_field(text);
     destroy_window(define_window(window, 0, 1, 1, 1, 1));  // never shown
     wrt_slave("paper");
-    activate_window(di_window_tag(define_window(window, di_win_dialog, 2, 3, 0, 0), "/a/b/c.op6", "main"), "T");
+    activate_window(di_window_tag(define_window(window, di_win_dialog, 2, 3, 0, 0), "/a/b/c.op6", "main"),
+                    "T");
     do_child({"true"});
     info_str("Wait");
 }
@@ -115,6 +118,13 @@ void send_pictures() {
     di_serv_file_trans(di_serv_file_trans(0, di_ft_open), di_ft_bytes, bytes);
 }
 
+// One more than the program remembers, then the one that it still knows and the one that it has forgotten.
+void send_many_pictures() {
+    for (int number = 0; number <= 50; number++)
+        di_load_bitmap(std::to_string(number), std::to_string(number), 0);
+    for (const char* path : {"1", "0"}) tell(di_load_bitmap(path, path, 0));
+}
+
 }  // namespace
 
 int main(int, char** arguments) {
@@ -124,6 +134,7 @@ int main(int, char** arguments) {
         {"field", [] { read_keys(true); }},
         {"services", use_services},
         {"pictures", send_pictures},
+        {"many-pictures", send_many_pictures},
         {"viewer", [] { tell(di_serv_end_xml_view(1, {})); }},
     };
     di_install_hooks();

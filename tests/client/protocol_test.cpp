@@ -101,7 +101,8 @@ TEST(client_protocol, keys_and_replies_end_a_wait_for_a_button) {
         {reply("o") + reply("o2I2F") + reply("o1I1F") + reply("o1F"), "-34 -71 +70"},
         {sixth + sixth + sixth + sixth + sixth + sixth, "-34 +71 +71 +71 +71 +71"},
         {reply("f1F"), ""},
-        {reply("f") + reply("f2I3F7B;10") + reply("f1I4F6C7B:YWJj") + reply("f1F"), "-35 71/3/10/0 70/4/abc/7"},
+        {reply("f") + reply("f2I3F7B;10") + reply("f1I4F6C7B:YWJj") + reply("f1F"),
+         "-35 71/3/10/0 70/4/abc/7"},
     };
     scripted_client user({client_calls_path, "button"});
     EXPECT_EQ(user.request().raw, "ib11P1I");
@@ -160,6 +161,17 @@ TEST(client_protocol, a_picture_travels_once_and_a_large_file_whole) {
     std::string bytes(200000, 0);
     for (std::size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<char>(i % 251);
     EXPECT_TRUE(user.transfers[1].data == bytes);
+}
+
+TEST(client_protocol, the_client_is_asked_again_for_a_picture_that_fifty_others_have_followed) {
+    const screen_program site;
+    site.run("for n in $(seq 0 50); do printf BM > $n; touch -d @1000 $n; done");
+    scripted_client user({"env", "-C", site.directory, client_calls_path, "many-pictures"});
+    texts sent = conversation(user);
+    ASSERT_GT(sent.size(), 2u * 51);
+    sent.erase(sent.begin(), sent.begin() + 2 * 51);  // a question and the picture for each
+    sent.resize(3);
+    EXPECT_EQ(sent, (texts{"ns3F;f,1", "si1F1000D;0", "ns3F;f,0"}));
 }
 
 TEST(client_protocol, a_notice_cuts_no_reply_in_two) {

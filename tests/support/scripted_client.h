@@ -73,6 +73,9 @@ class scripted_client {
     explicit scripted_client(const screen_program& program, const std::string& name = "main",
                              const client_options& options = {});
     explicit scripted_client(const std::vector<std::string>& command, const client_options& options = {});
+    // Two words in braces could also be meant to make a `screen_program`.
+    explicit scripted_client(std::initializer_list<std::string> command, const client_options& options = {})
+        : scripted_client(std::vector<std::string>(command), options) {}
 
     // --- waiting; what doesn't come ends the test with the last messages ---
     const client_message& request();         // for input, or the viewer's wait for the user
