@@ -18,8 +18,6 @@ source_paths paths_of(const std::string& source);
 // Runs the preprocessor; false when the source can't be compiled, which was then reported.
 bool preprocess(const source_paths& paths);
 extern std::string preprocessed;  // the temporary file that it writes
-// A program of the system with its output in a window, or on standard output in line mode: its exit status.
-int run_program(const std::vector<std::string>& arguments);
 
 void compile_source(const std::string& source);
 

@@ -55,14 +55,9 @@ void add_mod_help(code_link mode, std::string_view text) {
 }
 
 static void create_built_in_modes() {
-    code_link previous = 0;
     for (const built_in_mode& built_in : built_in_modes) {
         code_link mode = getbss(mode_rec::size);
-        if (previous == 0)
-            put_code(0, op_header::h_modes, mode);
-        else
-            put_code(previous, mode_rec::m_next, mode);
-        previous = mode;
+        append_record(code_at(0, op_header::h_modes), mode_rec::m_next, mode);
         put_code(mode, mode_rec::m_name, putstr(built_in.name));
         put_code(mode, mode_rec::m_flags, built_in.flags);
         add_mod_prompt(mode, built_in.prompt);
@@ -114,8 +109,7 @@ static void whole_program_passes() {
     undef_reps();
     load_obj_fields();
     init_fields();
-    for (code_link routine = get_code(0, op_header::h_screens); routine != 0;
-         routine = get_code(routine, screen_rec::s_next))
+    for (const code_link routine : code_list(get_code(0, op_header::h_screens), screen_rec::s_next))
         if (get_code(routine, screen_rec::s_modes) == 0) add_default_modes(routine);
     if (compiling.need_rep && !compiling.have_rep)
         err_msg("Report statements used without REPORT definition");

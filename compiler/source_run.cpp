@@ -26,7 +26,8 @@ source_paths paths_of(const std::string& source) {
     return paths;
 }
 
-int run_program(const std::vector<std::string>& arguments) {
+// A program of the system with its output in a window, or on standard output in line mode: its exit status.
+static int run_tool(const std::vector<std::string>& arguments) {
     if (access(arguments[0].c_str(), X_OK) != 0) {
         show_report(text_format("Can't run '%s' (err=%d)", arguments[0].c_str(), errno));
         return -1;
@@ -80,7 +81,7 @@ bool preprocess(const source_paths& paths) {
         arguments.push_back("-I" + directory);
     arguments.insert(arguments.end(), {"-o", paths.errors, filename, preprocessed});
     show_include_directories();
-    if (run_program(arguments) == 0) return true;
+    if (run_tool(arguments) == 0) return true;
     show_report("Errors during preprocessing");
     return false;
 }
@@ -89,7 +90,7 @@ bool preprocess(const source_paths& paths) {
 
 static void translate_texts(const std::string& table) {
     if (environment_text("ZORLANGUAGE").empty() || environment_text("ZORLANGDIR").empty()) return;
-    if (run_program({talvenbin + "zorcmpnls", table}) != 0) show_report("Errors during NLS processing");
+    if (run_tool({talvenbin + "zorcmpnls", table}) != 0) show_report("Errors during NLS processing");
 }
 
 static void compile_text(const source_paths& paths) {

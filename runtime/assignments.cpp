@@ -1,13 +1,13 @@
 // Translates assignments, and carries out those that aren't in line.
 #include "runtime/assignments.h"
+#include "runtime/program/table_access.h"
 
 #include <algorithm>
 #include <cmath>
 
 // Whether a chain is nothing but a field of the target's form.
 static bool is_field_like(op_link chain, const operand& target) {
-    if (chain == 0 || table_get(chain, op_record::next) != 0) return false;
-    if (table_get(chain, op_record::code) != op_push_field) return false;
+    if (!only_operation(chain, op_push_field)) return false;
     const op_link source = table_get(chain, op_push_field_operands::field);
     return descriptor(source) == target.desc && type_letter(source) == target.type;
 }

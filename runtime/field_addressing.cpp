@@ -9,6 +9,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/program/errors.h"
+#include "runtime/program/table_access.h"
 
 std::int16_t curr_sub = 0;
 std::int16_t no_sub_error = 0;
@@ -233,7 +234,7 @@ op_link field_named(op_link first, std::string_view name) {
     constexpr std::size_t compared = 30;
     for (const auto field : table_list(prg->table, first, field_rec::f_next))
         if (table_get(field, field_rec::f_addr) != 0 &&
-            table_text(table_get(field, field_rec::f_name)).substr(0, compared) == name.substr(0, compared))
+            field_name(field).substr(0, compared) == name.substr(0, compared))
             return field;
     return 0;
 }

@@ -5,8 +5,7 @@
 #include "runtime/select/select.h"
 
 field_argument get_fld_info(std::uint32_t reference, bool of_row) {
-    constexpr std::uint32_t is_item = 0x800000;
-    const op_link item = reference & is_item ? reference & ~is_item : 0;
+    const op_link item = is_chain(reference) ? chain_of(reference) : 0;  // an item is marked as a chain is
     const op_link field = item ? table_get(item, sel_item_rec::field) : reference;
     const bool in_row = item && of_row && !(table_get(item, sel_item_rec::flags) & sel_item_rec::host_field);
     if (in_row && !curr_sh) miscerror("Internal error 1 in get_fld_info");

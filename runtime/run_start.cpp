@@ -46,7 +46,8 @@ static const option common_options[] = {
     {'d', option_value::required, [](const std::string& name) { data_area = name.substr(0, 59); }},
     {'r', option_value::required, [](const std::string& file) { status_file = file; }},
     {'v', option_value::none, [](const std::string&) { started_with.verbose = true; }},
-    {'x', option_value::required, [](const std::string& level) { started_with.debug_level = leading_number(level); }},
+    {'x', option_value::required,
+     [](const std::string& level) { started_with.debug_level = leading_number(level); }},
 };
 
 void show_usage() {
@@ -79,12 +80,11 @@ static void take_over_screen(bool has_program) {
 }
 
 static void identify_user() {
-    constexpr int developer = 9;
     zor_ctrl();
     zor_user();
-    if (given_group && security >= developer) user_group = given_group;
+    if (given_group && security >= developer_level) user_group = given_group;
     if (lowered_security >= 0 && lowered_security < security) security = lowered_security;
-    if (security >= developer) _zor_trap_errors = true;
+    if (security >= developer_level) _zor_trap_errors = true;
 }
 
 static void show_program_name(const std::string& program) {

@@ -42,6 +42,8 @@ check 'exit status' "$status $(cat status)" '3 3'
 check 'returned values' "$(cat out)" $'3\n-1.5\nabc\n01-FEB-2003'
 run -br status values 1.5 abc 21/6/01 1/2/2003
 check 'a status file that is not empty stays' "$(cat status)" 3
+run -Bp /dev/full values 1.5 abc 21/6/01 1/2/2003
+check 'values that are not written' "$status $(grep -c "Can't write return parameters file" <<< "$output")" '255 1'
 
 run -b values 1.5 abc
 check 'status without a parameter' "$status" 255

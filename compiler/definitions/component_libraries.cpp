@@ -28,8 +28,7 @@ bool is_defined(code_link routine) {
 
 template <class Action>
 void for_each_routine(Action action) {
-    for (code_link routine = get_code(0, op_header::h_screens); routine != 0;
-         routine = get_code(routine, screen_rec::s_next))
+    for (const code_link routine : code_list(get_code(0, op_header::h_screens), screen_rec::s_next))
         action(routine);
 }
 
@@ -196,8 +195,7 @@ void undef_scr() {
     for_each_routine([&](code_link routine) { external = external || may_be_external(routine); });
     if (external) {
         if (_zor_cwd.empty()) _zor_cwd = current_directory();
-        for (code_link entry = get_code(0, op_header::h_libraries); entry != 0;
-             entry = get_code(entry, library_rec::next))
+        for (const code_link entry : code_list(get_code(0, op_header::h_libraries), library_rec::next))
             bind_library(entry);
     }
     for_each_routine(check_routine);

@@ -29,24 +29,20 @@ void open_local_fields(code_link routine) {
     local_scope = routine;
 }
 
-static std::string_view name_of(code_link field) {
-    return code_text(get_code(field, field_rec::f_name));
-}
-
 void enter_field(code_link field) {
     if (last_field == 0)
         put_code(0, op_header::h_fields, field);
     else
         put_code(last_field, field_rec::f_next, field);
     last_field = field;
-    known_fields.emplace(short_name(name_of(field)), field);
+    known_fields.emplace(short_name(name_of_field(field)), field);
 }
 
 code_link getcache(std::string_view name) {
     if (local_scope != 0) {
         for (code_link field = get_code(local_scope, screen_rec::s_locals); field != 0;
              field = get_code(field, field_rec::f_next))
-            if (same_name(name_of(field), name)) return field;
+            if (same_name(name_of_field(field), name)) return field;
     }
     const auto known = known_fields.find(short_name(name));
     return known == known_fields.end() ? 0 : known->second;
@@ -78,7 +74,7 @@ static int storage_size(code_link field) {
 static void give_local_storage(code_link field) {
     const int start = std::max<int>(get_code(local_scope, screen_rec::s_locsize), 2);
     const int end = start + storage_size(field);
-    if (end > most_local_storage) err_msg("Local field data storage size overflow", name_of(field));
+    if (end > most_local_storage) err_msg("Local field data storage size overflow", name_of_field(field));
     put_code(field, field_rec::f_addr, start);
     put_code(local_scope, screen_rec::s_locsize, end);
 }
@@ -96,7 +92,7 @@ void give_storage(code_link field) {
 static void check_dictionary_size(code_link field) {
     if (get_code(field, field_rec::f_occurs) >= 1 && storage_size(field) <= object_rec::largest_record)
         return;
-    format_message2("Storage size too great for field '%s'", std::string(name_of(field)).c_str());
+    format_message2("Storage size too great for field '%s'", std::string(name_of_field(field)).c_str());
     tidy_up(-1);
 }
 
@@ -202,7 +198,7 @@ void get_fld_drill(code_link field) {
     if (text.empty()) return;
     put(dict.fld.data(), dict_field::fld_id, field_id);
     if (get_field(dictionary, 2) >= 0)
-        text = with_own_name(text, get(dict.fld.data(), dict_field::fld_name), name_of(field));
+        text = with_own_name(text, get(dict.fld.data(), dict_field::fld_name), name_of_field(field));
     put_code(field, field_rec::f_drill, putstr(text));
 }
 
@@ -211,11 +207,10 @@ void get_fld_drill(code_link field) {
 // The place in the record of an object that keeps its fields apart, for a field that only such objects hold.
 static data_offset place_in_record(code_link field) {
     data_offset place = 0;
-    for (code_link link = get_code(field, field_rec::f_join); link != 0;
-         link = get_code(link, fldobj_rec::fo_join)) {
+    for (const code_link link : code_list(get_code(field, field_rec::f_join), fldobj_rec::fo_join)) {
         const code_link object = get_code(link, fldobj_rec::fo_object);
         if (!(get_code(object, object_rec::o_flags) & object_rec::no_joins))
-            abort_msg("Internal error, no data for joined field", name_of(field));
+            abort_msg("Internal error, no data for joined field", name_of_field(field));
         place = get_code(object, object_rec::o_record) + get_code(link, fldobj_rec::fo_offs);
     }
     return place;
@@ -225,7 +220,7 @@ static data_offset place_in_record(code_link field) {
 static bool settle_storage(code_link field) {
     const bool linked = get_code(field, field_rec::f_join) != 0;
     const bool of_program = dictionary_of_field(field) < 0;
-    errword = name_of(field);
+    errword = name_of_field(field);
     if (!of_program && !linked) warning(ce_field_not_in_objects);
     if (get_code(field, field_rec::f_addr) != 0) return true;
     if (!linked && of_program) {
@@ -242,8 +237,7 @@ static void put_null_value(code_link field) {
     if (!set_null_val(data_area + own, get_code(field, field_rec::f_desc), type,
                       get_code(field, field_rec::f_occurs)))
         return;
-    for (code_link link = get_code(field, field_rec::f_join); link != 0;
-         link = get_code(link, fldobj_rec::fo_join)) {
+    for (const code_link link : code_list(get_code(field, field_rec::f_join), fldobj_rec::fo_join)) {
         const data_offset copy = get_code(get_code(link, fldobj_rec::fo_object), object_rec::o_record) +
                                  get_code(link, fldobj_rec::fo_offs);
         if (copy != own) std::copy_n(data_area + own, storage_size(field), data_area + copy);
@@ -251,7 +245,6 @@ static void put_null_value(code_link field) {
 }
 
 void init_fields() {
-    for (code_link field = get_code(0, op_header::h_fields); field != 0;
-         field = get_code(field, field_rec::f_next))
+    for (const code_link field : code_list(get_code(0, op_header::h_fields), field_rec::f_next))
         if (settle_storage(field)) put_null_value(field);
 }

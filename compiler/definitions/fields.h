@@ -35,6 +35,10 @@ void give_storage(code_link field);         // to a field of the program or a ro
 
 void enter_field(code_link field);  // adds it to the program's list and to those that getcache finds
 
+inline std::string_view name_of_field(code_link field) {
+    return code_text(get_code(field, field_rec::f_name));
+}
+
 inline int dictionary_of_field(code_link field) {
     return static_cast<std::int16_t>(get_code(field, field_rec::f_dictno));
 }

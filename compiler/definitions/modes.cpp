@@ -31,8 +31,7 @@ code_link getmode(std::string_view name) {
     if (mode == 0) {
         outerr_ex(ce_mode_not_defined, name);
         mode = new_mode(name);
-        put_code(mode, mode_rec::m_next, get_code(0, op_header::h_modes));
-        put_code(0, op_header::h_modes, mode);
+        prepend_record(code_at(0, op_header::h_modes), mode_rec::m_next, mode);
     }
     const int flags = get_code(mode, mode_rec::m_flags);
     if (flags & mode_rec::process) {
@@ -46,12 +45,10 @@ code_link getmode(std::string_view name) {
 void add_mode(std::uint8_t* head, std::string_view name) {
     const code_link mode = getmode(name);
     const std::string_view mode_name = code_text(get_code(mode, mode_rec::m_name));
-    for (code_link entry = get_be24(head); entry != 0; entry = get_code(entry, list_rec::next))
+    for (const code_link entry : code_list(get_be24(head), list_rec::next))
         if (same_name(code_text(get_code(get_code(entry, list_rec::item), mode_rec::m_name)), mode_name))
             return;
-    const code_link entry = getbss(list_rec::size);
-    put_code(entry, list_rec::item, mode);
-    append_record(head, list_rec::next, entry);
+    append_item(head, mode);
 }
 
 void add_mod_ml(std::string_view name) {

@@ -77,7 +77,7 @@ static bool load_field(code_link object, const field_record& definition, int off
         if (must_have) dictionary_fault("Internal error in loadfields");
         return false;
     }
-    if (static_cast<std::int16_t>(get_code(field, field_rec::f_dictno)) < 0) {
+    if (dictionary_of_field(field) < 0) {
         errword = name;
         outerr(ce_field_in_object);
     }
@@ -121,9 +121,9 @@ static bool needs_whole_record(code_link object) {
 
 void load_obj_fields() {
     const code_link first = get_code(0, op_header::h_objects);
-    for (code_link object = first; object != 0; object = get_code(object, object_rec::o_next))
+    for (const code_link object : code_list(first, object_rec::o_next))
         if (needs_whole_record(object)) loadfields(object, true);
-    for (code_link object = first; object != 0; object = get_code(object, object_rec::o_next)) {
+    for (const code_link object : code_list(first, object_rec::o_next)) {
         if (get_code(object, object_rec::o_fldobj) != 0) continue;
         loadfields(object, false);
         add_object_flags(object, object_rec::used_fields_only);

@@ -11,8 +11,6 @@
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 
-static code_link last_object;
-
 // The records of the dictionary's objects, as they were when the source first named them.
 struct dictionary_object {
     int dictionary;
@@ -21,7 +19,6 @@ struct dictionary_object {
 static std::vector<dictionary_object> read_objects;
 
 void reset_objects() {
-    last_object = 0;
     read_objects.clear();
 }
 
@@ -37,11 +34,7 @@ void check_dictionary_objects() {
 code_link new_object(std::string_view name) {
     const code_link name_text = putstr(name);
     const code_link object = getbss(object_rec::size);
-    if (last_object == 0)
-        put_code(0, op_header::h_objects, object);
-    else
-        put_code(last_object, object_rec::o_next, object);
-    last_object = object;
+    append_record(code_at(0, op_header::h_objects), object_rec::o_next, object);
     const int number = take_number(op_header::h_nobjects);
     put_code(object, object_rec::o_name, name_text);
     put_code(object, object_rec::o_number, number);
@@ -59,8 +52,7 @@ code_link link_field(code_link object, code_link field, int offset) {
     put_code(link, fldobj_rec::fo_object, object);
     put_code(link, fldobj_rec::fo_field, field);
     put_code(link, fldobj_rec::fo_offs, offset);
-    put_code(link, fldobj_rec::fo_join, get_code(field, field_rec::f_join));
-    put_code(field, field_rec::f_join, link);
+    prepend_record(code_at(field, field_rec::f_join), fldobj_rec::fo_join, link);
     append_record(code_at(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj, link);
     return link;
 }
@@ -117,9 +109,8 @@ code_link find_key(code_link object, int number) {
 
 // The dictionary's own number for a field; below 0 when that dictionary doesn't know it.
 static int field_id_in(int dictionary, code_link field) {
-    if (static_cast<std::int16_t>(get_code(field, field_rec::f_dictno)) == dictionary)
-        return get_code(field, field_rec::f_fldid);
-    put(dict.fld.data(), dict_field::fld_name, code_text(get_code(field, field_rec::f_name)));
+    if (dictionary_of_field(field) == dictionary) return get_code(field, field_rec::f_fldid);
+    put(dict.fld.data(), dict_field::fld_name, name_of_field(field));
     if (get_field(dictionary, 1) < 0) return -1;
     return get(dict.fld.data(), dict_field::fld_id);
 }
@@ -137,7 +128,7 @@ bool in_object(code_link object, code_link field) {
             link = get_code(link, fldobj_rec::fo_fldobj);
         return link != 0;
     }
-    if (static_cast<std::int16_t>(get_code(field, field_rec::f_dictno)) < 0) return false;
+    if (dictionary_of_field(field) < 0) return false;
     const int field_id = field_id_in(dictionary_of(object), field);
     return field_id >= 0 && record_holds(object, field_id);
 }

@@ -81,8 +81,7 @@ void copy_object(code_link object, code_link model) {
                                  object_rec::no_joins | object_rec::no_rowid;
     put_code(object, object_rec::o_flags, get_code(model, object_rec::o_flags) & copied_flags);
     set_record_buffer(object, get_code(model, object_rec::o_recsize));
-    for (code_link link = get_code(model, object_rec::o_fldobj); link != 0;
-         link = get_code(link, fldobj_rec::fo_fldobj))
+    for (const code_link link : code_list(get_code(model, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
         link_field(object, get_code(link, fldobj_rec::fo_field), get_code(link, fldobj_rec::fo_offs));
 }
 
@@ -114,8 +113,7 @@ void like_clause(object_definition& definition) {
 // --- RECORD ---
 
 bool is_linked(code_link object, code_link field) {
-    for (code_link link = get_code(object, object_rec::o_fldobj); link != 0;
-         link = get_code(link, fldobj_rec::fo_fldobj))
+    for (const code_link link : code_list(get_code(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
         if (get_code(link, fldobj_rec::fo_field) == field) return true;
     return false;
 }
@@ -142,12 +140,10 @@ void check_column_name(code_link object, code_link field) {
         return code_text(get_code(of, field_rec::f_dbname)).substr(0, 16);
     };
     if (get_code(field, field_rec::f_dbname) == 0) return;
-    for (code_link link = get_code(object, object_rec::o_fldobj); link != 0;
-         link = get_code(link, fldobj_rec::fo_fldobj)) {
+    for (const code_link link : code_list(get_code(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj)) {
         const code_link other = get_code(link, fldobj_rec::fo_field);
         if (other != field && column_of(other) == column_of(field)) {
-            warn_msg("DB column name used by another field in object",
-                     code_text(get_code(field, field_rec::f_name)));
+            warn_msg("DB column name used by another field in object", name_of_field(field));
             return;
         }
     }
@@ -164,8 +160,7 @@ void record_clause(code_link object) {
     for (getword(); !ends_statement(); getword()) {
         const code_link field = record_field();
         if (field == 0) continue;
-        if (is_linked(object, field))
-            err_msg("Field already defined in record", code_text(get_code(field, field_rec::f_name)));
+        if (is_linked(object, field)) err_msg("Field already defined in record", name_of_field(field));
         link_field(object, field, record_size);
         record_size += get_code(field, field_rec::f_occurs) * get_code(field, field_rec::f_size);
         check_column_name(object, field);
@@ -185,11 +180,7 @@ void record_clause(code_link object) {
 // --- KEY ---
 
 int key_count(code_link object) {
-    int count = 0;
-    for (code_link key = get_code(object, object_rec::o_keylist); key != 0;
-         key = get_code(key, key_rec::next))
-        count++;
-    return count;
+    return static_cast<int>(code_list(get_code(object, object_rec::o_keylist), key_rec::next).size());
 }
 
 // The fields of a key; -1 when one is unknown.
@@ -266,15 +257,13 @@ void settle_flags(const object_definition& definition) {
 // Unless the object is NO-JOINS, its fields live in its record.
 void place_fields(code_link object) {
     if (get_code(object, object_rec::o_flags) & object_rec::no_joins) return;
-    for (code_link link = get_code(object, object_rec::o_fldobj); link != 0;
-         link = get_code(link, fldobj_rec::fo_fldobj))
+    for (const code_link link : code_list(get_code(object, object_rec::o_fldobj), fldobj_rec::fo_fldobj))
         put_code(get_code(link, fldobj_rec::fo_field), field_rec::f_addr,
                  get_code(object, object_rec::o_record) + get_code(link, fldobj_rec::fo_offs));
 }
 
 void copy_keys(code_link object, code_link model) {
-    for (code_link key = get_code(model, object_rec::o_keylist); key != 0;
-         key = get_code(key, key_rec::next)) {
+    for (const code_link key : code_list(get_code(model, object_rec::o_keylist), key_rec::next)) {
         const code_link copy = add_key(object, get_code(key, key_rec::number), get_code(key, key_rec::flags));
         put_code(copy, key_rec::parts, get_code(key, key_rec::parts));
     }

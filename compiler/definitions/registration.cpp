@@ -91,8 +91,7 @@ bool register_in(int dictionary) {
     const int program = program_number(dictionary);
     if (program == 0) return false;
     forget_objects(dictionary, program);
-    for (code_link object = get_code(0, op_header::h_objects); object != 0;
-         object = get_code(object, object_rec::o_next))
+    for (const code_link object : code_list(get_code(0, op_header::h_objects), object_rec::o_next))
         if (static_cast<std::int16_t>(get_code(object, object_rec::o_dictno)) == dictionary &&
             !enter_object(dictionary, program, object))
             return false;
@@ -108,7 +107,6 @@ void register_program() {
     // How the program accesses its objects is of no concern to whoever runs it.
     constexpr int kept = object_rec::used_fields_only | object_rec::fields_complete | object_rec::no_joins |
                          object_rec::no_rowid;
-    for (code_link object = get_code(0, op_header::h_objects); object != 0;
-         object = get_code(object, object_rec::o_next))
+    for (const code_link object : code_list(get_code(0, op_header::h_objects), object_rec::o_next))
         put_code(object, object_rec::o_flags, get_code(object, object_rec::o_flags) & kept);
 }

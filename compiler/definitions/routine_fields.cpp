@@ -6,15 +6,13 @@
 
 static code_link find_local(code_link routine, std::string_view name) {
     code_link field = get_code(routine, screen_rec::s_locals);
-    while (field != 0 && !same_name(code_text(get_code(field, field_rec::f_name)), name))
-        field = get_code(field, field_rec::f_next);
+    while (field != 0 && !same_name(name_of_field(field), name)) field = get_code(field, field_rec::f_next);
     return field;
 }
 
 static code_link define_local(code_link routine) {
     const code_link field = fld_definition(word, true);
-    put_code(field, field_rec::f_next, get_code(routine, screen_rec::s_locals));
-    put_code(routine, screen_rec::s_locals, field);
+    prepend_record(code_at(routine, screen_rec::s_locals), field_rec::f_next, field);
     return field;
 }
 

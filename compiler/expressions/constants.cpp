@@ -38,7 +38,7 @@ code_link push_reference(int code, std::uint32_t reference, field_desc desc) {
     return operation;
 }
 
-field_desc binary_desc(field_desc desc) {
+field_desc literal_desc(field_desc desc) {
     return (desc & ~fd_numeric) | fd_binary;
 }
 

@@ -8,7 +8,7 @@ inline constexpr field_desc reference_desc = binary_desc(8),
                             small_number_desc = binary_desc(1);
 
 // The type word of a literal as a table keeps it, a binary integer, from the scanner's for a number.
-field_desc binary_desc(field_desc desc);
+field_desc literal_desc(field_desc desc);
 // The literal in the storage that its type word asks for.
 code_link put_number_bytes(double value, field_desc desc);
 
@@ -16,6 +16,7 @@ code_link push_number_literal(double value, field_desc desc);
 // A literal of four bytes that holds a link, for the operations that push references.
 code_link push_reference(int code, std::uint32_t reference, field_desc desc = reference_desc);
 void push_mode(std::int32_t mode);
+code_link push_field(code_link field, code_link object, code_link subscript);
 code_link push_function(int code, int arguments);  // function_code; the arguments stand before it
 
 inline field_desc mode_desc(std::int32_t mode) {

@@ -60,7 +60,7 @@ static void put_text() {
 
 static void put_date_or_time() {
     const char type = wordid == w_date ? 'D' : 'T';
-    const field_desc desc = binary_desc(word_desc);
+    const field_desc desc = literal_desc(word_desc);
     if (select_rules->program_values) {
         code_link operation = genop(op_push_typed);
         put_code(operation, op_literal_operands::literal, put_number_bytes(word_num, desc));
@@ -80,6 +80,15 @@ static void put_number(double value, field_desc desc) {
 
 // --- fields ---
 
+code_link push_field(code_link field, code_link object, code_link subscript) {
+    const code_link operation = genop(op_push_field);
+    put_code(operation, op_push_field_operands::object, object);
+    put_code(operation, op_push_field_operands::desc, get_code(field, field_rec::f_desc));
+    put_code(operation, op_push_field_operands::field, field);
+    put_code(operation, op_push_field_operands::subscript, subscript);
+    return operation;
+}
+
 int putfield(std::string_view name) {
     if (supplied_operands) return supplied_operands->put_field(name);
     if (use_sel_fields) return put_sel_field(std::string(name));
@@ -89,10 +98,7 @@ int putfield(std::string_view name) {
         nextstat();
         return 1;
     }
-    code_link operation = genop(op_push_field);
-    put_code(operation, op_push_field_operands::object, object);
-    put_code(operation, op_push_field_operands::desc, get_code(field, field_rec::f_desc));
-    put_code(operation, op_push_field_operands::field, field);
+    const code_link operation = push_field(field, object, 0);
     put_code(operation, op_push_field_operands::subscript, subscript(get_code(field, field_rec::f_occurs)));
     return 0;
 }
@@ -127,10 +133,10 @@ static int get_brackets(std::uint32_t mode) {
 
 static int get_negated(std::uint32_t mode) {
     if (getword() == w_number) {
-        put_number(-word_num, binary_desc(word_desc) | fd_signed);
+        put_number(-word_num, literal_desc(word_desc) | fd_signed);
         return 0;
     }
-    gwflag |= gw_again;
+    put_back();
     return putop(op_word_negate) || get_operand(mode | em_numeric);
 }
 
@@ -162,7 +168,7 @@ static int get_set(std::uint32_t mode) {
         if (!first && putop(op_word_in_or)) return 1;
         flags() &= ~ex_set_next;
         if (putop(kw_in)) return 1;
-        gwflag |= gw_again;
+        put_back();
         if (get_operand(mode)) return 1;
     }
     if (wordid != closing) return clause_fault(closing == kw_right_brace ? "} missing" : ") missing");
@@ -211,7 +217,7 @@ static int put_operand(std::uint32_t mode) {
     if (is_negated_name()) return get_negated_name(mode);
     switch (wordid) {
         case w_string: put_text(); return 0;
-        case w_number: put_number(word_num, binary_desc(word_desc)); return 0;
+        case w_number: put_number(word_num, literal_desc(word_desc)); return 0;
         case w_date:
         case w_time: put_date_or_time(); return 0;
         default: return put_name_or_function(mode);
@@ -292,7 +298,7 @@ static step end_of_expression(std::uint32_t mode, bool negated) {
     if (negated) return refuse(ce_operator_invalid);
     if (mode & em_order_given) return refuse(ce_expression_invalid);
     if ((flags() & ex_condition) && !(flags() & ex_plain)) shape = {.ints = 1};
-    gwflag |= gw_again;
+    put_back();
     return step::ended;
 }
 

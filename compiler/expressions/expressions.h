@@ -71,6 +71,11 @@ struct operand_supplier {
 };
 extern const operand_supplier* supplied_operands;  // null in the 4GL and in SQL
 
+inline bool is_aggregate(word_id function) {
+    return function == kw_average || function == kw_count || function == kw_max || function == kw_min ||
+           function == kw_sum;
+}
+
 // What the caller allows, or is told.
 extern bool allow_all_sub;   // the next subscript may be [*] or missing, for the whole array
 extern bool have_all_sub;    // it was

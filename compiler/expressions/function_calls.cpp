@@ -28,10 +28,6 @@ struct function_call {
     bool has_recorded = false;
 };
 
-bool is_aggregate(word_id id) {
-    return id == kw_average || id == kw_count || id == kw_max || id == kw_min || id == kw_sum;
-}
-
 int call_fault(std::string_view text) {
     err_msg(text, word);
     return nextstat();
@@ -86,7 +82,7 @@ int name_argument(int kind) {
     }
     if (reference == 0) return nextstat();
     if (getword() == kw_left_bracket) return call_fault("Subscripting not allowed here");
-    gwflag |= gw_again;
+    put_back();
     return 0;
 }
 
@@ -181,7 +177,7 @@ int argument_list(function_call& call) {
         if (one_argument(call, kind)) return -1;
         getword();
         if ((wordid & endstat) || wordid == kw_right_paren) break;
-        if (wordid != kw_comma) gwflag |= gw_again;
+        if (wordid != kw_comma) put_back();
     }
     if (wordid != kw_right_paren) return statement_fault(ce_parameter_list_invalid);
     const int missing = next < kinds.size() ? kinds[next] : int{arg_none};
@@ -197,7 +193,7 @@ int get_func_args(function_call& call) {
     const bool counts = call.function.id == kw_count;
     const bool needs_none = may_be_left_out(call.function.arguments[0]);
     if (getword() != kw_left_paren) {
-        gwflag |= gw_again;
+        put_back();
         if (counts) return count_rows(call);
         return needs_none ? 0 : statement_fault(ce_parameter_list_required);
     }
@@ -213,7 +209,7 @@ int get_func_args(function_call& call) {
         if (!counts && call.function.id != kw_sum && call.function.id != kw_average)
             err_msg("DISTINCT invalid for this function", word);
     } else {
-        gwflag |= gw_again;
+        put_back();
         if (counts && !(supplied_operands && supplied_operands->counts_expressions))
             return statement_fault(ce_parameter_list_invalid);
     }

@@ -89,6 +89,29 @@ void append_record(std::uint8_t* head, be24_at next, code_link record) {
     put_be24(place, record);
 }
 
+void prepend_record(std::uint8_t* head, be24_at next, code_link record) {
+    put_code(record, next, get_be24(head));
+    put_be24(head, record);
+}
+
+static code_link new_list_entry(code_link item) {
+    const code_link entry = getbss(list_rec::size);
+    put_code(entry, list_rec::item, item);
+    return entry;
+}
+
+code_link append_item(std::uint8_t* head, code_link item) {
+    const code_link entry = new_list_entry(item);
+    append_record(head, list_rec::next, entry);
+    return entry;
+}
+
+code_link prepend_item(std::uint8_t* head, code_link item) {
+    const code_link entry = new_list_entry(item);
+    prepend_record(head, list_rec::next, entry);
+    return entry;
+}
+
 void remove_record(std::uint8_t* head, be24_at next, code_link record) {
     std::uint8_t* place = head;
     while (get_be24(place) != record) place = code_at(get_be24(place), next);

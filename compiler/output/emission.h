@@ -37,10 +37,11 @@ void put_code(code_link link, Field field, std::uint32_t value) {
     put(code_at(link), field, value);
 }
 
-// Records of a kind are numbered from 0 by a count in the header. Gives the next number.
-inline int take_number(be16_at count) {
-    const int number = get_code(0, count);
-    put_code(0, count, number + 1);
+// Records of a kind are numbered from 0 by a count in the header, or in another record. Gives the next
+// number.
+inline int take_number(be16_at count, code_link holder = 0) {
+    const int number = get_code(holder, count);
+    put_code(holder, count, number + 1);
     return number;
 }
 std::string_view code_text(code_link link);  // up to its NUL; empty for link 0
@@ -66,8 +67,13 @@ std::uint32_t data_length();
 // Adds a record to the end of a list. `head` is the place of the list's first link, `next` the link in the
 // records.
 void append_record(std::uint8_t* head, be24_at next, code_link record);
+void prepend_record(std::uint8_t* head, be24_at next, code_link record);
 void remove_record(std::uint8_t* head, be24_at next, code_link record);  // one that is in the list
 std::vector<code_link> code_list(code_link first, be24_at next);         // the records of a list as it is now
+
+// The same for lists of list_rec, which get a new entry for the item. They return the entry.
+code_link append_item(std::uint8_t* head, code_link item);
+code_link prepend_item(std::uint8_t* head, code_link item);
 
 // --- translatable texts ---
 

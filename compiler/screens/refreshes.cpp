@@ -36,24 +36,22 @@ void resolve_refreshes() {
         bool found = false;
         for (code_link last_input : section_inputs) found = found || find_input(refresh, last_input);
         const reports_at statement(refresh.line);
-        if (!found)
-            err_msg("REFRESHed field not ACCEPTed", code_text(get_code(refresh.field, field_rec::f_name)));
+        if (!found) err_msg("REFRESHed field not ACCEPTed", name_of_field(refresh.field));
     }
     reset_refresh_list();
 }
 
 void dorefresh() {
-    enum : int { a_field = 0, data = 1, prompts = 2, review = 3 };
     gendeb(kw_refresh);
     const code_link operation = genop(op_refresh);
-    int kind = a_field;
+    int kind = 0;  // a field, or everything
     getword();
     if (wordid == kw_data) {
-        kind = data;
+        kind = op_refresh_operands::data;
     } else if (wordid == kw_prompt) {
-        kind = prompts;
+        kind = op_refresh_operands::prompts;
     } else if (wordid == kw_review) {
-        kind = review;
+        kind = op_refresh_operands::review;
         if (!(get_code(compiling.scr, screen_rec::s_review) & screen_rec::has_review))
             warn_msg("Not in a REVIEW screen");
     } else if (wordid == w_name) {

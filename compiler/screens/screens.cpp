@@ -89,10 +89,9 @@ void sections(code_link routine, int kind, word_id end) {
 
 // Parameters that nothing uses get storage all the same, so that the positions in the list stay right.
 void check_locals(code_link routine) {
-    for (code_link field = get_code(routine, screen_rec::s_locals); field != 0;
-         field = get_code(field, field_rec::f_next)) {
+    for (const code_link field : code_list(get_code(routine, screen_rec::s_locals), field_rec::f_next)) {
         if (get_code(field, field_rec::f_addr) != 0) continue;
-        errword = code_text(get_code(field, field_rec::f_name));
+        errword = name_of_field(field);
         inform(ce_field_not_referenced);
         if (is_listed(get_code(routine, screen_rec::s_params), 0, field) ||
             is_listed(get_code(routine, screen_rec::s_returns), 0, field))
@@ -113,8 +112,7 @@ void remove_modes(code_link routine, Unwanted unwanted) {
 }
 
 bool is_key_part(code_link key, code_link field) {
-    for (code_link part = key == 0 ? 0 : get_code(key, key_rec::parts); part != 0;
-         part = get_code(part, key_part_rec::next))
+    for (const code_link part : code_list(key == 0 ? 0 : get_code(key, key_rec::parts), key_part_rec::next))
         if (get_code(part, key_part_rec::field) == field) return true;
     return false;
 }
@@ -127,15 +125,14 @@ bool is_search_field(code_link routine, code_link field) {
         return is_key_part(find_key(get_code(routine, screen_rec::s_primary), index == 0 ? 1 : index), field);
     }
     const code_link order = get_code(select, select_rec::order_by);
-    for (code_link entry = order; entry != 0; entry = get_code(entry, list_rec::next))
+    for (const code_link entry : code_list(order, list_rec::next))
         if (get_code(get_code(entry, list_rec::item), sel_item_rec::field) == field) return true;
     const code_link from = get_code(select, select_rec::from);
     return order == 0 && from != 0 && is_key_part(find_key(get_code(from, sel_from_rec::object), 1), field);
 }
 
 bool accepts_search_field(code_link routine) {
-    for (code_link operation = get_code(routine, screen_rec::s_detail); operation != 0;
-         operation = get_code(operation, op_record::next)) {
+    for (const code_link operation : code_list(get_code(routine, screen_rec::s_detail), op_record::next)) {
         if (get_code(operation, op_record::code) != op_accept) continue;
         const code_link record = get_code(operation, op_stored_operands::record);
         if (record != 0 && is_search_field(routine, get_code(record, accept_rec::field))) return true;

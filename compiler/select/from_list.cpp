@@ -89,9 +89,7 @@ void place_entry(select_draft& draft, code_link entry, join_group group, bool ou
         outerr_ex(ce_clause_duplicate, entry_name(entry));
         return;
     }
-    const int position = get_code(current_select, select_rec::object_count);
-    put_code(current_select, select_rec::object_count, position + 1);
-    put_code(entry, sel_from_rec::position, position);
+    put_code(entry, sel_from_rec::position, take_number(select_rec::object_count, current_select));
     put_code(entry, sel_from_rec::group, group.number);
     put_code(entry, sel_from_rec::parent_group, group.parent);
     add_bits(entry, sel_from_rec::flags, sel_from_rec::named | (outer ? sel_from_rec::outer : 0));

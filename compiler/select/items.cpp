@@ -62,9 +62,7 @@ code_link add_object(std::string_view name) {
 
 code_link new_item(code_link from, code_link field) {
     const code_link item = getbss(sel_item_rec::size);
-    const int number = get_code(current_select, select_rec::item_count);
-    put_code(current_select, select_rec::item_count, number + 1);
-    put_code(item, sel_item_rec::number, number);
+    put_code(item, sel_item_rec::number, take_number(select_rec::item_count, current_select));
     put_code(item, sel_item_rec::field, field);
     put_code(item, sel_item_rec::from, from);
     put_code(item, sel_item_rec::ring, item);
@@ -231,16 +229,13 @@ code_link put_aggr(word_id function, bool distinct, code_link argument) {
     }
     columns.aggr_used = true;
     const code_link aggregate = getbss(sel_aggr_rec::size);
-    const int number = get_code(current_select, select_rec::aggregate_count);
-    put_code(current_select, select_rec::aggregate_count, number + 1);
-    put_code(aggregate, sel_aggr_rec::number, number);
+    put_code(aggregate, sel_aggr_rec::number, take_number(select_rec::aggregate_count, current_select));
     put_code(aggregate, sel_aggr_rec::function, function);
     put_code(aggregate, sel_aggr_rec::argument, argument);
     put_code(aggregate, sel_aggr_rec::distinct, distinct);
     put_code(aggregate, sel_aggr_rec::desc,
              shape.numeric() ? make_desc(fd_binary, shape.ints, shape.decs) : shape.size);
-    put_code(aggregate, sel_aggr_rec::next, get_code(current_select, select_rec::aggregates));
-    put_code(current_select, select_rec::aggregates, aggregate);
+    prepend_record(code_at(current_select, select_rec::aggregates), sel_aggr_rec::next, aggregate);
     if (aggr_context < 0) {
         put_code(aggregate, sel_aggr_rec::chain, sel_aggr_rec::in_select_list);
         add_bits(current_select, select_rec::flags, select_rec::has_aggregate);

@@ -1,6 +1,7 @@
 // GROUP BY and ORDER BY, and which column a name or a number means there.
 #include <algorithm>
 
+#include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/select/select_parts.h"
@@ -42,7 +43,7 @@ code_link whole_holder(code_link field) {
         if (select_rules->host_fields) {
             if (one_object || !keeps_fields_apart(entry)) return entry;
         } else if (found != 0) {
-            err_msg("Ambiguous column", code_text(get_code(field, field_rec::f_name)));
+            err_msg("Ambiguous column", name_of_field(field));
             break;
         } else {
             found = entry;
@@ -104,7 +105,7 @@ bool list_entry(select_draft& draft, be24_at list, bool orders) {
         return false;
     }
     const bool descending = orders && read_direction();
-    const code_link entry = append_order_entry(current_select, list, item);
+    const code_link entry = append_item(code_at(current_select, list), item);
     const reports_at at_the_entry(line);
     if (item != 0)
         take_item(entry, item, orders, descending);
@@ -174,13 +175,6 @@ code_link resolve_select_field(std::string_view first_word, bool allow_unselecte
     return prefix != 0 ? item_in_object(prefix, field) : item_for_field(0, field);
 }
 
-code_link append_order_entry(code_link select, be24_at list, code_link item) {
-    const code_link entry = getbss(list_rec::size);
-    put_code(entry, list_rec::item, item);
-    append_record(code_at(select, list), list_rec::next, entry);
-    return entry;
-}
-
 void parse_group_by(select_draft& draft) {
     parse_list(draft, select_rec::group_by, false);
 }
@@ -220,6 +214,6 @@ void compare_order_lists() {
         if (std::ranges::find(ordered, item) != ordered.end()) continue;
         ordered.push_back(item);
         add_bits(item, sel_item_rec::flags, sel_item_rec::order_key);
-        append_order_entry(current_select, select_rec::order_by, item);
+        append_item(code_at(current_select, select_rec::order_by), item);
     }
 }

@@ -55,7 +55,7 @@ void order_by_key(bool different, bool from_end) {
         add_bits(item, sel_item_rec::flags,
                  sel_item_rec::order_key | (descending ? sel_item_rec::descending : 0));
         if (different) select_item(item);
-        append_order_entry(current_select, select_rec::order_by, item);
+        append_item(code_at(current_select, select_rec::order_by), item);
     }
 }
 

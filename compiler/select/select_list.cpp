@@ -1,4 +1,5 @@
 // The select list: columns, whole objects, and expressions with the fields that receive them.
+#include "compiler/definitions/fields.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/select/select_parts.h"
 #include "lib/text.h"
@@ -29,7 +30,7 @@ void select_plain_column(code_link item, code_link chain) {
 }
 
 void refuse_whole_array(code_link field) {
-    err_msg("Can't reference entire array here", code_text(get_code(field, field_rec::f_name)));
+    err_msg("Can't reference entire array here", name_of_field(field));
 }
 
 // The column is an item of its own, so that the expression may read an object's field of the same name.

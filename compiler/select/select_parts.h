@@ -121,4 +121,3 @@ void list_object_fields();
 void compare_order_lists();
 
 code_link new_select(code_link owner);
-code_link append_order_entry(code_link select, be24_at list, code_link item);

@@ -184,8 +184,7 @@ code_link new_select(code_link owner) {
     put_code(select, select_rec::flags, select_rec::compiling);
     if (owner == 0) return select;
     put_code(select, select_rec::owner, owner);
-    put_code(select, select_rec::next, get_code(0, op_header::h_selects));
-    put_code(0, op_header::h_selects, select);
+    prepend_record(code_at(0, op_header::h_selects), select_rec::next, select);
     return select;
 }
 

@@ -136,11 +136,7 @@ void push_current_value(const set_target& target) {
         push_function(target.keyword == page_number ? fn_page_no : fn_drill_down_level, 0);
         return;
     }
-    code_link push = genop(op_push_field);
-    put_code(push, op_push_field_operands::object, target.object);
-    put_code(push, op_push_field_operands::desc, target.desc);
-    put_code(push, op_push_field_operands::field, target.field);
-    put_code(push, op_push_field_operands::subscript, target.subscript);
+    push_field(target.field, target.object, target.subscript);
 }
 
 // What a compound operator is not for, as an error number, or -1.

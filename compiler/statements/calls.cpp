@@ -135,9 +135,7 @@ static void parameters_clause(do_call& call) {
         call_argument argument;
         if (!read_argument(argument)) break;
         if (!match_argument(list, argument)) return;
-        const code_link entry = getbss(list_rec::size);
-        put_code(entry, list_rec::item, argument.chain);
-        append_record(head, list_rec::next, entry);
+        append_item(head, argument.chain);
     }
     put_back();
     if (!list.first_call && list.next != 0) outerr(ce_parameter_list_mismatch);

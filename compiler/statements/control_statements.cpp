@@ -140,12 +140,8 @@ void dorepuntil() {
 // --- FOR ---
 
 static void push_target(code_link assignment) {
-    const code_link field = get_code(assignment, op_set_operands::field);
-    code_link push = genop(op_push_field);
-    put_code(push, op_push_field_operands::object, get_code(assignment, op_set_operands::object));
-    put_code(push, op_push_field_operands::desc, get_code(field, field_rec::f_desc));
-    put_code(push, op_push_field_operands::field, field);
-    put_code(push, op_push_field_operands::subscript, get_code(assignment, op_set_operands::subscript));
+    push_field(get_code(assignment, op_set_operands::field), get_code(assignment, op_set_operands::object),
+               get_code(assignment, op_set_operands::subscript));
 }
 
 static code_link limit_condition(code_link assignment, bool down) {
@@ -180,7 +176,8 @@ static code_link step_chain(code_link assignment, code_link value) {
     startproc();
     gendeb(kw_set);
     code_link step = genop(op_set);
-    std::copy_n(code_at(assignment) + 7, op_length(op_set, false) - 7, code_at(step) + 7);
+    for (const be24_at target : {op_set_operands::field, op_set_operands::subscript, op_set_operands::object})
+        put_code(step, target, get_code(assignment, target));
     put_code(step, op_set_operands::value, value);
     return endproc();
 }
@@ -219,7 +216,7 @@ static void fill_case_value(code_link value, bool alpha) {
     };
     if (wordid == w_string) return store(true, putlit(word), word_desc);
     if (wordid == w_number || wordid == w_date || wordid == w_time) {
-        const field_desc desc = binary_desc(word_desc);
+        const field_desc desc = literal_desc(word_desc);
         return store(false, put_number_bytes(word_num, desc), desc);
     }
     if (const std::int32_t mode = is_mode(word)) {
@@ -236,8 +233,7 @@ static void get_case_values(code_link case_operation, bool alpha) {
         getword();
         if ((wordid & endstat) || ((wordid & endclause) && is_mode(word) == 0)) break;
         code_link value = getbss(case_value_rec::size);
-        put_code(value, case_value_rec::next, get_code(case_operation, op_case_operands::values));
-        put_code(case_operation, op_case_operands::values, value);
+        prepend_record(code_at(case_operation, op_case_operands::values), case_value_rec::next, value);
         fill_case_value(value, alpha);
     }
     gwflag |= gw_again;
@@ -273,16 +269,11 @@ void doswitch() {
     const bool alpha = shape.alpha();
 
     pending_jumps jumps;
-    code_link previous = 0;
+    std::uint8_t* const cases = code_at(operation, op_switch_operands::first_case);
     while (getword() == kw_case) {
         gwflag = 0;
-        if (previous != 0) jumps.add();
-        const code_link found = one_case(alpha);
-        if (previous == 0)
-            put_code(operation, op_switch_operands::first_case, found);
-        else
-            put_code(previous, op_case_operands::next_case, found);
-        previous = found;
+        if (get_be24(cases) != 0) jumps.add();
+        append_record(cases, op_case_operands::next_case, one_case(alpha));
         depth.end_branch();
     }
     if (wordid == kw_else) {

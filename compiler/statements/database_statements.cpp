@@ -112,17 +112,13 @@ void do_open() {
     flag_lock(object, (get_code(record, open_rec::flags) & locking) != 0);
 }
 
-// CLOSE ALL and UNLOCK ALL, with LOCAL for the files on this computer.
-static constexpr int all_local = 0x0002;
-
 void do_close() {
-    constexpr int removes = 0x0001;
     const code_link operation = emit_statement(op_close);
     if (skip_word(kw_all)) {
         flag_unlock_all();
         if (skip_word(kw_local)) {
             max_opt_ver(5);
-            put_code(operation, op_database_operands::flags, all_local);
+            put_code(operation, op_database_operands::flags, op_database_operands::all_local);
         }
         getword();
         if (!ends_statement()) statement_fault(ce_clause_duplicate);
@@ -136,7 +132,7 @@ void do_close() {
         const bool and_given = wordid == kw_and;
         if (and_given) getword();
         if (wordid == kw_remove)
-            put_code(operation, op_database_operands::flags, removes);
+            put_code(operation, op_database_operands::flags, op_database_operands::and_remove);
         else if (and_given)
             statement_fault(ce_syntax);
         else if (wordid == kw_on)
@@ -150,7 +146,8 @@ void do_unlock() {
     const code_link operation = emit_statement(op_unlock);
     if (skip_word(kw_all)) {
         flag_unlock_all();
-        if (skip_word(kw_local)) put_code(operation, op_object_operands::flags, all_local);
+        if (skip_word(kw_local))
+            put_code(operation, op_object_operands::flags, op_object_operands::all_local);
         return;
     }
     const code_link object = read_object();
@@ -175,7 +172,6 @@ void do_insert() {
 }
 
 void do_update() {
-    constexpr int locks_again = 0x0040;
     const code_link operation = emit_statement(op_update);
     const object_operand operand = read_object_or_fields(kw_in);
     const code_link object = operand.object;
@@ -188,7 +184,7 @@ void do_update() {
     add_object_flags(object, object_rec::updates);
     for (getword(); !ends_statement(); getword()) {
         if (wordid == kw_lock) {
-            put_code(operation, op_update_operands::flags, locks_again);
+            put_code(operation, op_update_operands::flags, op_update_operands::locks_again);
             flag_lock(object, true);
         } else if (wordid == kw_on) {
             on_error(operation, true, error_codes::in_update);
@@ -235,11 +231,9 @@ void do_serial() {
     const code_link record = getbss(serial_rec::size);
     put_code(operation, op_database_operands::record, record);
     if (!serial_field(object, record)) return;
-    const code_link spec_record = getbss(index_spec::size);
+    const code_link spec_record = new_index_spec(object);
     std::uint8_t* spec = code_at(spec_record);
     put_code(record, serial_rec::spec, spec_record);
-    put(spec, index_spec::object, object);
-    init_index(spec);
     flag_lock(object, false);
     for (getword(); !ends_statement(); getword()) {
         if (wordid == kw_on)

@@ -18,15 +18,28 @@ static code_link chosen_key(const std::uint8_t* spec) {
 }
 
 static std::vector<code_link> parts_of(code_link key) {
-    std::vector<code_link> parts;
-    for (code_link part = get_code(key, key_rec::parts); part != 0; part = get_code(part, key_part_rec::next))
-        parts.push_back(part);
-    return parts;
+    return code_list(get_code(key, key_rec::parts), key_part_rec::next);
 }
 
 void init_index(std::uint8_t* spec) {
     put(spec, index_spec::index, 1);
     add_flags(spec, index_spec::always);
+}
+
+code_link new_index_spec(code_link object) {
+    const code_link spec = getbss(index_spec::size);
+    put_code(spec, index_spec::object, object);
+    init_index(code_at(spec));
+    return spec;
+}
+
+void read_one_key_field(std::uint8_t* spec) {
+    const code_link key = get_code(get(spec, index_spec::object), object_rec::o_keylist);
+    const code_link part = key == 0 ? 0 : get_code(key, key_rec::parts);
+    if (part == 0) return;
+    const code_link use = getbss(field_use_rec::size);
+    put_code(use, field_use_rec::field, get_code(part, key_part_rec::field));
+    put(spec, index_spec::fields, use);
 }
 
 // --- ON INDEX ---
@@ -55,8 +68,7 @@ static bool begins_with(const std::vector<code_link>& parts, const std::vector<o
 static code_link key_by_fields(code_link object, const std::vector<ordered_field>& fields) {
     code_link best = 0;
     bool best_order = false;
-    for (code_link key = get_code(object, object_rec::o_keylist); key != 0;
-         key = get_code(key, key_rec::next)) {
+    for (const code_link key : code_list(get_code(object, object_rec::o_keylist), key_rec::next)) {
         if (get_code(key, key_rec::flags) & key_rec::database_only) break;
         const std::vector<code_link> parts = parts_of(key);
         if (!begins_with(parts, fields)) continue;
@@ -133,9 +145,7 @@ static bool key_value(std::uint8_t* spec, code_link part) {
     code_link chain = 0;
     if (value_chain(chain) != 0 || shape.alpha() == is_numeric(get_code(field, field_rec::f_desc)))
         return false;
-    const code_link value = getbss(list_rec::size);
-    put_code(value, list_rec::item, chain);
-    append_record(spec + index_spec::values.at, list_rec::next, value);
+    append_item(spec + index_spec::values.at, chain);
     return true;
 }
 
@@ -225,8 +235,7 @@ int fin_index(std::uint8_t* spec, const std::vector<code_link>& fields) {
         left.erase(found);
     }
     for (code_link field : left)
-        err_msg("Only leading key fields allowed for SAME/DIFF",
-                code_text(get_code(field, field_rec::f_name)));
+        err_msg("Only leading key fields allowed for SAME/DIFF", name_of_field(field));
     const std::size_t wanted = get(spec, index_spec::key_fields);
     if (wanted != 0 && wanted < fields.size()) err_msg("Too many fields specified for SAME/DIFF", word);
     put(spec, index_spec::key_fields, fields.size());

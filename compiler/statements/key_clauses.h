@@ -7,6 +7,9 @@
 #include "compiler/output/emission.h"
 
 void init_index(std::uint8_t* spec);
+code_link new_index_spec(code_link object);  // in the code area, ready for the clauses
+// A look-up only tells whether a record is there, so it reads one field.
+void read_one_key_field(std::uint8_t* spec);
 // Each starts with its keyword as the current word. 0, or -1 after an error that skipped the clause.
 int on_index(std::uint8_t* spec);
 int keyis(std::uint8_t* spec);

@@ -14,16 +14,12 @@ void require_file_type(code_link object, std::string_view letters) {
     if (!has_file_type(object, letters)) outerr(ce_operation_invalid_for_file_type);
 }
 
-void add_to_objects(std::uint8_t* head, code_link object) {
-    const code_link entry = getbss(list_rec::size);
-    put_code(entry, list_rec::item, object);
-    put_code(entry, list_rec::next, get_be24(head));
-    put_be24(head, entry);
-}
-
 // The fields that a statement names, in their order, and the object before their points.
 struct named_fields {
-    code_link first = 0, last = 0, prefix = 0;
+    std::uint8_t head[3]{};
+    code_link prefix = 0;
+
+    code_link first() const { return get_be24(head); }
 };
 
 static bool add_field(named_fields& list, const std::string& name) {
@@ -33,24 +29,20 @@ static bool add_field(named_fields& list, const std::string& name) {
         nextstat();
         return false;
     }
-    if (list.first != 0 && prefix != list.prefix) outerr(ce_prefixes_not_consistent);
+    if (list.first() != 0 && prefix != list.prefix) outerr(ce_prefixes_not_consistent);
     list.prefix = prefix;
     const code_link use = getbss(field_use_rec::size);
     put_code(use, field_use_rec::field, field);
     put_code(use, field_use_rec::kind, field_use_rec::named);
-    if (list.first == 0)
-        list.first = use;
-    else
-        put_code(list.last, field_use_rec::next, use);
-    list.last = use;
+    append_record(list.head, field_use_rec::next, use);
     return true;
 }
 
 static void check_fields(const named_fields& list, code_link object) {
-    for (code_link use = list.first; use != 0; use = get_code(use, field_use_rec::next)) {
+    for (const code_link use : code_list(list.first(), field_use_rec::next)) {
         const code_link field = get_code(use, field_use_rec::field);
         if ((list.prefix == 0 || list.prefix == object) && in_object(object, field)) continue;
-        errword = code_text(get_code(field, field_rec::f_name));
+        errword = name_of_field(field);
         outerr(ce_field_not_in_given_object);
     }
 }
@@ -78,7 +70,7 @@ object_operand read_object_or_fields(word_id preposition) {
     }
     const code_link object = read_object();
     if (object != 0) check_fields(list, object);
-    return {object, list.first};
+    return {object, list.first()};
 }
 
 code_link field_of_object(code_link object) {
@@ -101,8 +93,7 @@ bool read_leaving_fields(code_link object, std::uint8_t* head) {
         if (field == 0) return false;
         const code_link entry = getbss(fldlist_rec::size);
         put_code(entry, fldlist_rec::fl_field, field);
-        put_code(entry, fldlist_rec::fl_next, get_be24(head));
-        put_be24(head, entry);
+        prepend_record(head, fldlist_rec::fl_next, entry);
     }
     return true;
 }

@@ -21,5 +21,3 @@ object_operand read_object_or_fields(word_id preposition);
 code_link field_of_object(code_link object);
 // The fields behind LEAVING, as a fldlist_rec list. False after an error that skipped the statement.
 bool read_leaving_fields(code_link object, std::uint8_t* head);
-// Adds an object to the front of a list_rec list.
-void add_to_objects(std::uint8_t* head, code_link object);

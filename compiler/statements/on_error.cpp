@@ -8,10 +8,7 @@
 static bool error_code_list(std::uint8_t* head) {
     for (getword(); !ends_statement(); getword()) {
         put_back();
-        const code_link entry = getbss(list_rec::size);
-        if (put_nexpr(code_at(entry, list_rec::item), chain_large) != 0) return false;
-        put_code(entry, list_rec::next, get_be24(head));
-        put_be24(head, entry);
+        if (put_nexpr(code_at(prepend_item(head, 0), list_rec::item), chain_large) != 0) return false;
     }
     return true;
 }

@@ -66,9 +66,7 @@ void parameters_clause(const run_statement_state& run) {
         put_back();
         call_argument argument;
         if (!read_argument(argument)) break;
-        const code_link entry = getbss(list_rec::size);
-        put_code(entry, list_rec::item, argument.chain);
-        append_record(code_at(run.record, run_rec::params), list_rec::next, entry);
+        append_item(code_at(run.record, run_rec::params), argument.chain);
     }
     put_back();
 }

@@ -7,13 +7,10 @@
 #include "compiler/statements/statements.h"
 
 // The record that says how the operation reaches its object, ready for the clauses.
-static std::uint8_t* new_index_spec(code_link operation, code_link object) {
-    const code_link record = getbss(index_spec::size);
-    std::uint8_t* spec = code_at(record);
-    put_code(operation, op_database_operands::record, record);
-    put(spec, index_spec::object, object);
-    init_index(spec);
-    return spec;
+static std::uint8_t* spec_of_operation(code_link operation, code_link object) {
+    const code_link spec = new_index_spec(object);
+    put_code(operation, op_database_operands::record, spec);
+    return code_at(spec);
 }
 
 // --- POSITION ---
@@ -54,7 +51,7 @@ void do_position() {
     statement.before = !statement.after && skip_word(kw_before);
     statement.object = read_object();
     if (statement.object == 0) return;
-    statement.spec = new_index_spec(operation, statement.object);
+    statement.spec = spec_of_operation(operation, statement.object);
     flag_lock(statement.object, false);
     for (getword(); !ends_statement(); getword()) {
         const bool is_quiet = wordid == kw_no_warnings;
@@ -163,16 +160,6 @@ void settle_read(get_statement& statement) {
         err_msg("Cannot specify full key unless last field is alpha", word);
 }
 
-// LOOK-UP only tells whether a record is there, so it reads one field.
-void read_first_key_field(get_statement& statement) {
-    const code_link key = get_code(statement.object, object_rec::o_keylist);
-    const code_link part = key == 0 ? 0 : get_code(key, key_rec::parts);
-    if (part == 0) return;
-    const code_link use = getbss(field_use_rec::size);
-    put_code(use, field_use_rec::field, get_code(part, key_part_rec::field));
-    put(statement.spec, index_spec::fields, use);
-}
-
 }  // namespace
 
 void do_get() {
@@ -182,7 +169,7 @@ void do_get() {
     const object_operand operand = read_object_or_fields(kw_from);
     if (operand.object == 0) return;
     statement.object = operand.object;
-    statement.spec = new_index_spec(statement.operation, operand.object);
+    statement.spec = spec_of_operation(statement.operation, operand.object);
     put(statement.spec, index_spec::fields, operand.fields);
     statement.lock_before = flag_lock(operand.object, false);
     for (getword(); !ends_statement(); getword()) {
@@ -198,5 +185,5 @@ void do_get() {
                               : (flags & end_reads) && (flags & relative_reads);
     if (conflict && error_cnt == errors) outerr(ce_clause_duplicate);
     settle_read(statement);
-    if (flags & index_spec::look_up) read_first_key_field(statement);
+    if (flags & index_spec::look_up) read_one_key_field(statement.spec);
 }

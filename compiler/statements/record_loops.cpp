@@ -14,11 +14,6 @@
 
 namespace {
 
-void skip_after(int error) {
-    outerr(error);
-    nextstat();
-}
-
 // The statements of a section; its keyword is consumed.
 code_link section(word_id keyword, word_id loop_end) {
     startproc();
@@ -26,13 +21,6 @@ code_link section(word_id keyword, word_id loop_end) {
     statements_until({loop_end, kw_before, kw_after, kw_detail, kw_end});
     compiling.no_path = false;
     return endproc();
-}
-
-void add_group_field(code_link group, be24_at fields, code_link field) {
-    code_link entry = getbss(list_rec::size);
-    put_code(entry, list_rec::next, get_code(group, fields));
-    put_code(entry, list_rec::item, field);
-    put_code(group, fields, entry);
 }
 
 // --- SELECT ---
@@ -48,16 +36,16 @@ code_link select_section(word_id keyword) {
 void select_group(code_link operation, be24_at list, word_id keyword) {
     code_link group = getbss(sel_group_rec::size);
     append_record(code_at(operation, list), sel_group_rec::next, group);
-    gwflag = 0;
+    consume();
     while (!(getword() & endstat)) {
         if (wordid == kw_no_warnings) continue;
         if (wordid != w_name) {
-            skip_after(ce_field_name_expected);
+            statement_fault(ce_field_name_expected);
             break;
         }
         const std::string name = word;
         if (code_link item = resolve_select_field(name, false))
-            add_group_field(group, sel_group_rec::fields, item);
+            prepend_item(code_at(group, sel_group_rec::fields), item);
     }
     // The aggregates that the section's statements use become the group's own; a loop inside them has others.
     const code_link outer = aggr_context;
@@ -90,11 +78,11 @@ void do_sel_loop() {
         } else if (keyword == kw_detail) {
             if (detail) outerr(ce_clause_duplicate);
             detail = true;
-            gwflag = 0;
+            consume();
             put_code(operation, op_select_operands::detail, select_section(keyword));
         } else {
             consume();  // a statement's keyword would come back for ever
-            skip_after(ce_statement_unknown);
+            statement_fault(ce_statement_unknown);
             continue;
         }
         any = true;
@@ -137,7 +125,7 @@ struct extract_state {
 bool extract_clause(extract_state& state) {
     std::uint8_t* spec = code_at(state.spec);
     switch (wordid) {
-        case kw_index: gwflag |= gw_again; [[fallthrough]];  // as if ON stood before it
+        case kw_index: put_back(); [[fallthrough]];  // as if ON stood before it
         case kw_on: on_index(spec); return true;
         case kw_all:
             if (state.has_key()) outerr(ce_clause_duplicate);
@@ -153,7 +141,7 @@ bool extract_clause(extract_state& state) {
         case kw_next: get_direct(spec, state.direct_fields); return true;
         case kw_lock: extract_lock(state.spec, state.object); return true;
         case kw_finish:
-            if (getword() != kw_when) gwflag |= gw_again;
+            if (getword() != kw_when) put_back();
             extract_condition(state.extract, extract_rec::finish);
             return true;
         case kw_when: extract_condition(state.extract, extract_rec::when); return true;
@@ -178,7 +166,7 @@ bool extract_clauses(extract_state& state) {
     put_code(state.extract, extract_rec::spec, state.spec);
     init_index(code_at(state.spec));
     if (getword() != w_name) {
-        skip_after(ce_object_name_expected);
+        statement_fault(ce_object_name_expected);
         return false;
     }
     state.object = getobject(word);
@@ -187,7 +175,7 @@ bool extract_clauses(extract_state& state) {
     flag_lock(state.object, false);
     while (!(getword() & endstat)) {
         if (extract_clause(state)) continue;
-        skip_after(ce_clause_invalid);
+        statement_fault(ce_clause_invalid);
         break;
     }
     complete_spec(state);
@@ -204,8 +192,7 @@ void check_leading_fields(code_link object, int index, std::vector<group_field> 
     const code_link found = find_key(object, index);
     if (found == 0) return;
     const reports_behind end;
-    for (code_link part = get_code(found, key_rec::parts); part != 0;
-         part = get_code(part, key_part_rec::next)) {
+    for (const code_link part : code_list(get_code(found, key_rec::parts), key_part_rec::next)) {
         const code_link field = get_code(part, key_part_rec::field);
         if (std::erase_if(fields, [&](const group_field& named) { return named.field == field; }) == 0) break;
     }
@@ -215,7 +202,7 @@ void check_leading_fields(code_link object, int index, std::vector<group_field> 
 void extract_group(const extract_state& state, be24_at list, word_id keyword) {
     code_link group = getbss(extract_group_rec::size);
     append_record(code_at(state.extract, list), extract_group_rec::next, group);
-    gwflag = 0;
+    consume();
     bool check = true;
     std::vector<group_field> fields;
     while (!(getword() & endstat)) {
@@ -227,12 +214,12 @@ void extract_group(const extract_state& state, be24_at list, word_id keyword) {
         code_link object = 0;
         const code_link field = wordid == w_name ? get_fld(name, &object) : 0;
         if (field == 0) {
-            skip_after(ce_field_name_expected);
+            statement_fault(ce_field_name_expected);
             break;
         }
         if ((object != 0 && object != state.object) || (state.object != 0 && !in_object(state.object, field)))
             err_msg("Field not contained in EXTRACTed object", name);
-        add_group_field(group, extract_group_rec::fields, field);
+        prepend_item(code_at(group, extract_group_rec::fields), field);
         fields.push_back({field, name});
     }
     if (check && state.object != 0)
@@ -259,7 +246,7 @@ void doextract() {
         } else {
             if (detail) outerr(ce_clause_duplicate);
             detail = true;
-            if (keyword == kw_detail) gwflag = 0;
+            if (keyword == kw_detail) consume();
             put_code(state.extract, extract_rec::detail, section(kw_detail, kw_end_extract));
         }
         depth.end_branch();

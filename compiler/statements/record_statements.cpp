@@ -18,29 +18,28 @@ void do_initialise() {
 }
 
 void do_save() {
-    constexpr int pushes = 0x0001;
     const bool push = wordid == kw_push;
     gendeb(wordid);
     const code_link operation = genop(op_save);
     put_code(operation, op_object_operands::object, read_object());
-    if (push) put_code(operation, op_object_operands::flags, pushes);
+    if (push) put_code(operation, op_object_operands::flags, op_object_operands::pushed);
 }
 
 void do_restore() {
-    constexpr int pops = 0x0001, leaving_all = 0x0002, has_fields = 0x0004;
     const bool pop = wordid == kw_pop;
     gendeb(wordid);
     const code_link operation = genop(op_restore);
     const object_operand operand = read_object_or_fields(kw_from);
     if (operand.object == 0) return;
-    int flags = (pop ? pops : 0) | (operand.fields != 0 ? has_fields : 0);
+    int flags = (pop ? op_object_operands::pushed : 0) |
+                (operand.fields != 0 ? op_object_operands::listed_fields : 0);
     put_code(operation, op_object_operands::object, operand.object);
     put_code(operation, op_object_operands::fields, operand.fields);
     if (skip_word(kw_leaving)) {
         if (operand.fields != 0) outerr(ce_clause_duplicate);
         if (skip_word(kw_all)) {
             if (!pop) outerr(ce_clause_duplicate);
-            flags |= leaving_all;
+            flags |= op_object_operands::leaving_all;
         } else {
             put_code(operation, op_object_operands::fields, 0);
             read_leaving_fields(operand.object, code_at(operation, op_object_operands::fields));
@@ -66,18 +65,17 @@ static bool read_objects(std::uint8_t* head) {
     do {
         const code_link object = read_object();
         if (object == 0) return false;
-        add_to_objects(head, object);
+        prepend_item(head, object);
         peek_word();
     } while (!ends_statement() && !is_clause_word());
     return true;
 }
 
 void do_begin(bool with_work) {
-    constexpr int free_locks = 0x0001, leaving = 0x0002;
     gendeb(kw_begin);
     const code_link operation = genop(op_begin);
     if (!read_work(with_work)) return;
-    int flags = skip_word(kw_free_locks) ? free_locks : 0;
+    int flags = skip_word(kw_free_locks) ? op_database_operands::free_locks : 0;
     const bool is_leaving = skip_word(kw_leaving);
     if (is_leaving || skip_word(kw_on)) {
         if (!is_leaving && next_is(kw_error)) {
@@ -85,10 +83,10 @@ void do_begin(bool with_work) {
             on_error(operation, true, error_codes::in_database_operation);
             return;
         }
-        if (is_leaving) flags |= leaving;
+        if (is_leaving) flags |= op_database_operands::leaving;
         if (!read_objects(code_at(operation, op_database_operands::record))) return;
     }
-    if (skip_word(kw_free_locks)) flags |= free_locks;
+    if (skip_word(kw_free_locks)) flags |= op_database_operands::free_locks;
     put_code(operation, op_database_operands::flags, flags);
     read_on_error(operation);
 }
@@ -120,35 +118,34 @@ void do_transaction() {
 // --- LOCK-METHOD, AUDIT ---
 
 void do_lock_method() {
-    enum : int { wait_with_timeout = 0, no_wait = 1, wait = 2 };
+    using methods = op_locking_method_operands;
     const word_id keyword = wordid;
     const code_link operation = genop(op_locking_method);
     gendeb(keyword);
     take_is();
-    int method = wait_with_timeout;
+    int method = methods::wait_with_timeout;
     if (skip_word(kw_wait))
-        method = wait;
+        method = methods::wait;
     else if (skip_word(kw_no_wait))
-        method = no_wait;
+        method = methods::no_wait;
     else if (!skip_word(kw_wait_with_timeout))
         unexpected_word(ce_syntax);
     put_code(operation, op_locking_method_operands::method, method);
 }
 
 void do_audit() {
-    constexpr int off = 0x0001;
     gendeb(wordid);
     const code_link operation = genop(op_audit);
     const bool is_off = skip_word(kw_off);
     if (is_off)
-        put_code(operation, op_audit_operands::flags, off);
+        put_code(operation, op_audit_operands::flags, op_audit_operands::off);
     else
         skip_word(kw_on);
     for (getword(); wordid == w_name; getword()) {
         put_back();
         const code_link object = read_object();
         if (object == 0) return;
-        add_to_objects(code_at(operation, op_audit_operands::objects), object);
+        prepend_item(code_at(operation, op_audit_operands::objects), object);
     }
     if (!is_off && get_code(operation, op_audit_operands::objects) == 0) outerr(ce_object_name_expected);
     if (wordid != kw_to) {

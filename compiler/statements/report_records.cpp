@@ -4,11 +4,10 @@
 code_link get_report(std::string_view name) {
     const code_link newest = get_code(0, op_header::h_reports);
     if (!name.empty())
-        for (code_link report = newest; report != 0; report = get_code(report, report_rec::next))
+        for (const code_link report : code_list(newest, report_rec::next))
             if (same_name(code_text(get_code(report, report_rec::name)), name)) return report;
     code_link report = getbss(report_rec::size);
-    put_code(report, report_rec::next, newest);
-    put_code(0, op_header::h_reports, report);
+    prepend_record(code_at(0, op_header::h_reports), report_rec::next, report);
     if (!name.empty()) {
         put_code(report, report_rec::name, putstr(name));
         put_code(report, report_rec::flags, report_rec::undefined);
@@ -26,8 +25,7 @@ bool exceeds_report(code_link report, std::uint32_t row, std::uint32_t column) {
 }
 
 void undef_reps() {
-    for (code_link report = get_code(0, op_header::h_reports); report != 0;
-         report = get_code(report, report_rec::next))
+    for (const code_link report : code_list(get_code(0, op_header::h_reports), report_rec::next))
         if (get_code(report, report_rec::flags) & report_rec::undefined)
             err_msg("REPORT referenced but not defined", code_text(get_code(report, report_rec::name)));
 }

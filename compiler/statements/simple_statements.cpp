@@ -84,7 +84,7 @@ void do_re_enter() {
     }
     int mode = 0;
     if (wordid == kw_optional || wordid == kw_auto) {
-        mode = wordid == kw_optional ? 1 : 2;
+        mode = wordid == kw_optional ? op_re_enter_operands::optional : op_re_enter_operands::automatic;
         getword();
     }
     if (!(wordid & endstat)) {
@@ -131,13 +131,13 @@ void do_version_number() {
 
 code_link add_link(std::string_view library) {
     const code_link newest = get_code(0, op_header::h_libraries);
-    for (code_link entry = newest; entry != 0; entry = get_code(entry, library_rec::next))
+    for (const code_link entry : code_list(newest, library_rec::next))
         if (code_text(get_code(entry, library_rec::name)) == library) return entry;
     code_link entry = getbss(library_rec::size);
-    put_code(entry, library_rec::next, newest);
+
     if (newest != 0) put_code(entry, library_rec::ordinal, get_code(newest, library_rec::ordinal) + 1);
     put_code(entry, library_rec::name, putstr(library));
-    put_code(0, op_header::h_libraries, entry);
+    prepend_record(code_at(0, op_header::h_libraries), library_rec::next, entry);
     max_opt_ver(6);
     return entry;
 }

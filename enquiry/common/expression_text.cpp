@@ -6,6 +6,7 @@
 #include <climits>
 
 #include "compiler/clauses.h"
+#include "compiler/expressions/expressions.h"
 #include "lib/scoped_value.h"
 
 static constexpr int deepest_nesting = 100, most_digits = 18;
@@ -82,11 +83,6 @@ bool expression_reader::set() {
     while (peek_word() != kw_right_brace && !ends_statement())
         if (!operand()) return false;
     return closed_by(kw_right_brace, ce_operator_invalid);
-}
-
-bool is_aggregate(word_id function) {
-    return function == kw_average || function == kw_count || function == kw_max || function == kw_min ||
-           function == kw_sum;
 }
 
 static operand_size as_wide_as(const expression_size& widest) {

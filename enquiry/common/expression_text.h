@@ -39,7 +39,6 @@ struct known_argument {
     std::string text;              // when it is just one string
 };
 
-bool is_aggregate(word_id function);
 operand_size size_of_function(word_id function);
 
 class expression_reader;

@@ -1,5 +1,4 @@
 // The one way out of zorsql, which leaves no work file behind, and the line of statistics before it.
-#include <fcntl.h>
 #include <sys/times.h>
 #include <unistd.h>
 
@@ -16,13 +15,12 @@
 #include "enquiry/runner/selection/selection.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
-#include "lib/descriptor.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
+#include "lib/site/statistics_file.h"
 #include "lib/site/user_registration.h"
 #include "lib/values/dates.h"
-#include "lib/values/value_format.h"
 #include "spool/screen_print.h"
 
 // --- statistics ---
@@ -37,31 +35,19 @@ void start_enquiry_clock() {
 }
 
 void write_cpu_stats(const std::string& directory) {
-    constexpr std::size_t longest_line = 512;
+    constexpr std::size_t longest_line = 512, unused_fields = 18;
     const std::string path = environment_text("ZORCPUSTATS");
     if (path.empty()) return;
     tms used{};
     const std::clock_t elapsed = times(&used) - start_ticks;
-    const auto seconds = [](std::clock_t ticks) {
-        return static_cast<double>(ticks) / static_cast<double>(std::max(sysconf(_SC_CLK_TCK), 1L));
-    };
-    std::string line =
-        user_name + '|' + directory + (_batched ? "|S|B|" : "|S|I|") + run.shown_name() + '|' +
-        fmt_val(static_cast<double>(start_time / seconds_per_day + day_of_1970), desc_time, 'D') + '|' +
-        fmt_val(static_cast<double>(start_time % seconds_per_day), desc_time, 'T') +
-        text_format("|%g|%g|%g|", seconds(elapsed), seconds(used.tms_utime + used.tms_cutime),
-                    seconds(used.tms_stime + used.tms_cstime)) +
-        "||||||||||||||" + text_format("||||%zu|", run.arguments.size());
-    for (const std::string& argument : run.arguments) {
-        if (line.size() + argument.size() + 2 > longest_line) break;
-        line += argument + '|';
-    }
-    line += '\n';
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
-    if (file < 0) return;
-    [[maybe_unused]] const ssize_t written =
-        write(file, line.data(), line.size());  // statistics never stop a run
-    close(file);
+    std::string line = user_name + '|' + directory + (_batched ? "|S|B|" : "|S|I|") + run.shown_name() + '|' +
+                       date_and_time_fields(start_time) +
+                       text_format("|%g|%g|%g|", seconds_of_ticks(elapsed),
+                                   seconds_of_ticks(used.tms_utime + used.tms_cutime),
+                                   seconds_of_ticks(used.tms_stime + used.tms_cstime)) +
+                       std::string(unused_fields, '|');
+    line += parameter_fields(run.arguments, longest_line - std::min(line.size() + 1, longest_line));
+    append_statistics(path, line + '\n');
 }
 
 // --- the end ---

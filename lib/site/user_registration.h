@@ -30,7 +30,8 @@ enum user_right {
 
 extern std::string user_name;
 extern int security;
-extern char user_group;  // 'A' to 'Z' or a blank
+inline constexpr int developer_level = 9;  // the highest
+extern char user_group;                    // 'A' to 'Z' or a blank
 extern bool expert;
 extern bool training;
 extern std::string def_task;

@@ -168,15 +168,22 @@ struct op_report_finish_operands {
 struct op_database_operands {
     static constexpr be24_at record{4}, error_end{9}, error_codes{12};
     static constexpr be16_at flags{7};
+    static constexpr int and_remove = 0x0001, all_local = 0x0002;  // close
+    static constexpr int free_locks = 0x0001, leaving = 0x0002;    // begin
 };
 struct op_update_operands {
     static constexpr be24_at object{4}, error_end{9}, fields{12}, error_codes{15};
     static constexpr be16_at flags{7};
+    static constexpr int locks_again = 0x0040;
 };
 // unlock, initialise, save, restore
 struct op_object_operands {
     static constexpr be24_at object{4}, fields{9};
     static constexpr be16_at flags{7};
+    static constexpr int all_local = 0x0002;      // unlock
+    static constexpr int pushed = 0x0001;         // save, restore: PUSH and POP
+    static constexpr int leaving_all = 0x0002;    // restore: the image is only dropped
+    static constexpr int listed_fields = 0x0004;  // restore: else all but these
 };
 struct op_extract_operands {
     static constexpr be24_at record{4};
@@ -189,6 +196,7 @@ struct op_do_operands {
 struct op_re_enter_operands {
     static constexpr be16_at mode{7};
     static constexpr be24_at before{9};
+    static constexpr int optional = 1, automatic = 2;
 };
 struct op_confirm_operands {
     static constexpr be24_at record{4};
@@ -207,6 +215,7 @@ struct op_string_operands {
 struct op_audit_operands {
     static constexpr be24_at objects{4}, to{9};
     static constexpr be16_at flags{7};
+    static constexpr int off = 0x0001;
 };
 struct op_set_value_operands {
     static constexpr be24_at value{4}, report{9};
@@ -225,6 +234,7 @@ struct op_box_character_operands {
 };
 struct op_locking_method_operands {
     static constexpr be16_at method{7};
+    static constexpr int wait_with_timeout = 0, no_wait = 1, wait = 2;
 };
 struct op_marker_operands {
     static constexpr be24_at next{4}, previous{9}, keyword{12};

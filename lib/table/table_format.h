@@ -52,7 +52,8 @@ struct op_header {
     static constexpr be16_at h_nexports{93};
 
     static constexpr int with_debug = 0x0001;
-    static constexpr int always_set = 0x0006;
+    static constexpr int lists_error_codes = 0x0002;  // ON ERROR clauses may name the errors that they take
+    static constexpr int always_set = lists_error_codes | 0x0004;
     static constexpr int source_known = 0x4000;
     static constexpr int official = 0x8000;
 };

@@ -11,6 +11,7 @@
 #include "lib/text.h"
 #include "runtime/debugger/session.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/table_access.h"
 
 namespace {
 
@@ -92,7 +93,7 @@ std::string routine_name(op_link routine) {
 std::string element_name(const field_element& place) {
     std::string name = place.routine ? routine_name(place.routine) : "";
     if (!name.empty()) name += '.';
-    name += table_text(table_get(place.field, field_rec::f_name));
+    name += field_name(place.field);
     return place.element ? name + text_format("[%d]", place.element) : name;
 }
 
@@ -123,7 +124,7 @@ void list_routines(paged_window& list, const std::string& prefix) {
 
 void add_fields(paged_window& list, const std::string& prefix, op_link first, op_link routine) {
     for (const auto field : table_list(prg->table, first, field_rec::f_next)) {
-        if (!table_text(table_get(field, field_rec::f_name)).starts_with(prefix)) continue;
+        if (!field_name(field).starts_with(prefix)) continue;
         const int count = element_count(field);
         for (int element = 1; element <= count; ++element) {
             const field_element place{field, routine, frame_of(routine), count > 1 ? element : 0};

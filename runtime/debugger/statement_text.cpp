@@ -7,6 +7,7 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/debugger/session.h"
+#include "runtime/program/table_access.h"
 #include "runtime/program/text_items.h"
 #include "runtime/screens/steps/options.h"
 
@@ -14,9 +15,6 @@ namespace {
 
 constexpr std::size_t longest_expression = 255;
 
-std::string field_name(op_link field) {
-    return std::string(table_text(table_get(field, field_rec::f_name)));
-}
 std::string object_name(op_link object) {
     return std::string(table_text(table_get(object, object_rec::o_name)));
 }
@@ -112,7 +110,8 @@ std::string mode_text(std::int32_t mode) {
 }
 
 std::string element_text(op_link field, op_link subscript) {
-    return subscript ? field_name(field) + '[' + debug_expr_text(subscript) + ']' : field_name(field);
+    return subscript ? std::string(field_name(field)) + '[' + debug_expr_text(subscript) + ']'
+                     : std::string(field_name(field));
 }
 
 void text_stack::take(const std::uint8_t* op) {
@@ -131,7 +130,7 @@ void text_stack::take(const std::uint8_t* op) {
         case op_push_field:
             return push(element_text(get(op, op_push_field_operands::field),
                                      get(op, op_push_field_operands::subscript)));
-        case op_push_field_ref: return push(field_name(reference()));
+        case op_push_field_ref: return push(std::string(field_name(reference())));
         case op_push_mode: return push(mode_text(static_cast<std::int32_t>(reference())));
         case op_argument: return push(debug_expr_text(get(op, op_argument_operands::chain)) + ' ');
         case op_function: return call(op);
@@ -211,7 +210,7 @@ std::string details(word_id keyword, op_link operation) {
         case op_option: return " '" + option_text(first, nullptr, true) + '\'';
         case op_serial:
             return ' ' + object_name(table_get(of(serial_rec::spec), index_spec::object)) + ' ' +
-                   field_name(of(serial_rec::field));
+                   std::string(field_name(of(serial_rec::field)));
         case op_display:
         case op_print:
             return of(display_item_rec::value) ? operand_text(of(display_item_rec::value)) : " box";

@@ -7,6 +7,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/debugger/session.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/table_access.h"
 
 std::string stored_name(std::string_view typed) {
     constexpr std::size_t longest_name = 30;
@@ -23,7 +24,7 @@ scr_frame* frame_of(op_link routine) {
 
 static op_link field_in_list(op_link first, std::string_view name) {
     for (const auto field : table_list(prg->table, first, field_rec::f_next))
-        if (table_text(table_get(field, field_rec::f_name)) == name) return field;
+        if (field_name(field) == name) return field;
     return 0;
 }
 
@@ -93,7 +94,7 @@ void field_command(field_element place, std::string_view rest) {
     } else if (!rest.empty()) {
         return debug_message("Unknown command");
     }
-    std::string line(table_text(table_get(place.field, field_rec::f_name)));
+    std::string line(field_name(place.field));
     if (place.element) line += text_format("[%d]", place.element);
     const std::string value = value_text(place.field, storage_of(place));
     debug_message(is_numeric(descriptor(place.field)) ? line + '=' + value : line + "='" + value + '\'');

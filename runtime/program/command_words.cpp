@@ -10,6 +10,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/table_access.h"
 
 // Dates travel with the built-in month names: three letters of other names may stand for two months.
 struct built_in_months {
@@ -59,9 +60,7 @@ std::vector<std::string> parameter_words(op_link parameters, int most, array_cou
         if (counted >= most) break;
         const op_link chain = table_get(entry, list_rec::item);
         const std::uint8_t* const op = table_at(chain);
-        const bool whole_field = get(op, op_record::next) == 0 && get(op, op_record::code) == op_push_field &&
-                                 get(op, op_push_field_operands::subscript) == 0;
-        const op_link field = whole_field ? get(op, op_push_field_operands::field) : 0;
+        const op_link field = plain_field(chain);
         if (field == 0 || element_count(field) < 2) {
             words.push_back(cmd_move(chain));
             ++counted;
@@ -76,4 +75,16 @@ std::vector<std::string> parameter_words(op_link parameters, int most, array_cou
         if (arrays == array_counts::as_one) ++counted;
     }
     return words;
+}
+
+std::string fmt_param_list(std::span<const std::string> parameters, std::size_t size) {
+    constexpr std::size_t numbering = 5, continuation = 5;
+    std::string line;
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+        const bool more = i + 1 < parameters.size();
+        if (line.size() + parameters[i].size() + numbering + (more ? continuation : 0) > size)
+            return line + " ...";
+        line += text_format(" %zu) %s%s", i + 1, parameters[i].c_str(), more ? " " : "");
+    }
+    return line;
 }

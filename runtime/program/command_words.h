@@ -1,6 +1,7 @@
 // Values as the words of a command line: what programs pass each other when they don't share a table.
 #pragma once
 
+#include <span>
 #include <string>
 
 #include "lib/values/field_desc.h"
@@ -16,3 +17,6 @@ void push_word(const std::string& word, field_desc desc, char type);
 // A list of parameters as words. An array field gives one word for each element.
 enum class array_counts { as_one, by_element };
 std::vector<std::string> parameter_words(op_link parameters, int most, array_counts arrays);
+
+// " 1) first  2) second", ending in " ..." where the rest doesn't fit into `size` characters.
+std::string fmt_param_list(std::span<const std::string> parameters, std::size_t size);

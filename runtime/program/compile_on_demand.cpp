@@ -15,6 +15,9 @@
 #include "runtime/program/table_loader.h"
 #include "runtime/screens/routine_windows.h"
 
+static constexpr int text_no_language_file = 10002, text_make_language_file = 10003;
+static constexpr int text_unusable = 10063, text_outdated = 10064, text_missing = 10065, text_compile = 10066;
+
 static bool writable(const std::string& path) {
     return access(path.c_str(), R_OK | W_OK) == 0;
 }
@@ -36,23 +39,22 @@ static std::string source_of(const std::string& table, compile_reason reason) {
 
 static const char* reason_text(compile_reason reason) {
     switch (reason) {
-        case compile_reason::unusable: return lang_trans(10063);
-        case compile_reason::outdated: return lang_trans(10064);
-        default: return lang_trans(10065);
+        case compile_reason::unusable: return lang_trans(text_unusable);
+        case compile_reason::outdated: return lang_trans(text_outdated);
+        default: return lang_trans(text_missing);
     }
 }
 
 static bool user_agrees(const std::string& source, compile_reason reason) {
-    constexpr std::uint32_t heading = 0x80, label = 0x10;
     if (_batched) return false;
     need_ref_all = -1;
     di_window* const window = define_window(main_win, di_win_dialog, 23, 80, 0, 0);
     if (!window) return false;
     activate_window(window);
-    disp_text(window, heading, 0, 0, reason_text(reason));
-    disp_text(window, label, 4, 0, "PROGRAM : ");
+    disp_text(window, di_fld_bold, 0, 0, reason_text(reason));
+    disp_text(window, di_fld_dim, 4, 0, "PROGRAM : ");
     disp_text(window, 0, 4, 10, source);
-    const bool agreed = confirm_box(source, 0, lang_trans(10066), false, false) == 1;
+    const bool agreed = confirm_box(source, 0, lang_trans(text_compile), false, false) == 1;
     destroy_window(window);
     return agreed;
 }
@@ -78,7 +80,9 @@ void compile_nls() {
     if (_batched || table_text(get(head, op_header::h_sysname)).empty()) return;
     if (environment_text("ZORLANGDIR").empty()) return;
     disp_clear(nullptr);
-    if (confirm_box(lang_trans(10002), 0, lang_trans(10003), false, false) != 1) return;
+    if (confirm_box(lang_trans(text_no_language_file), 0, lang_trans(text_make_language_file), false,
+                    false) != 1)
+        return;
     const std::string extractor = talvendir + "bin/zorcmpnls";
     if (run_child({extractor, prg->path}, DISP_LINES - 1, DISP_COLS, 0, 0, 0) == 0) load_nls();
 }

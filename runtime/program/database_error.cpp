@@ -5,8 +5,11 @@
 #include "lib/text.h"
 
 std::string database_error_text(int error) {
-    constexpr int log_not_opened = 120, log_not_written = 121;
     const std::string text = err_desc(error);
-    if (error != log_not_opened && error != log_not_written) return text;
+    if (error != tr_cannot_open && error != tr_cannot_write) return text;
     return text + text_format(" (errno=%d)", trans_errno);
+}
+
+bool is_failed_log_write(int error) {
+    return error == tr_cannot_write;
 }

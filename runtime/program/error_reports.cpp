@@ -21,13 +21,13 @@
 #include "lib/values/value_format.h"
 #include "runtime/debugger/debugger.h"
 #include "runtime/functions/functions.h"
+#include "runtime/program/command_words.h"
 #include "runtime/program/database_error.h"
 #include "runtime/program/error_mail.h"
 #include "runtime/program/signals.h"
+#include "runtime/program/table_access.h"
 
 std::int16_t _in_error = 0, _fatal_error = 0, _fatal_io = 0;
-
-static constexpr std::uint32_t bold_title = 0x80, question = 0x20;
 
 // Where a report is written to.
 static di_window* window = nullptr;
@@ -83,7 +83,7 @@ static void undo_transaction() {
         clrmsg();
         need_window();
         if (window)
-            disp_text(window, bold_title, window_row++, 0, "*** Rolling back current transaction ***");
+            disp_text(window, di_fld_bold, window_row++, 0, "*** Rolling back current transaction ***");
         disp_flush();
     }
     rollback_trans();
@@ -134,23 +134,15 @@ static void list_routines() {
     }
 }
 
-static std::string parameter_line(std::size_t width) {
-    std::string line;
-    const std::vector<std::string>& words = prg_main->arguments;
-    for (std::size_t i = 1; i < words.size(); ++i) {
-        const bool last = i + 1 == words.size();
-        if (line.size() + words[i].size() + (last ? 5 : 10) > width) return line + " ...";
-        line += text_format(" %zu) %s%s", i, words[i].c_str(), last ? "" : " ");
-    }
-    return line;
-}
-
 static void describe_program() {
+    constexpr std::size_t parameters_width = 60;
     if (!prg_main || prg_main->path.empty()) return error_line(0, "NO ACTIVE PROCEDURE");
     if (_fatal_error < 0) return error_line(0, "PROGRAM " + prg_main->path + ":");
     error_line(0, "PROGRAM TRACE BACK OF " + prg_main->path + ":");
     list_routines();
-    if (prg_main->arguments.size() > 1) error_line(0, "PARAMETERS: " + parameter_line(60));
+    if (prg_main->arguments.size() > 1)
+        error_line(
+            0, "PARAMETERS: " + fmt_param_list(std::span(prg_main->arguments).subspan(1), parameters_width));
     if (prg_main->caller) error_line(0, "CALLING PROGRAM: " + prg_main->caller->path);
 }
 
@@ -158,7 +150,7 @@ static void await_acknowledgement() {
     constexpr int column = 53, most_tries = 11;
     if (_batched || must_backout || !window) return;
     const int row = window->height - 1;
-    disp_text(window, question, row, column, "Enter Y to acknowledge:");
+    disp_text(window, di_fld_reverse, row, column, "Enter Y to acknowledge:");
     for (int tries = 0; tries < most_tries; ++tries) {
         char answer[1] = {' '};
         helpline = "You must enter 'Y' to acknowledge the error";
@@ -235,7 +227,7 @@ static void report_ioerror(std::string_view operation, const object_info* object
 }
 
 void suberror(op_link field, long subscript) {
-    const std::string name(table_text(table_get(field, field_rec::f_name)));
+    const std::string name(field_name(field));
     begin_report("***  SUBSCRIPTING ERROR  ***");
     error_line(0, "FIELD: " + name);
     error_line(0, text_format("SUBSCRIPTED VALUE: %ld", subscript));

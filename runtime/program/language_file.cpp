@@ -1,4 +1,5 @@
 // The translations of a program's texts, made for one compiled table.
+#include <cerrno>
 #include <cstring>
 
 #include "display/display.h"
@@ -17,19 +18,20 @@ static int refuse_file(const std::string& why) {
 }
 
 int load_nls() {
+    constexpr int text_outdated = 10074, text_inconsistent = 10075;
     if (prg->language) return 0;
     const std::string name = nls_file_name(prg->path, zor_language);
     const std::shared_ptr<mapped_table> file = open_mapped(name);
-    if (!file) return -1;
+    if (!file) return errno == ENOENT || errno == EACCES ? -1 : refuse_file("Error reading NLS file");
     const_bytes bytes = file->bytes;
     if (bytes.size() < nls_file::size || get(bytes.data(), nls_file::magic) != nls_file::right_magic)
         return refuse_file("Not the correct NLS file format - '" + name + "'");
     if (get(bytes.data(), nls_file::table_time) != get(head, op_header::h_time))
-        return refuse_file(lang_trans(10074));
+        return refuse_file(lang_trans(text_outdated));
     const std::size_t count = get(bytes.data(), nls_file::text_count);
     if (count != get(head, op_header::h_ntext) ||
         get(bytes.data(), nls_file::slots) + nls_file::slot_size * count > bytes.size())
-        return refuse_file(lang_trans(10075));
+        return refuse_file(lang_trans(text_inconsistent));
     prg->language = file;
     return 0;
 }

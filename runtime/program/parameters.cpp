@@ -11,6 +11,7 @@
 #include "runtime/program/command_words.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
+#include "runtime/program/table_access.h"
 #include "runtime/statement_cache.h"
 
 std::string return_file;
@@ -79,15 +80,6 @@ static void load_command_line(op_link routine, scr_frame& frame) {
 }
 
 // --- from a caller ---
-
-// The field when a chain is nothing but a whole field, else 0.
-static op_link plain_field(op_link chain) {
-    if (chain == 0) return 0;
-    const std::uint8_t* const op = table_at(chain);
-    const bool plain = get(op, op_record::next) == 0 && get(op, op_record::code) == op_push_field &&
-                       get(op, op_push_field_operands::subscript) == 0;
-    return plain ? get(op, op_push_field_operands::field) : 0;
-}
 
 static std::uint8_t* plain_address(op_link chain, op_link field) {
     return field_addr(nullptr, field, 0, table_get(chain, op_push_field_operands::object));
@@ -205,6 +197,9 @@ static std::vector<std::string> returned_words(op_link returns, scr_frame& frame
 static void write_return_file(const std::vector<std::string>& words) {
     std::ofstream file(return_file, std::ios::binary | std::ios::trunc);
     for (const std::string& word : words) file << word << '\n';
+    file.close();
+    // The caller would take a part of the last value for all of it.
+    if (!file) miscerror("Can't write return parameters file (err=%d)", errno);
 }
 
 void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* caller) {

@@ -187,7 +187,6 @@ enum frame_flag : std::uint32_t {
     frame_filter_highlight = 0x4000,
     frame_only_highlighted = 0x8000,
     frame_row_highlighted = 0x10000,
-    frame_local_export = 0x20000,
 };
 
 // One selectable mode of a running screen.

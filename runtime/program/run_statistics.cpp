@@ -1,6 +1,5 @@
 #include "runtime/program/run_statistics.h"
 
-#include <fcntl.h>
 #include <sys/times.h>
 #include <unistd.h>
 
@@ -10,10 +9,10 @@
 #include "dbaccess/dbaccess.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/site/statistics_file.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
-#include "lib/values/value_format.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
 
@@ -41,21 +40,10 @@ void read_statistics_settings() {
 }
 
 static void append(const std::string& line) {
-    const int file = open(cpu_stats_file.c_str(), O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
-    if (file < 0) return;
-    if (write(file, line.data(), std::min(line.size(), longest_line)) < 0) {
-        // statistics never stop a run
-    }
-    close(file);
+    append_statistics(cpu_stats_file, std::string_view(line).substr(0, longest_line));
 }
 
 // --- the parts of a line ---
-
-static std::string date_and_time(std::int64_t at) {
-    constexpr field_desc whole = binary_desc(8);
-    return fmt_val(static_cast<double>(at / seconds_per_day + day_of_1970), whole, 'D') + '|' +
-           fmt_val(static_cast<double>(at % seconds_per_day), whole, 'T');
-}
 
 static const char* build_letter() {
     const int flags = get(head, op_header::h_flags);
@@ -70,13 +58,8 @@ static std::string identity() {
 }
 
 static std::string parameters(std::size_t used) {
-    const std::vector<std::string>& words = prg_main->arguments;
-    std::string text = text_format("%zu|", words.empty() ? 0 : words.size() - 1);
-    for (std::size_t i = 1; i < words.size(); ++i) {
-        if (used + text.size() + words[i].size() + 2 > longest_line) break;
-        text += words[i] + '|';
-    }
-    return text;
+    const std::span<const std::string> words = prg_main->arguments;
+    return parameter_fields(words.subspan(!words.empty()), longest_line - std::min(used + 1, longest_line));
 }
 
 static std::string counter_fields(const io_counters& counts) {
@@ -148,24 +131,21 @@ static processor_time processor_seconds(const statistics& block) {
         prg_main->caller->run_statistics->children_user += user;
         prg_main->caller->run_statistics->children_system += system;
     }
-    const double second = static_cast<double>(std::max(sysconf(_SC_CLK_TCK), 1L));
-    return {static_cast<double>(user - block.children_user) / second,
-            static_cast<double>(system - block.children_system) / second};
+    return {seconds_of_ticks(user - block.children_user), seconds_of_ticks(system - block.children_system)};
 }
 
 static std::string compact_line(const statistics& block, const processor_time& used,
                                 const io_counters& total) {
     tms unused{};
-    const double elapsed = static_cast<double>(times(&unused) - block.clock) /
-                           static_cast<double>(std::max(sysconf(_SC_CLK_TCK), 1L));
-    return identity() + date_and_time(block.started) +
+    const double elapsed = seconds_of_ticks(times(&unused) - block.clock);
+    return identity() + date_and_time_fields(block.started) +
            text_format("|%g|%g|%g|%d|%d|%d|%d|", elapsed, used.user, used.system, total.gets, total.inserts,
                        total.updates, total.deletes) +
            std::string(14, '|');
 }
 
 static std::string end_line(const processor_time& used, const io_counters& total) {
-    return text_format("%d|E|", getpid()) + identity() + date_and_time(ztime()) +
+    return text_format("%d|E|", getpid()) + identity() + date_and_time_fields(ztime()) +
            text_format("|%g|%g|", used.user, used.system) + counter_fields(total) + '|';
 }
 
@@ -184,8 +164,8 @@ static void write_run_stats() {
 
 static void write_start_line() {
     if (run_stats_level < 0) return;
-    append(text_format("%d|S|", getpid()) + identity() + date_and_time(prg_main->run_statistics->started) +
-           '\n');
+    append(text_format("%d|S|", getpid()) + identity() +
+           date_and_time_fields(prg_main->run_statistics->started) + '\n');
 }
 
 void start_cpu_stats() {

@@ -66,7 +66,7 @@ static bool user_wants_to_abort() {
     if (!window) return true;
     activate_window(window, "");
     disp_beep();
-    disp_text(window, 0x20000, 1, 2, "Really abort program [Y/N] ?");
+    disp_text(window, di_fld_right, 1, 2, "Really abort program [Y/N] ?");
     helpline = "Enter Y to ABORT program, N to CONTINUE";
     char answer[1] = {'N'};
     di_input(window, 0, 1, 31, answer, 1);

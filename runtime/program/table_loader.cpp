@@ -45,11 +45,10 @@ static bool read_all(int file, std::uint8_t* to, std::size_t length) {
 // Once in a process, and only to those who can do something about it.
 static void warn_of_mapping(const std::string& path, int error) {
     static bool warned = false;
-    constexpr int developer = 9;
     if (std::exchange(warned, true)) return;
     const std::string wish = environment_text("ZORMMAPERR").substr(0, 1);
     const bool wanted = wish == "Y" || wish == "y", unwanted = wish == "N" || wish == "n";
-    if (!wanted && (unwanted || security < developer)) return;
+    if (!wanted && (unwanted || security < developer_level)) return;
     message(
         "WARNING: Could not map operations table into memory (mmap errno=%d).\n"
         "Kernel reconfiguration may be required to overcome this.\n(File=%s)\n"
@@ -193,8 +192,7 @@ static bool find_table(const std::string& name) {
 
 // Only developers at a terminal are asked about tables older than their source.
 static void offer_newer_compile(const std::string& name) {
-    constexpr int developer = 9;
-    if (security < developer || _batched) return;
+    if (security < developer_level || _batched) return;
     std::string source = name;
     change_ext(source, ".spl");
     struct stat table {

@@ -6,6 +6,7 @@
 #include "lib/values/value_format.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/table_access.h"
 #include "runtime/reports/active_report.h"
 #include "runtime/screens/shown_values.h"
 #include "spool/xml/sections.h"
@@ -28,10 +29,7 @@ struct print_item {
     }
 
     // The value's operation, when it has only one and that has this code.
-    const std::uint8_t* single(op_code code) const {
-        const std::uint8_t* const op = table_at(get(record, rec::value));
-        return get(op, op_record::code) == code && get(op, op_record::next) == 0 ? op : nullptr;
-    }
+    const std::uint8_t* single(op_code code) const { return only_operation(get(record, rec::value), code); }
 };
 
 report_attr attributes_of(const print_item& item) {
@@ -48,10 +46,6 @@ report_attr attributes_of(const print_item& item) {
     for (const auto& style : styles)
         if (item.flags & style.flag) attributes |= style.attribute;
     return attributes;
-}
-
-std::string_view field_name(op_link field) {
-    return table_text(table_get(field, field_rec::f_name));
 }
 
 // --- drill-down links ---

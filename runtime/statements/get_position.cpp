@@ -7,6 +7,7 @@
 #include "dbaccess/layouts.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
@@ -16,11 +17,6 @@
 namespace {
 
 constexpr int end_of_run = ISERR_END, not_found = ISERR_NOT_FOUND;
-
-int fail(int error) {
-    iserrno = error;
-    return -1;
-}
 
 // A GET on its way. With a field list, only those fields of the destination change.
 struct reading {
@@ -41,7 +37,7 @@ struct reading {
     }
     int give_up(int error) const {
         if (object.lock_state != 0) unlock(object);
-        return fail(error);
+        return io_fail(error);
     }
     // Reads on into `altrec`, where the whole record is needed to compare keys.
     int read_on() const {
@@ -66,7 +62,7 @@ bool run_has_ended(const object_info& object, bool forwards) {
 
 int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
-    if (run_has_ended(r.object, forwards)) return fail(err_before_first);
+    if (run_has_ended(r.object, forwards)) return io_fail(err_before_first);
     if (r.read_on() != 0) return -1;
     if (is_same(r.object, r.spec.key_fields)) return r.finish();
     // The record read belongs to the next run: reading on brings it, reading back the end of this one.
@@ -143,7 +139,7 @@ int get_by_key(reading& r) {
 
     const int error = iserrno;
     key2field(r.spec);
-    if (!r.spec.has(index_spec::partial_key) || error != not_found) return fail(error);
+    if (!r.spec.has(index_spec::partial_key) || error != not_found) return io_fail(error);
     r.spec.flags |= index_spec::next;
     return get_same(r);
 }
@@ -159,7 +155,7 @@ void reposition_object(object_info& object) {
 // `from_log`: the row was shown before and stands in the log already.
 int get_neighbour(reading& r, int caller, bool& from_log) {
     object_info& object = r.object;
-    if (object.o_flags & ob_was_insert) return fail(ISERR_NO_CURRENT);
+    if (object.o_flags & ob_was_insert) return io_fail(ISERR_NO_CURRENT);
     if (object.o_flags & ob_all_keys) {
         if (object.scroll) {
             const int logged = get_object_scroll(object, r.to, r.direction() | r.lock());
@@ -169,7 +165,7 @@ int get_neighbour(reading& r, int caller, bool& from_log) {
             if (logged < 0) reposition_object(object);
         } else if (r.spec.has(index_spec::prev) && !(object.o_flags & ob_backwards) &&
                    caller == get_internal) {
-            return fail(err_before_first);
+            return io_fail(err_before_first);
         }
     }
     if (r.spec.has(index_spec::same)) return get_same(r);
@@ -254,18 +250,10 @@ std::string description(const key_spec& spec) {
     return text;
 }
 
-struct internal_call {
-    explicit internal_call(bool internal) : before(std::exchange(io_internal, internal)) {}
-    ~internal_call() { io_internal = before; }
-    internal_call(const internal_call&) = delete;
-    internal_call& operator=(const internal_call&) = delete;
-    std::int16_t before;
-};
-
 }  // namespace
 
 int get(const key_spec& spec, int caller, op_link error_codes) {
-    const internal_call call(caller == get_internal);
+    const scoped_value internal(io_internal, caller == get_internal);
     object_info& object = object_at(spec.object);
     const bool aside = spec.has(index_spec::look_up);
     reading r{spec, object, aside ? altrec.data() : object.record()};

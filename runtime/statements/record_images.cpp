@@ -2,17 +2,12 @@
 #include <cstring>
 
 #include "lib/program_hooks.h"
+#include "lib/table/operations.h"
 #include "lib/values/stored_values.h"
 #include "runtime/field_addressing.h"
 #include "runtime/statements/statements.h"
 
 namespace {
-
-enum restore_flag : std::uint16_t {
-    restore_pushed = 1,   // the image pushed last, which is then dropped
-    restore_nothing = 2,  // without a field list: only drops the image
-    restore_listed = 4,   // the listed fields; else all but these
-};
 
 bool is_listed(op_link list, op_link field) {
     for (; list != 0; list = table_get(list, fldlist_rec::fl_next))
@@ -44,13 +39,15 @@ void initialise(object_info& object, op_link list, bool listed) {
 void copy_back(object_info& object, const std::vector<std::uint8_t>& image, op_link list,
                std::uint16_t flags) {
     if (list == 0) {
-        if (!(flags & restore_nothing)) std::memcpy(object.record(), image.data(), image.size());
+        if (!(flags & op_object_operands::leaving_all))
+            std::memcpy(object.record(), image.data(), image.size());
         return;
     }
-    for_fields(object, list, (flags & restore_listed) != 0, [&](const object_field& field) {
-        std::memcpy(object.record() + field.offset, image.data() + field.offset,
-                    static_cast<std::size_t>(field.width()));
-    });
+    for_fields(object, list, (flags & op_object_operands::listed_fields) != 0,
+               [&](const object_field& field) {
+                   std::memcpy(object.record() + field.offset, image.data() + field.offset,
+                               static_cast<std::size_t>(field.width()));
+               });
 }
 
 }  // namespace
@@ -70,12 +67,12 @@ void save_record(op_link link, std::uint16_t push) {
 
 void rest_record(op_link link, op_link fields, std::uint16_t flags) {
     object_info& object = object_at(link);
-    const bool pushed = (flags & restore_pushed) != 0;
+    const bool pushed = (flags & op_object_operands::pushed) != 0;
     const bool has_image = pushed ? !object.pushed_images.empty() : !object.saved_image.empty();
     if (has_image)
         copy_back(object, pushed ? object.pushed_images.back() : object.saved_image, fields, flags);
     else
-        initialise(object, fields, (flags & restore_listed) != 0);
+        initialise(object, fields, (flags & op_object_operands::listed_fields) != 0);
     copyout(object);
     if (pushed && has_image) object.pushed_images.pop_back();
 }

@@ -9,6 +9,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/database_error.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/procedures.h"
 #include "runtime/program/program_end.h"
@@ -23,7 +24,7 @@
 // goes on after that one, a failure that the clause takes goes on into the handler.
 
 bool in_errno_list(op_link list) {
-    if (!(get(head, op_header::h_flags) & 0x0002) || list == 0) return true;
+    if (!(get(head, op_header::h_flags) & op_header::lists_error_codes) || list == 0) return true;
     const int error = iserrno != 0 ? iserrno : errno;
     for (const auto entry : table_list(prg->table, list, list_rec::next))
         if (get_nexpr(table_get(entry, list_rec::item), -1) == error) return true;
@@ -49,10 +50,9 @@ static const std::uint8_t* database_result(const std::uint8_t* op, int result, c
 // A record was to be changed. No handler hears of a transaction log that can't be written.
 static const std::uint8_t* change_result(const std::uint8_t* op, int result, const char* operation,
                                          op_link object, op_link error_codes) {
-    constexpr int log_not_written = 121;
     const op_link error_end = get(op, op_database_operands::error_end);
     if (result == 0) return passed(op, error_end);
-    if (iserrno != log_not_written && taken(error_end, error_codes)) return op;
+    if (!is_failed_log_write(iserrno) && taken(error_end, error_codes)) return op;
     ioerror(operation, &object_at(object), -1, true);
 }
 
@@ -70,12 +70,11 @@ static const std::uint8_t* open_statement(const std::uint8_t* op) {
 }
 
 static const std::uint8_t* close_statement(const std::uint8_t* op) {
-    constexpr int and_remove = 0x0001, local = 0x0002;
     io_op_description = "CLOSE";
     const int flags = get(op, op_database_operands::flags);
     const op_link link = get(op, op_database_operands::record);
     if (link == 0) {
-        if (flags & local)
+        if (flags & op_database_operands::all_local)
             close_all_prg(prg->db, false);
         else
             close_all(false);
@@ -83,7 +82,8 @@ static const std::uint8_t* close_statement(const std::uint8_t* op) {
     }
     object_info& object = object_at(link);
     close_file(object, false);
-    return database_result(op, flags & and_remove ? remove_file(object) : 0, "REMOVE", &object, false);
+    return database_result(op, flags & op_database_operands::and_remove ? remove_file(object) : 0, "REMOVE",
+                           &object, false);
 }
 
 static const std::uint8_t* get_statement(const std::uint8_t* op) {
@@ -134,11 +134,10 @@ static const std::uint8_t* delete_statement(const std::uint8_t* op) {
 }
 
 static void unlock_statement(const std::uint8_t* op) {
-    constexpr int local = 0x0002;
     io_op_description = "UNLOCK";
     if (const op_link object = get(op, op_object_operands::object))
         unlock(object_at(object));
-    else if (get(op, op_object_operands::flags) & local)
+    else if (get(op, op_object_operands::flags) & op_object_operands::all_local)
         unlockall_prg(prg->db);
     else
         unlockall();
@@ -147,16 +146,16 @@ static void unlock_statement(const std::uint8_t* op) {
 // --- transactions ---
 
 static const std::uint8_t* begin_statement(const std::uint8_t* op) {
-    constexpr int free_locks = 0x0001, leaving = 0x0002;
     const int flags = get(op, op_database_operands::flags);
     const op_link list = get(op, op_database_operands::record);
     std::vector<object_info*> objects;
     for (const auto entry : table_list(prg->table, list, list_rec::next))
         objects.push_back(&object_at(table_get(entry, list_rec::item)));
-    const trans_objects members{
-        .objects = objects, .listed = list != 0, .all_but = list != 0 && (flags & leaving) != 0};
-    return database_result(op, begin_trans(members, (flags & free_locks) != 0), "BEGIN TRANS", nullptr,
-                           false);
+    const trans_objects members{.objects = objects,
+                                .listed = list != 0,
+                                .all_but = list != 0 && (flags & op_database_operands::leaving) != 0};
+    return database_result(op, begin_trans(members, (flags & op_database_operands::free_locks) != 0),
+                           "BEGIN TRANS", nullptr, false);
 }
 
 // --- reports ---
@@ -204,11 +203,10 @@ bool refresh_needed(op_link operation) {
 
 static const std::uint8_t* re_enter_statement(const std::uint8_t* op) {
     if (!scr->has_modes()) return op;
-    constexpr int optional = 1, automatic = 2;
     const int mode = get(op, op_re_enter_operands::mode);
-    re_enter = mode == automatic  ? re_enter_automatic
-               : mode == optional ? re_enter_optional
-                                  : re_enter_mandatory;
+    re_enter = mode == op_re_enter_operands::automatic  ? re_enter_automatic
+               : mode == op_re_enter_operands::optional ? re_enter_optional
+                                                        : re_enter_mandatory;
     scr->flags &= ~frame_finishing;
     have_pending_key = 0;
     return table_at(get(op, op_re_enter_operands::before));
@@ -293,9 +291,7 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             set_corr(get(op, op_set_record_operands::target), get(op, op_set_record_operands::source));
             break;
 
-        case op_display:
-            disp(scr->routine, get(op, op_display_operands::item), refresh_needed(operation), false);
-            break;
+        case op_display: disp(get(op, op_display_operands::item), refresh_needed(operation)); break;
         case op_clear: clear_statement(op); break;
         case op_refresh: refresh_statement(op); break;
         case op_box: box_statement(op, refresh_needed(operation)); break;

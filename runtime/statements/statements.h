@@ -31,7 +31,7 @@ void audit_log(object_info* object, const std::uint8_t* record, int kind);
 
 // --- messages and display ---
 
-int disp(op_link routine, op_link item, bool refresh, bool measure_only);  // the width used
+void disp(op_link item, bool refresh);
 void clr_data(op_link routine, int refresh);
 void user_message(op_link items, int flags);  // flags: of the MESSAGE, 0 or one of message_item_rec
 int acknowledge(op_link operation);           // the last operation consumed; 0: go on after the first

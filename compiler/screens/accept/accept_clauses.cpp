@@ -235,7 +235,7 @@ constexpr key_word key_words[] = {{kw_down_arrow, di_key_down},
                                   {kw_help_key, di_key_help}};
 
 bool has_block_for(const accept_in_progress& accept, di_key_code key) {
-    for (code_link entry = accept.get(rec::on_keys); entry != 0; entry = get_code(entry, on_key_rec::next))
+    for (const code_link entry : code_list(accept.get(rec::on_keys), on_key_rec::next))
         if (static_cast<std::int16_t>(get_code(entry, on_key_rec::key)) == key) return true;
     return false;
 }
@@ -245,9 +245,9 @@ void key_block(accept_in_progress& accept, di_key_code key) {
         key == di_key_help ? std::exchange(accept.have_help_key, true) : has_block_for(accept, key);
     if (taken) outerr(ce_clause_duplicate);
     const code_link entry = getbss(on_key_rec::size);
-    put_code(entry, on_key_rec::next, accept.get(rec::on_keys));
+
     put_code(entry, on_key_rec::key, static_cast<std::uint16_t>(key));
-    accept.put(rec::on_keys, entry);
+    prepend_record(accept.at(rec::on_keys), on_key_rec::next, entry);
     compiling.in_up_left_arrow = key == di_key_up || key == di_key_left;
     input_block(code_at(entry, on_key_rec::statements), kw_end_on, "END-ON (function key) missing",
                 compiling.procaccept);

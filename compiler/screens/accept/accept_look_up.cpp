@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "compiler/clauses.h"
+#include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
 #include "compiler/screens/accept/input_clauses.h"
 #include "compiler/statements/key_clauses.h"
@@ -20,15 +21,6 @@ static void skip_look_up(accept_in_progress& accept) {
     if (skip_word(kw_key)) nextclause();
 }
 
-// Nothing of the record is wanted, and so the least is read.
-static void read_one_field(std::uint8_t* spec) {
-    const code_link key = get_code(get(spec, index_spec::object), object_rec::o_keylist);
-    if (key == 0 || get_code(key, key_rec::parts) == 0) return;
-    const code_link entry = getbss(field_use_rec::size);
-    put_code(entry, field_use_rec::field, get_code(get_code(key, key_rec::parts), key_part_rec::field));
-    put(spec, index_spec::fields, entry);
-}
-
 void look_up_clause(accept_in_progress& accept) {
     if (already_given(accept.get(rec::look_up))) return skip_look_up(accept);
     take_is();
@@ -41,11 +33,9 @@ void look_up_clause(accept_in_progress& accept) {
     const code_link object = getobject(std::string(word));
     if (object == 0) return;
     if (!has_file_type(object, "IM")) outerr(ce_operation_invalid_for_file_type);
-    accept.put(rec::look_up, getbss(index_spec::size));
+    accept.put(rec::look_up, new_index_spec(object));
     std::uint8_t* const spec = code_at(accept.get(rec::look_up));
-    put(spec, index_spec::object, object);
-    init_index(spec);
-    read_one_field(spec);
+    read_one_key_field(spec);
     if (skip_word(kw_on)) {
         if (!next_is(kw_index)) return on_key_clause(accept);
         on_index(spec);
@@ -79,11 +69,11 @@ void finish_look_up(accept_in_progress& accept) {
         return;
     }
     std::vector<code_link> fields;
-    for (code_link part = get_code(key, key_rec::parts); part != 0; part = get_code(part, key_part_rec::next))
+    for (const code_link part : code_list(get_code(key, key_rec::parts), key_part_rec::next))
         fields.push_back(get_code(part, key_part_rec::field));
     if (shares_record(accept, object) && std::ranges::count(fields, field) != 0) return;
     if (fields.size() != 1)
-        warn_msg("ACCEPTed field not in index for LOOKUP", code_text(get_code(field, field_rec::f_name)));
+        warn_msg("ACCEPTed field not in index for LOOKUP", name_of_field(field));
     else if (is_numeric(get_code(fields[0], field_rec::f_desc)) !=
              is_numeric(get_code(field, field_rec::f_desc)))
         outerr(ce_key_values_not_compatible);

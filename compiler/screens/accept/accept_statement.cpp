@@ -14,10 +14,6 @@ using rec = accept_rec;
 
 code_link val_f;
 
-static std::string_view name_of(code_link field) {
-    return code_text(get_code(field, field_rec::f_name));
-}
-
 // --- validations from the dictionary ---
 
 static std::vector<std::string> validation_lines;  // those still to be compiled, the next one last
@@ -60,7 +56,7 @@ static void dictionary_validations(accept_in_progress& accept) {
     val_f = field;
     gw_save();
     gw_nextline = val_nextline;
-    gw_source = "[" + std::string(short_name(name_of(field))) + "]";
+    gw_source = "[" + std::string(short_name(name_of_field(field))) + "]";
     lineno = 0;
     accept_clauses(accept);
     if (wordid != w_end) outerr(ce_clause_invalid);  // a statement has no place here
@@ -111,7 +107,7 @@ static void settle_title(accept_in_progress& accept) {
     const bool vanishes = accept.get(rec::when) != 0 && !accept.has_flag(rec::show_value | rec::no_clear);
     const bool is_heading = screen_review() & (screen_rec::has_review | screen_rec::data_grid);
     if (vanishes && accept.get(rec::title) != 0 && !is_heading)
-        warn_msg("TITLEs are not conditional", name_of(field));
+        warn_msg("TITLEs are not conditional", name_of_field(field));
 }
 
 static void finish_accept(accept_in_progress& accept) {

@@ -54,10 +54,6 @@ struct inner_routine {
     inner_routine(const inner_routine&) = delete;
 };
 
-std::string_view name_of(code_link field) {
-    return code_text(get_code(field, field_rec::f_name));
-}
-
 bool has_numbers(code_link field) {
     return is_numeric(get_code(field, field_rec::f_desc));
 }
@@ -83,7 +79,7 @@ bool showing_clause(help_screen& help) {
         if (!help.columns.empty() && prefix != help.columns_object) outerr(ce_prefixes_not_consistent);
         help.columns_object = prefix;
         const bool titled = skip_word(w_string);
-        help.columns.push_back({field, titled ? word : std::string(short_name(name_of(field)))});
+        help.columns.push_back({field, titled ? word : std::string(short_name(name_of_field(field)))});
     }
     return true;
 }
@@ -153,7 +149,7 @@ bool place_window(help_screen& help) {
 
 bool in_help_object(const help_screen& help, code_link field, code_link prefix) {
     if ((prefix == 0 || prefix == help.primary()) && in_object(help.primary(), field)) return true;
-    return refused("Field not contained in help object", name_of(field));
+    return refused("Field not contained in help object", name_of_field(field));
 }
 
 bool check_fields(help_screen& help) {
@@ -162,7 +158,8 @@ bool check_fields(help_screen& help) {
         return false;
     }
     if (dictionary_of_field(help.accepted.field) == field_rec::local_field)  // out of another routine's reach
-        return refused("HELP-SCREEN cannot be used if ACCEPTed field is local", name_of(help.accepted.field));
+        return refused("HELP-SCREEN cannot be used if ACCEPTed field is local",
+                       name_of_field(help.accepted.field));
     if (help.returned.field == 0) help.returned = {help.accepted.field, help.accepted.object};
     if (!in_help_object(help, help.returned.field, help.returned.object)) return false;
     help.returned.object = help.own_prefix();
@@ -267,5 +264,5 @@ void help_screen_clause(accept_in_progress& accept) {
     emit_before_and_after(help);
     endscreen(true);
     if (used != 0 && std::ranges::count(help.columns, used, &column::field) == 0)
-        warn_msg("USING field not being shown", name_of(used));
+        warn_msg("USING field not being shown", name_of_field(used));
 }

@@ -2,6 +2,7 @@
 
 #include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
+#include "compiler/expressions/expression_parts.h"
 #include "compiler/expressions/expressions.h"
 
 std::optional<input_target> read_input_target() {
@@ -20,11 +21,7 @@ std::optional<input_target> read_input_target() {
 }
 
 void push_input_field(const input_target& target) {
-    const code_link push = genop(op_push_field);
-    put_code(push, op_push_field_operands::object, target.object);
-    put_code(push, op_push_field_operands::desc, get_code(target.field, field_rec::f_desc));
-    put_code(push, op_push_field_operands::field, target.field);
-    put_code(push, op_push_field_operands::subscript, target.subscript);
+    push_field(target.field, target.object, target.subscript);
 }
 
 bool field_value_chain(code_link field, code_link& chain, int error) {

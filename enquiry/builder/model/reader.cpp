@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "compiler/definitions/name_checks.h"
+#include "compiler/expressions/expressions.h"
 #include "display/display.h"
 #include "enquiry/builder/model/reading.h"
 #include "language/scanner_state.h"

@@ -46,17 +46,12 @@ cust_entry* find_override(scr_cust* screen, cust_type type, std::string_view nam
 
 // --- what items are known by ---
 
-// The only operation of a chain; null when it has none or more.
-static const std::uint8_t* only_operation(op_link chain) {
-    return chain != 0 && table_get(chain, op_record::next) == 0 ? table_at(chain) : nullptr;
-}
-
 static bool is_constant(const std::uint8_t* op) {
     return op && (get(op, op_record::code) == op_push_literal || get(op, op_record::code) == op_push_text);
 }
 
 std::string override_field_name(op_link field, op_link subscript) {
-    const std::string name(table_text(table_get(field, field_rec::f_name)));
+    const std::string name(field_name(field));
     if (subscript == 0) return name;
     const std::uint8_t* const op = only_operation(subscript);
     if (!is_constant(op) || !is_numeric(get(op, op_literal_operands::desc))) return {};

@@ -40,6 +40,8 @@ struct accept_desc {
     bool is_control() const { return check_box != 0 || radio_group != 0; }
 };
 
+inline constexpr int never_entered = accept_rec::suppress | accept_rec::read_only | accept_rec::from_display;
+
 inline bool is_input_operation(int code) {
     return code == op_accept || code == op_check_box || code == op_radio_button;
 }

@@ -10,6 +10,7 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/table_access.h"
 #include "runtime/screens/entry/control_input.h"
 #include "runtime/screens/entry/entry_texts.h"
 #include "runtime/screens/entry/field_input.h"
@@ -129,7 +130,7 @@ static bool passes_look_up(const accept_desc& input, const checked_value& value,
 
 static bool passes_control(const accept_desc& input, const checked_value& value, bool report) {
     if (control_value_ok(input, value)) return true;
-    const std::string name(table_text(table_get(input.field(), field_rec::f_name)));
+    const std::string name(field_name(input.field()));
     if (report) message("%s: Invalid %s value", name.c_str(), input.check_box ? "Check Box" : "Radio Button");
     return false;
 }

@@ -13,6 +13,7 @@
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "runtime/program/table_access.h"
 
 op_link helpfield = 0;
 std::string helpfield_file;
@@ -62,12 +63,11 @@ static std::string dict_by_basename(std::string_view path) {
 }
 
 static bool open_documentation_at(const std::string& path) {
-    constexpr int kit_out_of_files = 104;
     const scoped_value<int> only(to_open, dict_opens_documentation);
     do {
         dict_trap_open_errors = 1;
         if (open_dict(path, true) >= 0) return true;
-    } while ((iserrno == EMFILE || iserrno == kit_out_of_files) && close_one(1, true));
+    } while ((iserrno == EMFILE || iserrno == ISERR_TOO_MANY_FILES) && close_one(1, true));
     return false;
 }
 
@@ -125,8 +125,7 @@ static bool show_page(di_window* window, std::span<const std::string> lines) {
 
 static bool show_lines(std::span<const std::string> lines) {
     constexpr int title_text = 10046, top_row = 8;
-    const std::string title =
-        lang_trans(title_text) + std::string(table_text(table_get(helpfield, field_rec::f_name)));
+    const std::string title = lang_trans(title_text) + std::string(field_name(helpfield));
     di_window* const window =
         define_window(scr ? scr->window : nullptr, di_win_popup, window_rows, window_columns, top_row, 0);
     if (!window || activate_window(window, title) < 0) {

@@ -17,6 +17,8 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "runtime/debugger/debugger.h"
+#include "runtime/program/command_words.h"
+#include "runtime/program/table_access.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/lists/user_filters.h"
@@ -25,18 +27,6 @@
 
 static constexpr int value_column = 12;
 static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
-
-std::string fmt_param_list(std::span<const std::string> parameters, std::size_t size) {
-    constexpr std::size_t numbering = 5, continuation = 5;
-    std::string line;
-    for (std::size_t i = 0; i < parameters.size(); ++i) {
-        const bool more = i + 1 < parameters.size();
-        if (line.size() + parameters[i].size() + numbering + (more ? continuation : 0) > size)
-            return line + " ...";
-        line += text_format(" %zu) %s%s", i + 1, parameters[i].c_str(), more ? " " : "");
-    }
-    return line;
-}
 
 std::string shown_version(std::string_view version) {
     constexpr std::size_t longest = 199;
@@ -105,7 +95,7 @@ static void add_screen(info_rows& rows) {
     rows.add("PRIMARY :", primary ? primary->layout.name : "",
              own_view ? lang_trans(user_view_text) : nullptr);
     rows.add("FILE    :", primary ? vername(*primary) : "");
-    rows.add("FIELD   :", helpfield ? table_text(table_get(helpfield, field_rec::f_name)) : "");
+    rows.add("FIELD   :", helpfield ? field_name(helpfield) : "");
     rows.add("VERSION :", version_text());
 }
 
@@ -144,14 +134,14 @@ static std::string ask_for_debugger(di_window* window, int row) {
 }
 
 static std::string show_information() {
-    constexpr int title_text = 10054, rows = 17, columns = 78, developer = 9;
+    constexpr int title_text = 10054, rows = 17, columns = 78;
     const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
     di_window* const window =
         define_window(scr ? scr->window : nullptr, di_win_dialog | di_win_popup, rows, columns, 5, 1);
     std::string answer;
     if (!window || activate_window(window, lang_trans(title_text)) < 0) {
         info_str("Can't allocate window");
-    } else if (const int free_row = fill_window(window); security >= developer) {
+    } else if (const int free_row = fill_window(window); security >= developer_level) {
         answer =
             ask_for_debugger(window, std::max(window->height - 2, std::min(free_row, window->height - 1)));
     } else {

@@ -1,4 +1,5 @@
 #include "runtime/screens/help/information.h"
+#include "runtime/program/command_words.h"
 
 #include <gtest/gtest.h>
 

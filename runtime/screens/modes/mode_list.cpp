@@ -5,6 +5,7 @@
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
 #include "lib/site/user_registration.h"
+#include "runtime/program/table_access.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/screen_state.h"
@@ -43,8 +44,7 @@ static bool may_change_data(op_link routine, int flags) {
 }
 
 mode_validity valid_mode(op_link routine, const mode_entry& mode) {
-    if ((table_get(routine, screen_rec::s_flags) & screen_rec::kind) != screen_rec::screen)
-        return mode_usable;
+    if (!is_kind(routine, screen_rec::screen)) return mode_usable;
     if (!suits_records(routine, mode.flags)) return mode_unusable;
     if (mode.flags & (mode_rec::entry | mode_rec::correct | mode_rec::remove | mode_rec::duplicate)) {
         if (!may_change_data(routine, mode.flags)) return mode_unusable;

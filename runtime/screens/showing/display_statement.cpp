@@ -51,8 +51,7 @@ shown_value display_item::value() const {
 }
 
 const std::uint8_t* display_item::plain_value(op_code code) const {
-    const std::uint8_t* const op = table_at(get(rec::value));
-    return ::get(op, op_record::code) == code && ::get(op, op_record::next) == 0 ? op : nullptr;
+    return only_operation(get(rec::value), code);
 }
 
 int display_item::width(const shown_value& value) const {
@@ -151,12 +150,12 @@ static void draw(const display_item& item, const laid_out& shown) {
     next_column = scr->window->col + shown.place.column + shown.used_width() + 1;
 }
 
-int disp(op_link, op_link link, bool refresh, bool measure_only) {
+void disp(op_link link, bool refresh) {
     const display_item item = get_disp_print(link);
-    if (is_suppressed(item.custom)) return 0;
+    if (is_suppressed(item.custom)) return;
     shown_value value = item.value();
     const double row = item.row();
-    if (measure_only || row < 0) return item.width(value);
+    if (row < 0) return;
 
     last_row = row;
     laid_out shown{.text = std::move(value.text),
@@ -177,5 +176,4 @@ int disp(op_link, op_link link, bool refresh, bool measure_only) {
         if (item.get(rec::flags) & rec::bell) disp_beep();
         if (refresh) refresh_window();
     }
-    return static_cast<int>(shown.used_width());
 }

@@ -4,6 +4,7 @@
 
 #include "display/client/client_styles.h"
 #include "lib/values/field_desc.h"
+#include "runtime/program/table_access.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
@@ -13,10 +14,6 @@ inline bool exporting() {
     return (scr->flags & frame_exporting) != 0;
 }
 void refresh_window();  // also sends what is waiting, while the user is at this screen
-
-inline bool is_kind(op_link routine, int kind) {
-    return (table_get(routine, screen_rec::s_flags) & screen_rec::kind) == kind;
-}
 
 // --- places ---
 

@@ -16,9 +16,7 @@ struct compiled_option {
     op_link option;
 
     bool has(int flag) const { return (table_get(option, option_rec::flags) & flag) != 0; }
-    bool has_more(int flag) const {
-        return has(option_rec::has_more_flags) && (table_get(option, option_rec::more_flags) & flag);
-    }
+    bool has_more(int flag) const { return has_more_flag(option, flag); }
     // An operand that the record has only with the flag.
     int operand(int flag, be24_at place, int maximum = 0) const {
         return has(flag) ? get_nexpr(table_get(option, place), maximum) : 0;
@@ -211,10 +209,8 @@ void disp_button(op_link option, int state, int style, di_text help) {
 // --- all options of a routine ---
 
 static std::vector<op_link> options_of(op_link routine) {
-    std::vector<op_link> options;
-    for (const auto op : table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next))
-        if (table_get(op, op_record::code) == op_option)
-            options.push_back(table_get(op, op_stored_operands::record));
+    std::vector<op_link> options = option_operations(table_get(routine, screen_rec::s_detail));
+    std::ranges::transform(options, options.begin(), option_of);
     return options;
 }
 

@@ -5,6 +5,7 @@
 #include "display/client/client_info.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/table_access.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/grids/grid_export.h"
 #include "runtime/screens/showing/display_item.h"
@@ -88,7 +89,7 @@ static void heading_of_input(const prompt& label, const accept_desc& input, op_l
                   .desc = descriptor(input.field()),
                   .width = input.width,
                   .help = input.help ? di_text(*input.help) : di_text()},
-                 right_justified, table_text(table_get(input.field(), field_rec::f_name)));
+                 right_justified, field_name(input.field()));
 }
 
 // A control has its prompt as its own label, in which '&' would mark a hot letter.

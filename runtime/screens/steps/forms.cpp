@@ -71,7 +71,6 @@ static di_field* field_with_key(di_field_type type, op_link record) {
 
 // `enabled` carries the answer of a radio group's first button on to the others.
 static void refresh_input(const accept_desc& input, bool& enabled) {
-    constexpr int never_entered = accept_rec::suppress | accept_rec::read_only | accept_rec::from_display;
     const op_link condition = input.get(accept_rec::when);
     if (input.has(never_entered) || !input.has(accept_rec::show_value) || condition == 0) return;
     di_field* const field = field_with_key(di_any_type, input.key);

@@ -9,10 +9,10 @@
 #include "lib/descriptor.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/site/statistics_file.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
-#include "lib/values/value_format.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/cursor_movement.h"
 #include "runtime/screens/entry/pending_keys.h"
@@ -23,11 +23,6 @@
 #include "runtime/screens/steps/steps.h"
 
 // --- the log ---
-
-static std::string date_and_time(std::int64_t seconds) {
-    return fmt_val(static_cast<double>(seconds / seconds_per_day + day_of_1970), desc_date, 'D') + '|' +
-           fmt_val(static_cast<double>(seconds % seconds_per_day), desc_time, 'T') + '|';
-}
 
 // LOG without a text names the option's own, which may be computed and must not break the line.
 static std::string log_text(op_link option) {
@@ -43,7 +38,7 @@ static void log_option(op_link option, std::int64_t start) {
     std::string program(base_name(prg->path));
     program.resize(std::min(program.find('.'), program.size()));
     const std::string line = program + '|' + log_text(option) + '|' + user_name + "|0|" +
-                             date_and_time(start) + date_and_time(ztime()) + '\n';
+                             date_and_time_fields(start) + '|' + date_and_time_fields(ztime()) + "|\n";
     const file_descriptor log(talvenlib + "/menu.log", O_WRONLY | O_APPEND | O_CREAT);
     if (!log)
         message("Can't open menu logging file (%s)", err_desc(errno));

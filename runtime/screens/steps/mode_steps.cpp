@@ -92,7 +92,6 @@ int go_to_field(mode_step& step, int stop, op_link field) {
 }
 
 bool has_enterable_field(int stop) {
-    constexpr int never_entered = accept_rec::suppress | accept_rec::read_only | accept_rec::from_display;
     for (const auto operation : operations_from(stop)) {
         const op_code code = operation_code(static_cast<int>(operation));
         if (code == op_confirm) break;

@@ -7,12 +7,12 @@
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/steps/labels.h"
 
-static bool has_more_flag(op_link option, int flag) {
+bool has_more_flag(op_link option, int flag) {
     return (table_get(option, option_rec::flags) & option_rec::has_more_flags) &&
            (table_get(option, option_rec::more_flags) & flag);
 }
 
-static std::vector<op_link> option_operations(op_link list) {
+std::vector<op_link> option_operations(op_link list) {
     std::vector<op_link> found;
     for (const auto operation : table_list(prg->table, list, op_record::next))
         if (table_get(operation, op_record::code) == op_option) found.push_back(operation);

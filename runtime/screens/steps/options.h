@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "runtime/program/program_state.h"
 
@@ -11,6 +12,9 @@ struct cust_entry;
 inline op_link option_of(op_link operation) {
     return table_get(operation, op_stored_operands::record);
 }
+
+std::vector<op_link> option_operations(op_link list);
+bool has_more_flag(op_link option, int flag);  // one of option_rec::more_flags
 
 bool option_hidden(op_link option);     // HIDDEN: only its hot key reaches it
 bool option_permitted(op_link option);  // by the user's level and the customisation

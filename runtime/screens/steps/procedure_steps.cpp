@@ -2,6 +2,7 @@
 // walk.
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
+#include "runtime/program/table_access.h"
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/showing/show.h"
 #include "runtime/screens/steps/steps.h"
@@ -56,7 +57,7 @@ static int enter_or_show(op_link routine, int stop, int mode_flags) {
 
 // Procedures and menus enter their fields in whatever mode they run, so they do in their loops, too.
 static int flags_of_current_mode(op_link routine) {
-    const bool is_screen = (table_get(routine, screen_rec::s_flags) & screen_rec::kind) == screen_rec::screen;
+    const bool is_screen = is_kind(routine, screen_rec::screen);
     const int flags = scr->mode_flags();
     return is_screen || !scr->has_modes() || (flags & input_modes) ? flags : mode_rec::entry;
 }
