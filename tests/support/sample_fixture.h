@@ -4,11 +4,11 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <map>
 #include <string>
 
 #include "tests/support/screen_program.h"
+#include "tests/support/storm_setting.h"
 
 struct sample : testing::Test {
     screen_program book;
@@ -29,7 +29,6 @@ struct sample : testing::Test {
         )");
         book.write_file("goods.spl", R"(
 #include "files.inc"
-#include "tests/support/storm_setting.h"
             PROCEDURE main
                 EXTRACT items ALL
                     SELECT quantity FROM order-lines WHERE item-no = :item-no
