@@ -6,6 +6,7 @@
 
 #include "display/internal.h"
 #include "display/widgets/dialogs.h"
+#include "display/widgets/menu_buttons.h"
 #include "display/widgets/moves.h"
 #include "lib/site/message_texts.h"
 
@@ -229,10 +230,6 @@ int di_get_screen(di_window* window, std::span<screen_field> table, bool entry_m
     return form_input{window, table, entry_mode}.run();
 }
 
-int di_get_screen_or_accept(di_window* window, std::span<screen_field> table, di_key accept_button) {
-    return form_input{window, table, false, accept_button}.run();
-}
-
 // --- forms with buttons ---
 
 int di_get_form(di_window* window, std::span<screen_field> fields, std::span<menu_button> buttons,
@@ -254,4 +251,23 @@ int di_get_form(di_window* window, std::span<screen_field> fields, std::span<men
 
 int default_form_proc(di_window* window, std::span<screen_field> fields, int choice) {
     return choice == 1 ? di_get_screen(window, fields, false) : choice;
+}
+
+int di_get_screen_or_accept(di_window* window, std::span<screen_field> table) {
+    enum library_text { correct_label = 9, accept_label = 21, correct_help = 1009, accept_help = 1021 };
+    constexpr di_key accept_button = 1;
+    constexpr int correct = 1;
+    const auto row = static_cast<std::int16_t>(window->height - 1);
+    menu_button buttons[] = {{.row = row, .label_number = accept_label, .help_number = accept_help},
+                             {.row = row, .label_number = correct_label, .help_number = correct_help}};
+    buttons[0].key = accept_button;
+    center_menu(window, buttons, 0);
+    di_draw_buttons(window, buttons, -1, true, 0);
+    for (;;) {
+        if (const int result = form_input{window, table, false, accept_button}.run()) return result;
+        int choice;
+        do choice = di_get_mode(window, buttons, 0, true, 0);
+        while (choice < 0 && choice != di_key_cancel && choice != di_key_finish && choice != di_key_timeout);
+        if (choice != correct) return choice;
+    }
 }

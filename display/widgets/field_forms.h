@@ -3,6 +3,6 @@
 
 #include "display/widgets/dialogs.h"
 
-// As `di_get_screen` outside entry mode; a click on the window's button with this key counts as the finish
-// key.
-int di_get_screen_or_accept(di_window* window, std::span<screen_field> table, di_key accept_button);
+// Shows Accept and Correct on the window's last row and starts in the first field; behind the last one come
+// the buttons. A click on Accept counts as the finish key at any time. The result is for `is_accepted`.
+int di_get_screen_or_accept(di_window* window, std::span<screen_field> table);

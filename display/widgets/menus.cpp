@@ -94,6 +94,7 @@ static int choose_mode(di_window* window, std::span<menu_button> table, int curr
         if (beside_list &&
             (key == di_key_scroll_bar || (key == di_key_mouse_moved && menu.under_mouse() < 0)))
             return key;
+        if (beside_list && key == di_key_review_click) return di_key_mouse_select;
         switch (key) {
             case di_key_enter:
                 if (menu.usable(menu.current)) return menu.choose(menu.current);

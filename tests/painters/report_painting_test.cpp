@@ -1,7 +1,11 @@
 // The report painter as a whole: its start, the section menu, the dialogs and the editor.
+#include <signal.h>
+#include <sys/resource.h>
+
 #include <utility>
 
 #include "tests/painters/painter_fixture.h"
+#include "tests/support/scripted_client.h"
 
 using namespace keys;
 
@@ -211,6 +215,7 @@ TEST_F(report_painting, the_browser_leads_through_its_lists_and_back) {
     press(user, "o", "Other field");
     press(user, "part-sales" + enter, "Subscript (none)");
     acknowledge(user, "0" + enter, "Invalid subscript");
+    acknowledge(user, "4" + enter, "Invalid subscript");
     press(user, "2" + enter, "Expression: part-sales[2]");
     leave(user, finish, "EXPRESSION");
 
@@ -254,6 +259,18 @@ TEST_F(report_painting, the_editor_gets_a_statement_a_section_or_the_file) {
     }
 }
 
+TEST_F(report_painting, the_builder_hands_on_the_editor_of_the_machine) {
+    need_dictionary();
+    use_editor("sed -i s/Old/New/ \"$1\"");
+    environment["VISUAL"] = std::exchange(environment["EDIT"], "");
+    book.write_file("test.enq", two_groups);
+    terminal user = start_tool("zorenq", {"test.enq"});
+    user.wait_for("Format: RPT");
+    press(user, "r", menu);
+    user.type("e");
+    user.wait_until([&] { return file("test.enq").find("'New too'") != std::string::npos; }, "the edit");
+}
+
 TEST_F(report_painting, remove_asks_about_a_group_with_lines_and_goes_by_the_file_as_it_is) {
     terminal user = open("test.enq", two_groups);
     user.wait_for(menu);
@@ -266,6 +283,83 @@ TEST_F(report_painting, remove_asks_about_a_group_with_lines_and_goes_by_the_fil
     leave(user, "y", "header");
     EXPECT_EQ(file("test.enq"),
               "// Somebody's comment\nselect part-no from parts\nformat is rpt\ndetail\n\tprint 'Old'\n");
+}
+
+TEST_F(report_painting, what_came_from_the_editor_is_not_lost_when_the_disk_is_full) {
+    constexpr rlim_t padding = 100000;  // so that a limit on files hits only the source
+    const std::string head = "// " + std::string(padding, '-') + '\n';
+    use_editor("sed -i 's/Old /Newer /; s/Old/New/' \"$1\"; echo >> edits");
+    const auto former = signal(SIGXFSZ, SIG_IGN);
+    terminal user = open("test.enq", head + two_groups);
+    signal(SIGXFSZ, former);
+    const auto limit_files = [&](rlim_t bytes) {
+        const rlimit size{bytes, RLIM_INFINITY};
+        ASSERT_EQ(prlimit(user.process(), RLIMIT_FSIZE, &size, nullptr), 0);
+    };
+    user.wait_for(menu);
+    limit_files(padding / 2);
+    press(user, "e", "Can't create new file");
+    press(user, enter, "Save changes ?");
+    press(user, "c", "Can't create new file");  // back to the editor
+    press(user, enter, "Save changes ?");
+    EXPECT_TRUE(file("test.enq") == head + two_groups);
+    limit_files(RLIM_INFINITY);
+    leave(user, "y", "Save changes ?");
+    user.wait_until([&] { return file("test.enq").find("'Newer too'") != std::string::npos; },
+                    "the new text");
+    EXPECT_EQ(file("edits"), "\n\n");
+}
+
+TEST_F(report_painting, a_workstation_client_clicks_through_the_menu_and_the_dialogs) {
+    make_small_dictionary();
+    book.write_file("test.enq",
+                    "select part-no part-price from parts order by part-no part-price\nformat is rpt\n"
+                    "header\n\tprint 'Parts'\ndetail\n\tprint part-price\n");
+    environment["TALVEN"] = book.installation;
+    environment["TMPDIR"] = book.temporaries;
+    scripted_client user({"env", "-C", book.directory, book.installation / "bin/zorr_pnt", "test.enq"},
+                         {.environment = environment});
+    const auto mouse = [&](char event, int row, int column) {
+        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
+    };
+    constexpr char click = 'p', double_click = 'd', list_click = 'r', list_double_click = 'R';
+    user.wait_for("whole report");
+    mouse(list_click, 3, 10);
+    user.click("Paint");
+    user.wait_for("_______");
+    mouse(double_click, 0, 2);
+    user.wait_for("EXPRESSION MODIFY");
+    mouse(click, 21, 15);
+    user.enter("b");
+    user.press("Z");
+    user.press("Z");
+
+    user.wait_for("whole report");
+    user.click("Others");
+    user.wait_for("Non-command Group commands");
+    user.enter_and_click("72", "Accept");
+
+    user.wait_for("whole report");
+    user.click("Add");
+    user.wait_for("report footer");
+    mouse(list_click, 6, 5);
+    user.wait_for("Select Field");
+    mouse(list_double_click, 6, 26);
+    user.wait_for("*part-no");
+    user.press(client_keys::cancel);
+    user.press(client_keys::cancel);
+
+    user.wait_for("after part-no part-price");
+    mouse(list_double_click, 2, 10);
+    user.wait_for("Parts");
+    user.press(client_keys::cancel);
+    user.wait_for("whole report");
+    user.press(client_keys::cancel);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_TRUE(file("test.enq")
+                    .ends_with("format is rpt\nwidth 72\nheader\n\tprint 'Parts'\ndetail\n"
+                               "\tprint part-price bold \nafter part-no part-price\n"))
+        << file("test.enq");
 }
 
 }  // namespace

@@ -90,6 +90,28 @@ struct storm {
             answer_questions();
         }
     }
+
+    // One key of whatever stands: the menu of an enquiry or one of its dialogs. No group with lines is
+    // removed.
+    void menu_key() {
+        if (shows(" OK "))
+            type(enter);
+        else if (shows("not empty"))
+            type(one_of({"n", "c", cancel}));
+        else if (shows("Select Field"))
+            type(one_of({enter, down, "n", "p", cancel, cancel}));
+        else if (shows("Add Command Group"))
+            type(one_of({down, down, up, enter, enter, cancel}));
+        else if (shows("Non-command Group"))
+            type(one_of({"0", "70", "0" + enter + "55", down + down + down + "3", up + "2"}) +
+                 one_of({finish, finish, cancel}));
+        else if (shows("Repeating factor"))
+            type(one_of({"2" + enter, "99" + enter, enter, cancel}));
+        else if (shows("Multi-Paint"))
+            type(one_of({down, down, up, page_up, finish, "p", "m", "a", "a", "r", "r", "d", "d", "o"}));
+        else
+            type(cancel);
+    }
 };
 
 using report_storm = painter_test;
@@ -128,6 +150,24 @@ TEST_F(report_storm, the_sources_keep_their_remarks_and_still_compile) {
         EXPECT_EQ(remarks_of(after), remarks_of(before));
         EXPECT_NO_THROW(book.run(check));
     }
+}
+
+TEST_F(report_storm, the_commands_of_the_menu_keep_every_statement) {
+    load_order_book();
+    book.run("cp " examples_folder "/owed.enq .; cp owed.enq before");
+    terminal user = start_report_painter("owed.enq");
+    user.wait_for("Multi-Paint");
+    storm keys{user, std::mt19937(static_cast<unsigned>(setting("STORM_SEED", 1)))};
+    for (int count = setting("STORM_COMMANDS", 60) * 2; count > 0; --count) keys.menu_key();
+    user.hang_up();
+    user.wait_for_end();
+
+    SCOPED_TRACE(testing::PrintToString(keys.typed) + '\n' + file("owed.enq"));
+    EXPECT_NE(file("owed.enq"), file("before"));
+    const std::string statements =
+        "grep -viE '^ *(width|depth|length|margin|default font|before|after|detail|footer)' ";
+    EXPECT_EQ(book.run(statements + "owed.enq"), book.run(statements + "before"));
+    EXPECT_NO_THROW(book.run("ZORDICT=firm zorsql -b -h page.html owed"));
 }
 
 }  // namespace

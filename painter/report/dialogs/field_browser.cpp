@@ -1,5 +1,6 @@
 // Picking a field to print: from the objects of a dictionary, from the fields that the source defines, or by
 // a typed name. Each list ends by saying which comes next.
+#include <climits>
 #include <cstdlib>
 #include <utility>
 
@@ -52,7 +53,7 @@ struct other_field {
 
     step ask();
     step ask_about_unknown();
-    step ask_subscript();
+    step ask_subscript(int occurs = INT_MAX);
     void show_question(pnt_text question) const;
 };
 
@@ -61,7 +62,7 @@ void other_field::show_question(pnt_text question) const {
     disp_text(window, 0, 4, 2, text_of(question));
 }
 
-step other_field::ask_subscript() {
+step other_field::ask_subscript(int occurs) {
     show_question(subscript_prompt);
     for (std::string answer;;) {
         const int result = getdanswer(window, 4, 21, 3, "", answer);
@@ -69,7 +70,7 @@ step other_field::ask_subscript() {
         if (result == di_key_down) continue;
         if (result < 0) return step_of_key(result);
         if (result == 0) return step::chosen;
-        if (const int number = std::atoi(answer.c_str()); number > 0) {
+        if (const int number = std::atoi(answer.c_str()); number > 0 && number <= occurs) {
             field.occurrence = number;
             return step::chosen;
         }
@@ -99,7 +100,7 @@ step other_field::ask() {
     }
     field.name = name;
     const found_field found = getfield(name);
-    return !found ? ask_about_unknown() : found.occurs > 1 ? ask_subscript() : step::chosen;
+    return !found ? ask_about_unknown() : found.occurs > 1 ? ask_subscript(found.occurs) : step::chosen;
 }
 
 struct field_browser {
@@ -179,7 +180,7 @@ step field_browser::showobjects() {
 
 step field_browser::showfields() {
     auto entries = field_entries(dictionary->number(), cobj);
-    if (!entries) return step::objects;
+    if (!entries) return step::back;
     return pick_field(style_of(listed::fields, fields_title, cobj, 18, 21), std::move(*entries));
 }
 

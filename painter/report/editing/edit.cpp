@@ -1,8 +1,10 @@
 // Makes the splices of one command happen wholly or not at all.
 #include <algorithm>
+#include <list>
 #include <utility>
 
 #include "painter/common/text/reader.h"
+#include "painter/common/text/splicing.h"
 #include "painter/report/editing/rewriter.h"
 #include "painter/report/editing/rows.h"
 #include "painter/report/reading/parser.h"
@@ -39,6 +41,45 @@ void check_limits(const amounts& before) {
     if (now.too_wide > before.too_wide) refuse(pnt_text::invalid_position);
 }
 
+// An item that starts with a minus or a bracket is one only as long as what stands before it can't go on with
+// it: `print a b bold - c` has three items, and without the second it would have one.
+class loose_items {
+  public:
+    loose_items() {
+        for (const row_statement& statement : painted.statements)
+            for (const item& words : statement.items)
+                if (std::string text = atext.text(words.value);
+                    text.starts_with('-') || text.starts_with('('))
+                    watched.emplace_back(words.value.start, text.substr(0, text.find_first_of("\r\n")));
+    }
+
+    void check() const {
+        for (const loose_item& each : watched)
+            if (each.is_still_written() && !starts_item(each.start.place)) refuse(pnt_text::error_updating);
+    }
+
+  private:
+    struct loose_item {
+        loose_item(text_position at, std::string first_line) : start(at), text(std::move(first_line)) {}
+        bool is_still_written() const {
+            const std::string_view line = atext.line(start.place.line);
+            return start.place.column < std::ssize(line) && line.substr(start.place.column).starts_with(text);
+        }
+
+        text_mark start;
+        std::string text;
+    };
+
+    static bool starts_item(text_position place) {
+        return std::ranges::any_of(painted.statements, [&](const row_statement& statement) {
+            return std::ranges::any_of(statement.items,
+                                       [&](const item& words) { return words.value.start == place; });
+        });
+    }
+
+    std::list<loose_item> watched;
+};
+
 }  // namespace
 
 void refuse(std::string reason) {
@@ -62,7 +103,9 @@ std::optional<std::string> refusal_of(const std::function<void()>& change) {
     session.clrs = std::max(session.clrs, redraw::canvas);
     try {
         text_change whole;
+        const loose_items loose;
         change();
+        loose.check();
         check_limits(before);
         const bool changed = whole.changed();
         if (!whole.keep()) refuse(pnt_text::line_too_long);

@@ -35,7 +35,8 @@ struct editing : report_test {
     }
 };
 
-constexpr canvas_cell text1{literal_kind, 0}, text2{literal_kind, 1}, value1{expression_kind, 0};
+constexpr canvas_cell text1{literal_kind, 0}, text2{literal_kind, 1}, value1{expression_kind, 0},
+    value2{expression_kind, 1};
 const std::string not_here = "Invalid on current position";
 
 std::function<void()> typing(int row, int column, const std::string& text, int count = 1) {
@@ -102,6 +103,11 @@ TEST_F(editing, deletes_items_and_keeps_the_rows) {
         {"print 'a' no-new-line\nprint 'b'", [] { delete_item(text2); }, "print 'a' no-new-line\n\tskip\n"},
         {"if n\nprint 'a'\nelse\nprint 'b'\nend-if", [] { delete_item(text1); },
          "if n\nelse\nprint 'b'\nend-if\n"},
+        {"print n m bold - n", [] { delete_item(value2); }, " Warning: Error updating text"},
+        {"print n bold - m", [] { rep_attr(value1, 0); }, " Warning: Error updating text"},
+        {"print n bold - m", [] { delete_item(value1); }, "print - m\n"},
+        {"print n bold - m", [] { delete_item(value2); }, "print n bold\n"},
+        {"print n bold - m\nprint 'a'", [] { remline(0); }, "print 'a'\n"},
         {"print 'abc'", [] { del_one(0, 1); }, "print 'ac'\n"},
         {"print 'a'\nskip 2", [] { del_one(0, 0); }, "\tskip\nskip 2\n"},
     });

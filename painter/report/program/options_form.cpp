@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "display/client/client_styles.h"
+#include "display/widgets/field_forms.h"
 #include "enquiry/common/form_text.h"
 #include "painter/report/dialogs/dialogs.h"
 #include "painter/report/model/texts.h"
@@ -79,7 +80,7 @@ bool all_valid(std::span<screen_field> fields) {
 }
 
 std::optional<page_options> mod_noncomm() {
-    constexpr int rows = 10, accept_label = 21, accept_help = 1021, correct_label = 9, correct_help = 1009;
+    constexpr int rows = 10;
     const window_owner window = open_dialog(rows, narrow_window, 13, 0, text_of(others_label));
     if (!window) return std::nullopt;
     disp_text_sz(window.get(), di_fld_reverse, 1, 26, text_of(options_title), 28);
@@ -89,12 +90,8 @@ std::optional<page_options> mod_noncomm() {
 
     options_form form;
     std::vector<screen_field> fields = form.fields();
-    menu_button buttons[] = {{rows - 1, 0, accept_label, accept_help},
-                             {rows - 1, 0, correct_label, correct_help}};
     do {
-        int result = di_get_screen(window.get(), fields, false);
-        if (result == 0) result = di_get_form(window.get(), fields, buttons, 0, default_form_proc, 0);
-        if (!is_accepted(result)) return std::nullopt;
+        if (!is_accepted(di_get_screen_or_accept(window.get(), fields))) return std::nullopt;
     } while (!all_valid(fields));
     return form.values();
 }

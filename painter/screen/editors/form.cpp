@@ -3,15 +3,11 @@
 #include <algorithm>
 
 #include "display/widgets/field_forms.h"
-#include "display/widgets/menu_buttons.h"
 #include "display/widgets/owned_window.h"
 #include "lib/letter_case.h"
 #include "painter/screen/editors/literals.h"
 
 namespace zorpaint {
-
-enum library_text { correct_label = 9, accept_label = 21, correct_hint = 1009, accept_hint = 1021 };
-constexpr di_key accept_button = 1;
 
 form_input::form_input(int length, std::string_view start)
     : editable(std::ssize(start) <= length), typed(length, start), original(start) {}
@@ -54,19 +50,6 @@ bool form::is_sound() {
     });
 }
 
-static int paint_form_proc(di_window* window, std::span<screen_field> fields, int choice) {
-    constexpr int correct = 1, back_to_buttons = 1;
-    if (choice != correct) return choice;
-    const int result = di_get_screen_or_accept(window, fields, accept_button);
-    return result == 0 ? back_to_buttons : result;
-}
-
-int form::enter(di_window* window, std::span<menu_button> buttons) {
-    const int result = di_get_screen_or_accept(window, fields, accept_button);
-    if (result != 0 || buttons.empty()) return result;
-    return di_get_form(window, fields, buttons, 0, paint_form_proc, 0);
-}
-
 bool form::show(bool with_buttons) {
     constexpr int first_row_with_title = 2;
     const int top = std::max((DISP_LINES - rows) / 2, first_row_with_title);
@@ -74,17 +57,9 @@ bool form::show(bool with_buttons) {
     if (!window) return refuse(screen_text::no_form_window);
     print_screen_text(window.get(), labels);
 
-    std::vector<menu_button> buttons;
-    if (with_buttons) {
-        const auto row = static_cast<std::int16_t>(rows - 1);
-        buttons = {{.row = row, .label_number = accept_label, .help_number = accept_hint},
-                   {.row = row, .label_number = correct_label, .help_number = correct_hint}};
-        buttons[0].key = accept_button;
-        center_menu(window.get(), buttons, 0);
-        di_draw_buttons(window.get(), buttons, -1, true, 0);
-    }
     do {
-        const int result = enter(window.get(), buttons);
+        const int result = with_buttons ? di_get_screen_or_accept(window.get(), fields)
+                                        : di_get_screen(window.get(), fields, false);
         if (!is_accepted(result)) return false;
     } while (!is_sound() && !must_backout);
     return !must_backout;

@@ -60,7 +60,6 @@ class form {
 
   private:
     bool show(bool with_buttons);
-    int enter(di_window* window, std::span<menu_button> buttons);
     bool is_sound();
 
     screen_text title;
