@@ -71,3 +71,6 @@ void di_erase_message();
 extern bool di_message_erased;
 
 int di_wait_for_child(int child);  // its wait status, 0 when it can't be waited for
+
+// On a terminal, pressing the mouse's button takes a typed text as Enter does, instead of dropping it.
+extern bool mouse_ends_entry;

@@ -4,7 +4,10 @@
 
 #include "curses/extras.h"
 #include "display/character/character.h"
+#include "display/internal.h"
 #include "lib/program_hooks.h"
+
+bool mouse_ends_entry;
 
 namespace {
 
@@ -121,6 +124,8 @@ int line_editor::run(bool mandatory) {
             have_pending_key = 1;  // the next input call reports it
             return static_cast<int>(text.size());
         }
+        if (key == di_key_mouse_moved && mouse_ends_entry && !text.empty())
+            return static_cast<int>(text.size());
         if (key < 0) {
             if (msgflag) clrmsg();
             return key;

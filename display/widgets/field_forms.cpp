@@ -263,6 +263,7 @@ int di_get_screen_or_accept(di_window* window, std::span<screen_field> table) {
     buttons[0].key = accept_button;
     center_menu(window, buttons, 0);
     di_draw_buttons(window, buttons, -1, true, 0);
+    const scoped_value keeps_typed(mouse_ends_entry, true);
     for (;;) {
         if (const int result = form_input{window, table, false, accept_button}.run()) return result;
         int choice;

@@ -35,6 +35,26 @@ struct report_canvas : painter_test {
 
 }  // namespace
 
+// d: its button goes down, u: up, c: a double click.
+std::string mouse(char what, int row, int column) {
+    return "\33" + (what + std::to_string(row)) + ';' + std::to_string(column) + ';';
+}
+
+std::string click(int row, int column) {
+    return mouse('d', row, column) + mouse('u', row, column);
+}
+
+struct report_mouse : report_canvas {
+    report_mouse() {
+        need_dictionary();
+        book.write_file(
+            "mouse",
+            "xterm|with a mouse,\n\tam, xenl, cup=\\E[%i%p1%d;%p2%dH, clear=\\E[H\\E[J, rev=\\E[7m,\n"
+            "\tsgr0=\\E[m, khome=\\EOH, moused1=\\Ed%r;%c;, mouseu1=\\Eu%r;%c;, mousec1=\\Ec%r;%c;,\n");
+        book.run("rm ../terminfo; " termcomp_path " -o ../terminfo mouse");
+    }
+};
+
 TEST_F(report_canvas, prints_what_was_painted) {
     terminal user = paint_report(program("  // here\n", " margin 2"));
     move(user, "", "1-3");
@@ -138,17 +158,25 @@ TEST_F(report_canvas, asks_whether_to_paint_a_text_with_errors) {
     }
 }
 
-TEST_F(report_canvas, follows_the_mouse_and_only_shows_a_marked_section) {
-    need_dictionary();
-    book.write_file(
-        "mouse",
-        "xterm|with a mouse,\n\tam, xenl, cup=\\E[%i%p1%d;%p2%dH, clear=\\E[H\\E[J, rev=\\E[7m,\n"
-        "\tsgr0=\\E[m, khome=\\EOH, moused1=\\Ed%r;%c;, mouseu1=\\Eu%r;%c;, mousec1=\\Ec%r;%c;,\n");
-    book.run("rm ../terminfo; " termcomp_path " -o ../terminfo mouse");
-    const auto mouse = [](char what, int row, int column) {
-        return "\33" + (what + std::to_string(row)) + ';' + std::to_string(column) + ';';
+TEST_F(report_mouse, a_click_on_accept_takes_what_is_being_typed) {
+    const std::string head = "select part-no from parts\nformat is rpt\n", groups = "header\ndetail\n";
+    book.write_file("test.enq", head + groups);
+    terminal user = start_report_painter("test.enq");
+    const auto on = [&](const std::string& text) {
+        user.wait_for(text);
+        return click(user.find(text).row, user.find(text).col + 1);
     };
-    const auto click = [&](int row, int column) { return mouse('d', row, column) + mouse('u', row, column); };
+    for (const auto& [field, typed] : {std::pair{"Width:", "72"}, {"Default Font:", "3"}}) {
+        press(user, on("Others"), "Default Font:");
+        user.type(click(user.find(field).row, 18) + typed);
+        leave(user, on("Accept"), "Default Font:");
+    }
+    user.type(cancel);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_EQ(file("test.enq"), head + "width 72\ndefault font is 3\n" + groups);
+}
+
+TEST_F(report_mouse, the_canvas_follows_it_and_only_shows_a_marked_section) {
     const std::string other = "procedure other\nend-procedure\n";
     terminal user = paint_report(program("  print 'one' n col 10\n", " margin 2") + other);
     user.wait_for("Multi-Paint");
