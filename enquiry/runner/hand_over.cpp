@@ -36,14 +36,16 @@ bool get_confirmation() {
 }
 
 static void ask_view_or_spool() {
-    constexpr int height = 3, width = 30, view = 0, to_spool = 1;
+    constexpr int height = 3, width = 30, button_row = 1, view = 0, to_spool = 1;
     di_window* const window = define_window(_curr_win, 0, height, width, -1, -1);
     if (!window || activate_window(window, text_of(runner_text::view_or_spool)) < 0)
         fail(text_of(runner_text::cant_allocate_window));
     std::array<menu_button, 2> choices{
-        menu_button{.label = text_of(runner_text::view_only)},
-        menu_button{.label =
-                        text_of(sf_xml_reports() ? runner_text::spool_and_view : runner_text::spool_only)}};
+        menu_button{.row = button_row, .label = text_of(runner_text::view_only)},
+        menu_button{
+            .row = button_row,
+            .label = text_of(sf_xml_reports() ? runner_text::spool_and_view : runner_text::spool_only)}};
+    center_menu(window, choices, 0);
     int choice;
     do {
         choice = di_get_mode(window, choices, run.develop_mode ? view : to_spool, true, 0);

@@ -48,6 +48,7 @@ TEST(enquiry_screen, inputs_are_asked_in_order_and_the_list_is_viewed_page_by_pa
     user.wait_for("Due after?");
     user.type("6-jan-2020" + keys::enter);
     user.wait_for("View or Spool?");
+    user.wait_for("View only Spool");
     EXPECT_GE(user.find("1: clients (index 1)").row, 0) << user.screen();
     user.type(keys::enter);
     user.wait_for("TOWN8");
