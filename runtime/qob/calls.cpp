@@ -14,6 +14,7 @@
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
 #include "lib/scoped_value.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "lib/values/value_stack.h"
@@ -91,8 +92,10 @@ static bool survives(Work work) {
         const scoped_value returns_here(api_jmp_ok, true);
         work();
         return true;
-    } catch (const program_ended&) {   // has been reported
-    } catch (const std::exception&) {  // a damaged table
+    } catch (const program_ended&) {  // has been reported
+    } catch (const std::exception&) {
+        error_log().add("zorapi", "Internal error in operations table - '" +
+                                      (main.current ? main.current : &main)->path + "'");
     }
     start_clean(main, earlier_reports);
     return false;

@@ -55,6 +55,9 @@ static void set_up_process() {
     for (const int signal_number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT})
         di_install_handler(signal_number, SIG_IGN);
     di_install_handler(SIGCHLD, SIG_DFL);
+    // There is no terminal to be lost: the write fails, and that is all. Children don't inherit a handler.
+    di_install_handler(
+        SIGPIPE, [](int) {}, SA_RESTART);
 }
 
 // --- settings
@@ -126,8 +129,9 @@ static int serve_port() {
     qob_load_program();
     while (!qob_shutdown && run_signal == 0) {
         if (!listen_for_clients(port, nullptr))
-            give_up(errno == EADDRINUSE ? text_format("Address (%d) is currently in use - aborting!", port)
-                                        : text_format("zorapi: Can't listen on port %d (errno=%d)", port, errno));
+            give_up(errno == EADDRINUSE
+                        ? text_format("Address (%d) is currently in use - aborting!", port)
+                        : text_format("zorapi: Can't listen on port %d (errno=%d)", port, errno));
         const int client = client_comes_soon() ? open_client(port, nullptr) : -1;
         if (client < 0) continue;
         if (find_local_peer(client).may_speak_for(geteuid()))
