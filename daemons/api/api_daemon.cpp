@@ -39,34 +39,19 @@ void trace(const char* format, ...) {
 
 // --- the daemon's own process
 
-static file_descriptor waiting_starter;
-
 detached detach() {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return detached::no_fork;
-    const file_descriptor news(ends[0]);
-    waiting_starter = file_descriptor(ends[1]);
-    const pid_t child = fork();
-    if (child < 0) return detached::no_fork;
-    if (child == 0) {
-        setpgid(0, 0);
-        for (const int signal_number : {SIGHUP, SIGINT}) di_install_handler(signal_number, SIG_IGN);
-        return detached::daemon;
-    }
-    waiting_starter.close();
-    char started;
-    return read(news.get(), &started, 1) == 1 ? detached::daemon_runs : detached::daemon_failed;
+    if (api_daemon.debug_mode) return detached::daemon;
+    const detached now = fork_daemon();
+    if (now != detached::daemon) return now;
+    setpgid(0, 0);
+    for (const int signal_number : {SIGHUP, SIGINT}) di_install_handler(signal_number, SIG_IGN);
+    return now;
 }
 
 bool write_own_pid() {
     const bool written = save_pid_file(api_daemon.pid_file);
     if (written) api_daemon.wrote_pid = getpid();
     return written;
-}
-
-void announce_start() {
-    if (waiting_starter) write_all(waiting_starter.get(), "!");
-    waiting_starter.close();
 }
 
 // A successor that was started right behind `-s` may have put its own file there already.

@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "dbaccess/remote/daemons.h"
+
 struct api_daemon_state {
     std::string whoami;
     const char* line_end = "\n";
@@ -24,13 +26,9 @@ extern api_daemon_state api_daemon;
 [[gnu::format(printf, 1, 2)]] void trace(const char* format, ...);
 void say_plainly(const std::string& line);
 
-// Goes on in a child with a process group of its own. The caller's process waits until that has called
-// `announce_start` or has ended, so that whoever started the daemon learns how it went and can stop it at
-// once.
-enum class detached { daemon, daemon_runs, daemon_failed, no_fork };
+// `fork_daemon`, into a process group of its own; under -x it stays where it is.
 detached detach();
 bool write_own_pid();
-void announce_start();
 void remove_own_pid();
 
 // The first SIGTERM sets `terminate_requested`. Another one, or the end of the time of grace, sets
@@ -41,8 +39,8 @@ extern volatile std::sig_atomic_t terminate_requested, final_signal;
 // Waits until the system has room for a process. -1, with a message, when it refuses one.
 pid_t fork_patiently();
 
-// Starts a service in a process group of its own, as that login unless it is empty. `run` is called in the new
-// process and returns only when it has failed. Gives the process id, or -1.
+// Starts a service in a process group of its own, as that login unless it is empty. `run` is called in the
+// new process and returns only when it has failed. Gives the process id, or -1.
 pid_t start_service(const std::string& login, const std::function<void()>& run);
 void execute(const std::vector<std::string>& arguments);
 

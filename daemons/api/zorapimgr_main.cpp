@@ -15,6 +15,7 @@
 #include "lib/standard_files.h"
 #include "lib/text.h"
 
+static constexpr int grace_seconds = 10;
 static api_manager manager;
 
 [[noreturn]] static void end_manager(int status) {
@@ -99,11 +100,13 @@ static void tell_settings() {
 // --- the daemon
 
 static void become_daemon() {
-    constexpr unsigned grace_seconds = 10;
-    const detached now = api_daemon.debug_mode ? detached::daemon : detach();
+    const detached now = detach();
     if (now == detached::no_fork) give_up(text_format("Fork failure. Aborting !!! (errno=%d)", errno));
     if (now != detached::daemon) end_manager(now == detached::daemon_runs ? 0 : -1);
     trap_daemon_signals(grace_seconds);
+    // With its pid file taken over, nobody could stop the first manager and its services.
+    if (const pid_t other = running_daemon(api_daemon.pid_file))
+        give_up(text_format("QOB API manager already running (pid=%d). Aborting !!!", other));
     if (!write_own_pid()) give_up("Error creating the '" + api_daemon.pid_file + "' file. Aborting !!!");
     say("QOB API manager started (pid=%d)", getpid());
     announce_start();
@@ -160,7 +163,8 @@ int main(int, char** argv) {
                      .ended = "terminated",
                      .target = "group",
                      .line_end = "\n",
-                     .whole_group = true});
+                     .whole_group = true,
+                     .seconds_to_end = grace_seconds});
     take_settings(read_configuration());
     tell_settings();
     become_daemon();

@@ -117,7 +117,7 @@ static int next_client() {
 
 static void become_daemon() {
     constexpr unsigned grace_seconds = 120;  // for the process of a connection
-    const detached now = api_daemon.debug_mode ? detached::daemon : detach();
+    const detached now = detach();
     if (now == detached::no_fork) say("can't fork (errno=%d)", errno);
     if (now != detached::daemon) end_process(now == detached::daemon_runs ? 0 : -1);
     trace("API ports server started (pid=%d)", getpid());
@@ -132,7 +132,8 @@ int main(int, char** argv) {
     get_talven();
     const std::string ports_file = read_arguments(argv + 1);
     const bool is_usual = server.port_number == default_ports_port;
-    api_daemon.pid_file = talvenlib + service_name + (is_usual ? "" : std::to_string(server.port_number)) + ".pid";
+    api_daemon.pid_file =
+        talvenlib + service_name + (is_usual ? "" : std::to_string(server.port_number)) + ".pid";
     if (stops) stop_daemon(api_daemon.whoami, api_daemon.pid_file, {.target = "grp", .whole_group = true});
 
     become_daemon();

@@ -15,6 +15,7 @@
 #include <sstream>
 #include <tuple>
 
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/processes.h"
 #include "lib/site/settings.h"
@@ -40,11 +41,6 @@ void batch_failure(const char* format, ...) {
     std::vprintf(format, arguments);
     va_end(arguments);
     std::exit(-1);
-}
-
-std::string time_text(std::time_t time) {
-    char text[32];
-    return ctime_r(&time, text) ? text : "?\n";
 }
 
 long get_number(std::string_view text, bool lenient) {
@@ -113,7 +109,8 @@ file_descriptor open_error_log() {
 void log_error(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string entry = '\n' + time_text(std::time(nullptr)) + '\n' + text_vformat(format, arguments);
+    const std::string entry =
+        '\n' + system_date_text(std::time(nullptr)) + '\n' + text_vformat(format, arguments);
     va_end(arguments);
     if (const file_descriptor log = open_error_log()) write_all(log.get(), entry);
 }

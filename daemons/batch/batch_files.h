@@ -28,7 +28,6 @@ std::string batch_directory();  // ends with '/'
 [[noreturn, gnu::format(printf, 1, 2)]] void batch_failure(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void log_error(const char* format, ...);
 file_descriptor open_error_log();
-std::string time_text(std::time_t time);  // "Sat Dec 26 10:49:22 2026\n"
 
 // Digits count, a '-' anywhere makes the number negative. Unless lenient, other characters end the program.
 long get_number(std::string_view text, bool lenient);

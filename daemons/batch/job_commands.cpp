@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "daemons/batch/commands.h"
+#include "lib/site/error_log.h"
 #include "lib/text.h"
 
 bool is_on_terminal() {
@@ -89,7 +90,7 @@ void set_job_priority(job_numbers jobs, int priority) {
 
 static void tell_hold_time(const char* number, std::time_t until) {
     if (until != 0)
-        std::printf("Job '%s' held until %s", number, time_text(until).c_str());
+        std::printf("Job '%s' held until %s", number, system_date_text(until).c_str());
     else
         std::printf("Job '%s' taken off hold\n", number);
 }

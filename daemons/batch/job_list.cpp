@@ -10,6 +10,7 @@
 
 #include "daemons/batch/commands.h"
 #include "dbaccess/remote/accounts.h"
+#include "lib/site/error_log.h"
 #include "lib/text.h"
 
 namespace {
@@ -72,8 +73,8 @@ void print_job(job_list& list, const found_job& job) {
     }
     const batch_job_file content = (file ? read_job(file.get()) : std::nullopt).value_or(batch_job_file{});
     const job_state state = job.name.state;
-    const std::string time = state != job_held ? time_text(job.status.st_mtime)
-                             : file            ? time_text(content.hold_time)
+    const std::string time = state != job_held ? system_date_text(job.status.st_mtime)
+                             : file            ? system_date_text(content.hold_time)
                                                : "";
     const std::optional<account> owner = find_account(job.status.st_uid);
     list.print({text_format("%3d", job.name.queue), job.name.digits(),

@@ -12,6 +12,7 @@
 #include "daemons/batch/daemon.h"
 #include "dbaccess/remote/accounts.h"
 #include "lib/piped_child.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/xml/xml_text.h"
@@ -97,7 +98,7 @@ bool send_output(const running_job& job, std::int64_t length, const std::vector<
     std::string end;
     if (WIFSIGNALED(wait_status))
         end = text_format("\n\n*** Job terminated by signal %d ***\n", WTERMSIG(wait_status));
-    end += "\nJob finished : " + time_text(std::time(nullptr));
+    end += "\nJob finished : " + system_date_text(std::time(nullptr));
     const bool written =
         sender.write("The following is the output of batched job " + job.name.digits() + ":\n") &&
         read_blocks(job.output.get(), 0, length,

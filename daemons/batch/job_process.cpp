@@ -11,6 +11,7 @@
 #include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "display/process/child_process.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -74,7 +75,8 @@ static void write_heading(const batch_job_file& job) {
     const char* const title = job.kind == 's'   ? "Program      :"
                               : job.kind == 'q' ? "Enquiry      :"
                                                 : "Command      :";
-    write_all(STDOUT_FILENO, title + shown + "\nJob started  : " + time_text(std::time(nullptr)) + '\n');
+    write_all(STDOUT_FILENO,
+              title + shown + "\nJob started  : " + system_date_text(std::time(nullptr)) + '\n');
 }
 
 void run_job(const running_job& job) {

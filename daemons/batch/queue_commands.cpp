@@ -1,6 +1,5 @@
 // What root does with queues: start a daemon for them, stop them and restart them. A request to a daemon is a
 // rewritten lock file and a signal.
-#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -11,6 +10,7 @@
 
 #include "daemons/batch/commands.h"
 #include "daemons/batch/daemon.h"
+#include "dbaccess/remote/daemons.h"
 
 static std::vector<int> numbers_of(queue_set queues) {
     std::vector<int> numbers;
@@ -22,25 +22,18 @@ static std::vector<int> numbers_of(queue_set queues) {
 // Returns in the parent when the daemon has claimed its queues and said so; ends as the daemon does when that
 // gives up.
 template <class Claim>
-static void fork_daemon(Claim claim_queues) {
-    int ends[2];
+static void start_in_daemon(Claim claim_queues) {
     std::fflush(stdout);
-    const pid_t daemon = pipe2(ends, O_CLOEXEC) == 0 ? fork() : -1;
-    if (daemon < 0) batch_failure("Can't start the batch daemon (errno=%d)\n", errno);
-    file_descriptor heard(ends[0]), told(ends[1]);
-    if (daemon == 0) {
-        install_daemon_signals();
-        setsid();  // before the parent's end can hang its terminal up
-        claim_queues();
-        std::fflush(stdout);
-        write_all(told.get(), "+");
-        heard.close();
-        told.close();
-        batch_daemon_loop();
-    }
-    told.close();
-    char sign;
-    if (read(heard.get(), &sign, 1) != 1) std::exit(-1);
+    const detached now = fork_daemon();
+    if (now == detached::no_fork) batch_failure("Can't start the batch daemon (errno=%d)\n", errno);
+    if (now == detached::daemon_failed) std::exit(-1);
+    if (now == detached::daemon_runs) return;
+    install_daemon_signals();
+    setsid();  // before the parent's end can hang its terminal up
+    claim_queues();
+    std::fflush(stdout);
+    announce_start();
+    batch_daemon_loop();
 }
 
 // True when the queue is ready for jobs.
@@ -59,7 +52,7 @@ static bool claim_queue(int queue) {
 }
 
 void start_daemon(queue_set queues) {
-    fork_daemon([&] {
+    start_in_daemon([&] {
         if (setuid(0) != 0 || getuid() != 0)
             batch_failure("ERROR: TALVEN batch daemon must run as super user\n");
         const queue_claims claims;
@@ -113,7 +106,7 @@ void restart_queues(queue_set queues) {
     std::vector<int> orphans = numbers_of(queues);
     std::erase_if(orphans, restart_queue);
     if (orphans.empty()) return;
-    fork_daemon([&] {
+    start_in_daemon([&] {
         const queue_claims claims;
         bool any = false;
         for (const int queue : orphans) {

@@ -27,6 +27,7 @@ std::time_t get_hold_time(const std::string& text) {
     const auto day = has_date ? julian(pair(2), pair(3), pair(4))
                               : static_cast<std::uint16_t>(ztime() / seconds_per_day + day_of_1970);
     if (pair(0) > 23 || pair(1) > 59 || day <= day_of_1970) refuse_time(text);
+    if (has_date && (convdate(day).day != pair(2) || convdate(day).month != pair(3))) refuse_time(text);
 
     // By the calendar, since the clocks may change before then.
     const auto on_day = [&](int day_number) {

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -14,6 +15,39 @@
 
 #include "lib/descriptor.h"
 #include "lib/text.h"
+
+static file_descriptor waiting_starter;
+
+detached fork_daemon() {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return detached::no_fork;
+    const file_descriptor news(ends[0]);
+    waiting_starter = file_descriptor(ends[1]);
+    const pid_t child = fork();
+    if (child <= 0) return child == 0 ? detached::daemon : detached::no_fork;
+    waiting_starter.close();
+    char started;
+    return read(news.get(), &started, 1) == 1 ? detached::daemon_runs : detached::daemon_failed;
+}
+
+void announce_start() {
+    if (waiting_starter) send(waiting_starter.get(), "!", 1, MSG_NOSIGNAL);  // he may have been killed
+    waiting_starter.close();
+}
+
+pid_t fork_for_client(void (*tell)(int error)) {
+    for (;;) {
+        const pid_t child = fork();
+        if (child >= 0) return child;
+        const int error = errno;
+        if (error == EINTR) continue;
+        tell(error);
+        if (error != EAGAIN) return -1;
+        sleep(1);
+    }
+}
+
+// --- the file with the process id
 
 [[noreturn]] static void fail(const std::string& program, const char* what, const std::string& path,
                               const daemon_manners& manners = {}) {
@@ -60,10 +94,14 @@ pid_t running_daemon(const std::string& path) {
     return file ? lock_holder(file.get()) : 0;
 }
 
-static int end_daemon(int fd, pid_t pid, bool whole_group) {
+static int end_daemon(int fd, pid_t pid, const daemon_manners& manners) {
+    constexpr int looks_a_second = 50;
     if (lock_holder(fd) != pid) return ESRCH;
-    const bool leads_group = whole_group && getpgid(pid) == pid;  // in the foreground it may not
-    return kill(leads_group ? -pid : pid, SIGTERM) == 0 ? 0 : errno;
+    const bool leads_group = manners.whole_group && getpgid(pid) == pid;  // in the foreground it may not
+    if (kill(leads_group ? -pid : pid, SIGTERM) != 0) return errno;
+    for (int look = 0; look < manners.seconds_to_end * looks_a_second && lock_holder(fd) == pid; ++look)
+        usleep(1'000'000 / looks_a_second);
+    return 0;
 }
 
 void stop_daemon(const std::string& program, const std::string& path, const daemon_manners& manners) {
@@ -76,13 +114,15 @@ void stop_daemon(const std::string& program, const std::string& path, const daem
     const char* name = program.c_str();
     if (pid < 2)
         std::fprintf(stderr, "%s: don't know pid of server daemon%s", name, manners.line_end);
-    else if (const int error = end_daemon(fd, pid, manners.whole_group); error != 0)
+    else if (const int error = end_daemon(fd, pid, manners); error != 0)
         std::fprintf(stderr, "%s: error %d encountered killing %s %d%s", name, error, manners.target, pid,
                      manners.line_end);
     else
         std::fprintf(stderr, "%s: server (pid %d) %s%s", name, pid, manners.ended, manners.line_end);
     std::exit(0);
 }
+
+// --- children
 
 void restore_signals() {
     for (int signal_number = 1; signal_number < NSIG; ++signal_number) signal(signal_number, SIG_DFL);

@@ -1,10 +1,19 @@
-// What the system's daemons share: a file with their process id, the option that stops them, and the time
-// that a client has to log in.
+// What the system's daemons share: their start, a file with their process id, the option that stops them, and
+// the processes of their clients.
 #pragma once
 
 #include <sys/types.h>
 
 #include <string>
+
+// Goes on in a child. The caller's process waits until that has called `announce_start` or has ended, so that
+// whoever started the daemon learns how it went and can stop it at once.
+enum class detached { daemon, daemon_runs, daemon_failed, no_fork };
+detached fork_daemon();
+void announce_start();
+
+// As `fork`, but a full process table is waited for. Each refusal is told.
+pid_t fork_for_client(void (*tell)(int error));
 
 // How a daemon words the messages of its option to stop, and whom that signals.
 struct daemon_manners {
@@ -13,6 +22,7 @@ struct daemon_manners {
     const char* target = "pid";
     const char* line_end = "\r\n";
     bool whole_group = false;
+    int seconds_to_end = 0;  // for so long the option waits until the daemon is gone
 };
 
 bool save_pid_file(const std::string& path);  // for daemons that deal with a failure themselves

@@ -48,31 +48,22 @@ static void stop_log_server() {
 
 // The caller's process ends when the daemon has its pid file, so that it can be stopped at once.
 static void detach() {
-    int started[2];
-    const pid_t child = pipe(started) == 0 ? fork() : -1;
-    if (child < 0) refuse(text_format("can't fork (errno=%d)", errno));
-    char sign = 0;
-    close(started[child > 0 ? 1 : 0]);
-    if (child > 0) std::exit(read(started[0], &sign, 1) == 1 ? 0 : -1);
+    const detached now = fork_daemon();
+    if (now == detached::no_fork) refuse(text_format("can't fork (errno=%d)", errno));
+    if (now != detached::daemon) std::exit(now == detached::daemon_runs ? 0 : -1);
     setsid();
     for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGPIPE, SIGCHLD})
         signal(number, SIG_IGN);
     write_pid_file(log_server_name, pid_file);
     signal(SIGTERM, end_daemon);
     listen_for_clients(ship_port, ship_service);
-    if (write(started[1], &sign, 1) != 1) end_daemon(-1);
-    close(started[1]);
+    announce_start();
 }
 
 static void start_connection(int client) {
-    pid_t child;
-    while ((child = fork()) < 0) {
-        if (errno == EINTR) continue;
-        const bool busy = errno == EAGAIN;
-        (busy ? say : log_failure)(text_format("can't fork (err=%d)", errno));
-        if (!busy) end_daemon(-1);
-        sleep(1);
-    }
+    const pid_t child = fork_for_client(
+        [](int error) { (error == EAGAIN ? say : log_failure)(text_format("can't fork (err=%d)", error)); });
+    if (child < 0) end_daemon(-1);
     if (child > 0) return;
     signal(SIGTERM, SIG_DFL);
     close_socket();

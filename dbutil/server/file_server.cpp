@@ -27,6 +27,7 @@
 #include "dbaccess/remote/server_link.h"
 #include "dbaccess/remote/sockets.h"
 #include "dbutil/server/multiplexer.h"
+#include "display/process/notices.h"
 #include "lib/program_hooks.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
@@ -184,13 +185,6 @@ void send_word(int value) {
 
 // --- connections
 
-static void set_signal(int number, void (*handler)(int)) {
-    struct sigaction action {};
-    action.sa_handler = handler;
-    sigemptyset(&action.sa_mask);
-    sigaction(number, &action, nullptr);
-}
-
 static void trap_sig(int) {
     must_end = 1;
 }
@@ -201,7 +195,7 @@ void serve_connection(int client) {
     sigemptyset(&blocked);
     sigaddset(&blocked, SIGTERM);
     sigprocmask(SIG_BLOCK, &blocked, nullptr);
-    set_signal(SIGTERM, trap_sig);
+    di_install_handler(SIGTERM, trap_sig);
     close_socket();
     start_login_time();
     const int first = read_word();
@@ -214,17 +208,10 @@ void serve_connection(int client) {
     serve_requests();
 }
 
-// A process for the connection. A full process table is worth waiting for.
+// A connection for which there is no process is dropped.
 static void start_session(int client) {
-    for (;;) {
-        const pid_t child = fork();
-        if (child == 0) serve_connection(client);
-        if (child > 0) return;
-        if (errno == EINTR) continue;
-        server_message("can't fork (err=%d)", errno);
-        if (errno != EAGAIN) return;
-        sleep(1);
-    }
+    if (fork_for_client([](int error) { server_message("can't fork (err=%d)", error); }) == 0)
+        serve_connection(client);
 }
 
 // The file with the process id belongs to the daemon that has the port. One that was started beside it must
@@ -264,15 +251,16 @@ static void end_daemon(int) {
 }
 
 static void detach() {
-    const pid_t child = fork();
-    if (child < 0) {
+    const detached now = fork_daemon();
+    if (now == detached::no_fork) {
         server_message("can't fork (errno=%d)", errno);
         std::exit(-1);
     }
-    if (child > 0) std::exit(0);
+    if (now != detached::daemon) std::exit(now == detached::daemon_runs ? 0 : -1);
     setsid();
-    set_signal(SIGTERM, end_daemon);
-    for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGCHLD}) set_signal(number, SIG_IGN);
+    di_install_handler(SIGTERM, end_daemon);
+    for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGCHLD})
+        di_install_handler(number, SIG_IGN);
 }
 
 static void use_data_directory(const char* directory) {
@@ -307,5 +295,7 @@ int run_file_server(int count, char** arguments) {
     hooks.message = [](const std::string& text) { server_message("%s", text.c_str()); };
     zor_ctrl();
     hooks.tidy_up = end_server_process;
+    has_port();
+    announce_start();
     accept_clients();
 }

@@ -1,5 +1,4 @@
 // The server's command line, its start, the accepting of connections, and the end of each of its processes.
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,7 +16,7 @@
 #include "dbaccess/dictionary/permissions.h"
 #include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/sockets.h"
-#include "lib/descriptor.h"
+#include "display/process/notices.h"
 #include "lib/program_hooks.h"
 #include "lib/site/passwords.h"
 #include "lib/site/paths.h"
@@ -92,15 +91,9 @@ void end_at_once(int signal) {
     _exit(signal);
 }
 
-void set_signal(int number, void (*handler)(int)) {
-    struct sigaction action {};
-    action.sa_handler = handler;
-    sigaction(number, &action, nullptr);
-}
-
 void set_ending_signals(void (*handler)(int)) {
-    set_signal(SIGTERM, handler);
-    for (const int number : {SIGHUP, SIGINT}) set_signal(number, debugging ? handler : SIG_IGN);
+    di_install_handler(SIGTERM, handler);
+    for (const int number : {SIGHUP, SIGINT}) di_install_handler(number, debugging ? handler : SIG_IGN);
 }
 
 // --- connections
@@ -117,17 +110,12 @@ void set_ending_signals(void (*handler)(int)) {
 
 void start_connection(int client) {
     zor_encrypt_seed();  // the children of one second must not all begin with the same one
-    for (;;) {
-        const pid_t child = debugging ? 0 : fork();
-        if (child == 0) serve_connection(client);
-        if (child > 0) break;
-        const int error = errno;
+    const pid_t child = debugging ? 0 : fork_for_client([](int error) {
         write_trace("fork errno=%d\n", error);
-        if (error == EINTR) continue;
         complain("can't fork (err=%d)", error);
-        if (error != EAGAIN) tidy_up(-1);
-        sleep(1);
-    }
+    });
+    if (child == 0) serve_connection(client);
+    if (child < 0) tidy_up(-1);
     close(client);
 }
 
@@ -220,26 +208,18 @@ void check_dictionary() {
     io_terminate(0);
 }
 
-// The command returns when the daemon closes the result: by then clients can connect, and "-s" finds it.
-file_descriptor detach() {
+void detach() {
     if (getuid() != 0) {
         complain("must run as super-user");
         tidy_up(-1);
     }
-    int ends[2] = {-1, -1};
-    const pid_t child = pipe2(ends, O_CLOEXEC) == 0 ? fork() : -1;
-    if (child < 0) {
+    const detached now = fork_daemon();
+    if (now == detached::no_fork) {
         complain("can't fork (errno=%d)", errno);
         tidy_up(-1);
     }
-    file_descriptor waiting(ends[0]), starting(ends[1]);
-    if (child > 0) {
-        starting.close();
-        read_blocks(waiting.get(), [](std::string_view) { return true; });
-        _exit(0);
-    }
+    if (now != detached::daemon) _exit(now == detached::daemon_runs ? 0 : -1);
     setsid();
-    return starting;
 }
 
 }  // namespace
@@ -255,14 +235,14 @@ int run_odbc_server(int count, char** arguments) {
     if (stopping) stop_daemon(whoami, pid_file());
     check_dictionary();
 
-    file_descriptor starting = debugging ? file_descriptor() : detach();
+    if (!debugging) detach();
     set_ending_signals(end_at_once);
-    set_signal(SIGSEGV, end_at_once);
+    di_install_handler(SIGSEGV, end_at_once);
     for (const int number : {SIGUSR1, SIGUSR2, SIGABRT, SIGCHLD, SIGPIPE, SIGXFSZ})
-        set_signal(number, SIG_IGN);
+        di_install_handler(number, SIG_IGN);
     zor_ctrl();
     has_port();
     write_trace("ODBC Server started (pid=%d)\n", getpid());
-    starting.close();
+    announce_start();  // clients can connect now, and "-s" finds it
     accept_clients();
 }

@@ -238,6 +238,24 @@ class Service(Fixture):
         self.assertEqual(self.records(), ["1", "kept"])
         self.assertIn("MESSAGE: in a library that is ready", (site / "lib/error.log").read_text())
 
+    def test_outlives_a_broken_pipe_and_a_damaged_procedure(self):
+        table = bytearray((site / "lbin/shop.op6").read_bytes())
+        name = table.index(b"invoice\0").to_bytes(3, "big")
+        returns = table.index(name) + 53  # the procedure's list of results, counted from its name
+        table[returns:returns + 3] = b"\xff\xff\xff"
+        (site / "lbin/damaged.op6").write_bytes(table)
+        self.configure(services="program=damaged")
+        process = self.start("zorapi", "-a", "firm", "damaged", "hello")
+        peer = self.accept()
+        self.assertEqual(peer.call("invoice"), refusal("Fatal application error"))
+        self.assertRegex((site / "lib/error.log").read_text(), "Internal error in operations table - '.*damaged.op6'")
+        peer.send("call slow\n")
+        wait_for((self.data / "begun").exists)
+        process.send_signal(signal.SIGPIPE)
+        (self.data / "go_on").touch()
+        self.assertEqual([peer.line(), peer.line()], ['status=0 (outcome="finished")', "ready"])
+        self.assertEqual(peer.ask("ping"), "status=0")
+
     def test_a_report_that_is_broken_off_stays_out_of_the_next_one(self):
         peer = self.service()
         self.assertEqual(peer.call("invoice (customer=unknown)"), refusal("Fatal application error"))
@@ -354,14 +372,14 @@ class Manager(Fixture):
         wait_for(lambda: not own_processes())
         self.assertRegex(run("zorapimgr", "-s", "firm").stdout, r"^zorapimgr: Can't open '.*' \(errno=2\)\n$")
 
-    def test_a_successor_keeps_its_pid_file(self):
+    def test_a_second_manager_starts_only_when_the_first_was_stopped(self):
         self.manager()
-        [old] = own_processes()
-        os.kill(old, signal.SIGSTOP)  # it is slow to end
-        run("zorapimgr", "-s", "firm")
+        [first] = own_processes()
+        second = run("zorapimgr", "firm")
+        self.assertEqual(second.returncode, 255)
+        self.assertIn(f"already running (pid={first})", second.stdout)
+        self.assertIn(f"(pid {first}) terminated", run("zorapimgr", "-s", "firm").stdout)
         self.manager()
-        os.kill(old, signal.SIGCONT)
-        wait_for(lambda: old not in own_processes())
         self.assertIn("terminated", run("zorapimgr", "-s", "firm").stdout)
         wait_for(lambda: not own_processes())
 
