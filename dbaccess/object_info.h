@@ -64,7 +64,7 @@ object_layout read_layout(const table_view& table, std::uint32_t link);
 // A statement's choice of fields.
 struct listed_field {
     std::uint32_t field;
-    std::uint16_t flags;  // 0x2: may be updated
+    std::uint16_t flags;  // listed_for_update, or 0
 };
 inline constexpr std::uint16_t listed_for_update = 0x2;
 struct field_choice {
@@ -158,13 +158,15 @@ struct spare_file {
     std::function<void()> close;  // keeps the place, closes, and removes the entry
 };
 
+inline constexpr std::int16_t lock_wait_never = 1, lock_wait_always = 2;
+
 // What the record layer needs of one loaded program. The interpreter's program record holds it and enters
 // it in `db_programs`; `db_current` is the one whose routine runs.
 struct db_program {
     const table_view* table = nullptr;
     std::uint8_t* data = nullptr;      // data area
     std::vector<object_info> objects;  // by the index that object_rec gives
-    std::int16_t lock_wait = 0;        // 1 never wait for locks, 2 wait without asking, else ask now and then
+    std::int16_t lock_wait = 0;        // one of the two above; else the user is asked now and then
     io_counters* screen = nullptr;     // of the running screen, when statistics are kept
     std::vector<spare_file*> spare_files;
     std::shared_ptr<mem_store> memory;  // its in-memory files and their handles

@@ -17,7 +17,6 @@
 std::int16_t trans_flag = 0;
 static bool releases_locks = false;  // also those of the transaction's objects
 
-static constexpr int lock_wait_never = 1, lock_wait_always = 2;
 static constexpr int ask_after = 10;  // seconds
 
 bool in_a_trans() {

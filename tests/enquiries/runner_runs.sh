@@ -22,7 +22,7 @@ zordict load firm more.op6 > /dev/null
 
 ask() { # TEXT [OPTION]: the lines that are shown, and the status
     printf '%s\n' "$1" > q.enq
-    zorsql "${2:--e}" q 7 2>&1 < /dev/null | tr -d '\r' | tr -s '\n ' '/ '
+    ${heeding:-} zorsql "${2:--e}" q 7 2>&1 < /dev/null | tr -d '\r' | tr -s '\n ' '/ '
     echo "${PIPESTATUS[0]}"
 }
 gives() { check "$1" "$(ask "$1")" "$2"; }
@@ -102,6 +102,15 @@ gives 'insert into many select 5002 concat(item-name, item-name, "end") from ite
 gives 'select filling from many where nr = 5002' 'Bolt M8, box of 100 Bolt M8, box of 100 end/0'
 says 'update customers set cust-no = cust-no + 10' '3 records updated (from 3 records tested)/0' -b
 gives 'select cust-no from customers' 1011/1012/1013/0
+
+# --- files that the user may only read; root is made to heed their modes
+[ "$(id -u)" != 0 ] || heeding='setpriv --bounding-set -dac_override --inh-caps -dac_override'
+chmod a-w customers.* plans
+gives 'select cust-no slot from customers plans where slot = 1' '1011|1/1012|1/1013|1/0'
+gives 'insert into many select 5000 + cust-no, town from customers' 0
+says 'update customers set town = "x"' 'Operation : OPEN*/255'
+chmod u+w customers.* plans
+heeding=
 
 # --- as a part of something else
 echo 'select town from customers format is external' > copy.enq

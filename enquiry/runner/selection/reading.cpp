@@ -17,6 +17,14 @@ long recs_tested;
 static db_program files;
 static std::vector<std::uint8_t> record_area;
 
+// For the others the user needs no right to write.
+static bool is_changed(const query_object& object) {
+    const query_head& statement = enquiry.statement();
+    if (statement.kind == statement_kind::select) return false;
+    if (statement.kind == statement_kind::insert) return &object == statement.target;
+    return std::ranges::count(statement.objects, &object) > 0;
+}
+
 void open_data() {
     files.objects = std::vector<object_info>(enquiry.objects.size());
     object_info* file = files.objects.data();
@@ -28,11 +36,11 @@ void open_data() {
         record_area.resize(record_area.size() + static_cast<std::size_t>(object.layout.record_size));
     }
     files.data = record_area.data();
-    constexpr std::int16_t without_asking = 2;
-    if (_batched) files.lock_wait = without_asking;
+    if (_batched) files.lock_wait = lock_wait_always;
     db_programs.push_back(db_current = &files);
     for (query_object& object : enquiry.objects)
-        if (open_file(*object.file, std::nullopt, 0) != 0) ioerror("OPEN", object.file, -1);
+        if (open_file(*object.file, std::nullopt, is_changed(object) ? 0u : open_read_only) != 0)
+            ioerror("OPEN", object.file, -1);
 }
 
 void close_data() {
