@@ -109,7 +109,7 @@ void close_all(bool end_of_run) {
                       tr_half_undone ? "half undone" : "rolled back");
         }
     }
-    if (hooks.close_quick_links) hooks.close_quick_links();
+    hooks.close_quick_links();
     const io_mode servers = close_all_programs(end_of_run);
     if (servers != 0) io_cisam({.op = io_op::close_all, .mode = servers});
     io_cisam({.op = io_op::close_all});

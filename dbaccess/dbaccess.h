@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "dbaccess/error_numbers.h"
 #include "dbaccess/object_info.h"
 
 // For the start of every program that uses the record layer.
@@ -39,10 +40,6 @@ enum : std::uint32_t {
     get_after = 0x200,
     update_strict = 0x10000,  // somebody else's equal change is a conflict too
 };
-
-// Errors of the record layer's own, in `iserrno`.
-inline constexpr int err_index_changed = 10000, err_current_changed = 10002, err_before_first = 10004;
-inline constexpr int err_changed_by_another = 10011;
 
 // The state of the record layer that others read and set.
 extern std::uint32_t io_sequence;      // counts uses, so that the file used longest ago can be told

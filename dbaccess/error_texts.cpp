@@ -7,7 +7,7 @@
 #include "dbaccess/dbaccess.h"
 #include "lib/text.h"
 
-static constexpr int zor_first_error = 10000;
+static constexpr int zor_first_error = err_index_changed;
 static constexpr std::array zor_errlist{
     "Change of index in sequential read",
     "Change of direction during sequential read",

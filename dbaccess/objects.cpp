@@ -18,9 +18,6 @@ std::string io_op_description;
 std::int16_t dont_check = 0;
 scroll_calls scroll_hooks;
 
-static constexpr int db_is_locked = 113;
-static constexpr std::uint32_t kept_open_flags = ob_in_trans | 0xF;
-
 std::uint8_t* scratch_record() {
     static std::array<std::uint8_t, io_max_record> record;
     return record.data();
@@ -287,7 +284,7 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
     const bool needs_name = !name && !was_temporary && (flags & open_create) && (flags & open_temporary);
     if (name) set_name(object, *name);
     if (_db_locked && (flags & open_create)) {
-        errno = iserrno = db_is_locked;
+        errno = iserrno = err_creation_refused;
         return -1;
     }
     constexpr std::uint32_t lasting =
@@ -317,10 +314,11 @@ static int report_open(const object_info& object, std::uint32_t flags, bool quie
 int open_file_ex(object_info& object, std::optional<std::string_view> name, std::uint32_t flags,
                  std::uint32_t /*list*/, bool quiet) {
     if (object.o_fd >= 0) {
-        if (!name && (flags & ~open_create_missing) == 0 && (object.o_flags & 0xF) == 0) return 0;
+        if (!name && (flags & ~open_create_missing) == 0 && (object.o_flags & ob_manner_of_open) == 0)
+            return 0;
         const bool starts_anew = (flags & (open_create | open_temporary)) != 0;
         if ((object.o_flags & ob_in_trans) && object.state == 'I' && !starts_anew) {
-            iserrno = 10005;
+            iserrno = err_in_transaction;
             return report_open(object, flags, quiet);
         }
         flags |= object.o_flags & ob_in_trans;

@@ -59,7 +59,7 @@ int check_selected(object_info& object, std::uint32_t list, bool for_update) {
     const auto& all = object.layout.fields;
     const bool good = list != 0 ? std::all_of(wanted.fields.begin(), wanted.fields.end(), allowed)
                                 : std::all_of(all.begin(), all.end(), allowed);
-    return good ? 0 : io_fail(10007);
+    return good ? 0 : io_fail(err_not_selected);
 }
 
 // --- what the reads share
@@ -92,7 +92,7 @@ static void finish_read(object_info& object, int result, io_mode mode, const rea
         // A transaction may keep the record before locked; what counts is whether this one is.
         object.lock_state &= ~lock_record;
         if (mode & mode_lock) object.lock_state |= lock_record;
-        if (object.audit != 0 && hooks.audit_get) hooks.audit_get(&object, target.buffer);
+        if (object.audit != 0) hooks.audit_get(&object, target.buffer);
         io_merge(target.wanted, target.buffer, target.fields);
     }
     count_use(object, &io_counters::reads);

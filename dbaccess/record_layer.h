@@ -22,10 +22,14 @@ void need_keys(object_info& object);
 bool is_local(const object_info& object);
 int refuse_locked();  // the end of a change while the database is locked or read-only
 
+// What an object remembers of the flags of its open.
+inline constexpr std::uint32_t ob_manner_of_open = ob_exclusive | ob_read_only | ob_local | ob_temporary;
+inline constexpr std::uint32_t kept_open_flags = ob_manner_of_open | ob_in_trans;
+
 // Opens the file when it is closed.
 inline int need_open(object_info& object, std::uint32_t list = 0) {
     if (object.o_fd >= 0) return 0;
-    return open_file_ex(object, std::nullopt, object.o_flags & (ob_in_trans | 0xF), list, true) < 0 ? -1 : 0;
+    return open_file_ex(object, std::nullopt, object.o_flags & kept_open_flags, list, true) < 0 ? -1 : 0;
 }
 
 // A driver call for the object's open file.
@@ -56,7 +60,7 @@ bool may_release(const object_info& object);
 void release_previous_lock(object_info& object);
 
 io_mode io_lock_mode(std::uint32_t options);
-// Fields outside the list of the last keyed read can't be read on or updated: -1 and error 10007.
+// Fields outside the list of the last keyed read can't be read on or updated: -1 and `err_not_selected`.
 int check_selected(object_info& object, std::uint32_t list, bool for_update);
 
 // The object was used: its file is the last to be closed when descriptors run out.

@@ -1,4 +1,4 @@
-// Inserts, updates and deletes records, and finds records by key for the validation of fields.
+// Inserts, updates and deletes records.
 //
 // A record that was read without a lock is updated like this: the copy as the program last read it comes
 // from the driver first, then the record is read again with a lock, and what the program changed goes into
@@ -44,9 +44,8 @@ static int prepare_change_of_record(object_info& object) {
 }
 
 int refuse_locked() {
-    constexpr int database_locked = 101;
-    errno = database_locked;
-    return io_fail(database_locked);
+    errno = err_change_refused;
+    return io_fail(err_change_refused);
 }
 
 // Whether others can have changed the current record since it was read.
@@ -65,6 +64,10 @@ static bool keeps_locks(const object_info& object) {
     return !may_release(object);
 }
 
+static void audit(object_info& object, io_op change, const std::uint8_t* record) {
+    if (object.audit != 0) hooks.audit_log(&object, record, static_cast<int>(change));
+}
+
 int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
     if (object.o_fd < 0) object.rowid = {};
     if (need_open(object) != 0) return -1;
@@ -79,7 +82,7 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
     object.o_flags |= ob_was_insert | ob_no_record;
     if (result >= 0) {
         note_change(object, ob_inserted);
-        if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, record, 7);
+        audit(object, io_op::write, record);
         if (object.state != 'I' && object.state != 'D') object.o_flags &= ~(ob_was_insert | ob_no_record);
         object.rowid = isrowid;
     }
@@ -126,7 +129,7 @@ static bool merge_record(object_info& object, std::uint32_t list, const std::uin
 // Reads the record again with a lock and merges the program's changes into it, in `altrec`.
 static int merge_changes(object_info& object, std::uint32_t options, const std::uint8_t* record,
                          std::uint32_t list) {
-    if (record == altrec.data()) return io_fail(10003);
+    if (record == altrec.data()) return io_fail(err_not_locked);
     if (!keep_known(object)) return -1;
     const field_choice* const selected = object.selected;
     auto known = std::move(object.known);
@@ -166,7 +169,7 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
         object.o_flags = (object.o_flags & ~ob_no_record) | ob_rewritten | ob_updated;
         // What others changed is in the file, not in the program's record.
         if (!object.known.empty()) copy_fl_fields(object, list, object.known.data(), wanted);
-        if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, record, 8);
+        audit(object, io_op::rewrite, record);
     }
     count_use(object, &io_counters::updates);
     return result;
@@ -190,7 +193,7 @@ int delete_rec(object_info& object) {
     iserrno = error;
     if (result >= 0) {
         note_change(object, ob_deleted);
-        if (object.audit != 0 && hooks.audit_log) hooks.audit_log(&object, altrec.data(), 9);
+        audit(object, io_op::remove, altrec.data());
     }
     count_use(object, &io_counters::deletes);
     return result;

@@ -34,6 +34,19 @@ bool write_all(int file, std::string_view bytes) {
     return true;
 }
 
+std::int64_t read_at(int file, std::int64_t offset, std::span<std::uint8_t> into) {
+    std::int64_t done = 0;
+    while (!into.empty()) {
+        const ssize_t count = pread(file, into.data(), into.size(), offset + done);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return -1;
+        if (count == 0) break;
+        done += count;
+        into = into.subspan(static_cast<std::size_t>(count));
+    }
+    return done;
+}
+
 bool read_blocks(int file, const block_taker& take) {
     std::array<char, block_size> block;
     while (const ssize_t count = read(file, block.data(), block.size())) {

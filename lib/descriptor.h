@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -27,6 +28,9 @@ class file_descriptor {
 };
 
 bool write_all(int file, std::string_view bytes);  // false with `errno` set
+
+// Fewer bytes than asked for only at the end of the file; -1 with `errno` set.
+std::int64_t read_at(int file, std::int64_t offset, std::span<std::uint8_t> into);
 
 // Hand a file to `take` block by block, until it gives false. False then, and when the file can't be read.
 using block_taker = std::function<bool(std::string_view block)>;

@@ -8,11 +8,8 @@
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
-#include "dbaccess/remote/server_link.h"
-#include "display/process/notifications.h"
+#include "dbaccess/isam/format.h"
 #include "lib/text.h"
-
-static constexpr std::uint8_t active = '\n';
 
 // NAME.dat, also for a name that has another extension already.
 static std::string data_name(std::string_view path) {
@@ -48,7 +45,7 @@ static int dat_read(const io_call& call) {
             return -1;
         }
         io_seek(call.handle, at + slot, SEEK_SET);
-        if (mark == active) {
+        if (mark == record_exists) {
             put_file_rowid(at + slot);
             return 0;
         }
@@ -83,15 +80,7 @@ static int data_local(const io_call& call) {
 }
 
 int io_cisam_dat(const io_call& call) {
-    if (io_is_remote(call)) {
-        io_call plain = call;
-        plain.keys = {};
-        return io_net('C', plain);
-    }
-    no_io_sig();
-    iserrno = errno = 0;
-    const int result = data_local(call);
-    if (result < 0 && iserrno == 0) iserrno = errno;
-    safe();
-    return result;
+    io_call plain = call;
+    plain.keys = {};  // a server is not to expect their values
+    return plain_file_call('C', plain, data_local);
 }

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "dbaccess/drivers/cisam_node.h"
+#include "dbaccess/error_numbers.h"
 #include "dbaccess/log/logged_changes.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
@@ -167,7 +168,7 @@ const_bytes whole(const cisam_node& node, const std::uint8_t* record) {
 int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
     if (!(call.mode & mode_in_trans)) return 0;
     if (!tr_is_open()) return io_fail(tr_no_transaction);
-    if (needs_lock && node.lock == unlocked) return io_fail(10003);
+    if (needs_lock && node.lock == unlocked) return io_fail(err_not_locked);
     return 0;
 }
 
@@ -206,7 +207,7 @@ const std::uint8_t* merge_fields(const cisam_node& node, const io_call& call) {
 int cisam_rewrite(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, true) != 0) return -1;
-    if (!call.fields.empty() && node.lock == unlocked) return io_fail(10003);
+    if (!call.fields.empty() && node.lock == unlocked) return io_fail(err_not_locked);
     const std::uint8_t* record = call.fields.empty() ? call.record : merge_fields(node, call);
     if (!record) return -1;
     const auto change = [&](is_witness* witness) {

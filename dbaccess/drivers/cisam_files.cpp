@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "dbaccess/drivers/cisam_node.h"
+#include "dbaccess/isam/keys.h"
 #include "dbaccess/log/logged_changes.h"
 
 // Keys as the kit takes them: a number in a field of another width is compared as characters.
@@ -28,12 +29,7 @@ static bool keys_are_sound(std::span<const is_key_desc> keys) {
 }
 
 static bool same_key(const is_key_desc& a, const is_key_desc& b) {
-    if (a.parts != b.parts || ((a.flags ^ b.flags) & ISDUPS) != 0) return false;
-    for (int i = 0; i < a.parts; ++i)
-        if (a.part[i].start != b.part[i].start || a.part[i].length != b.part[i].length ||
-            a.part[i].type != b.part[i].type)
-            return false;
-    return true;
+    return ((a.flags ^ b.flags) & ISDUPS) == 0 && same_parts(a, b);
 }
 
 // Whether the file is what the program takes it for: 0, or an error number.

@@ -41,7 +41,6 @@ enum class io_op : std::int16_t {  // these numbers travel to file servers
     temp_name = 27,
     saved_copy = 28,  // the current record as this process last read or wrote it
 };
-inline constexpr int io_op_last = 28;
 
 using io_mode = std::uint32_t;
 inline constexpr io_mode mode_create = 0x1;
@@ -58,9 +57,8 @@ inline constexpr io_mode mode_after = 0x400;
 inline constexpr io_mode mode_private = 0x800;     // created files are readable by their owner only
 inline constexpr io_mode mode_temporary = 0x1000;  // opened exclusively, like mode_lock
 inline constexpr io_mode mode_keep = 0x2000;       // with mode_create: fail with 17 when the file exists
-inline constexpr io_mode mode_tolerant =
-    0x4000;                                   // the record may be shorter than the file's, keys may differ
-inline constexpr io_mode mode_lock = 0x8000;  // lock the record read; at open: the whole file
+inline constexpr io_mode mode_tolerant = 0x4000;   // records may be shorter than the file's, keys differ
+inline constexpr io_mode mode_lock = 0x8000;       // lock the record read; at open: the whole file
 // For writes to a new in-memory file: the keys are made at once, when something else is done with the file.
 inline constexpr io_mode mode_fill = 0x10000;
 inline constexpr io_mode mode_server = 0x70000000;  // server slot + 1; 0: the default server, if any

@@ -30,7 +30,7 @@ static void print(const std::string& line) {
 }
 
 static const char* reason(int error) {
-    if (error >= 100 && error <= is_nerr) return is_errlist[error - 100];
+    if (error >= ISERR_DUPLICATE && error <= is_nerr) return is_errlist[error - ISERR_DUPLICATE];
     return std::strerror(error);
 }
 

@@ -70,6 +70,15 @@ struct tree_check {
         return low == nullptr || high == nullptr || std::memcmp(low, high, length) < 0 ||
                fail("is out of order in " + name);
     }
+
+    void check_tree(int number, std::uint32_t expected) {
+        if (!find_tree(view, number, key != nullptr ? key->length : 0, root))
+            fail("is damaged");
+        else if (root.levels > 0)
+            check_page(root.root, root.levels - 1, nullptr, nullptr);
+        if (fault.empty() && entries != expected)
+            fail("has " + std::to_string(entries) + " entries for " + std::to_string(expected) + " records");
+    }
 };
 
 // Pages that belong to nothing are no harm, but they are lost until the indexes are rebuilt.
@@ -95,6 +104,13 @@ std::uint32_t count_records(isam_file& file, std::uint32_t slots) {
     return records;
 }
 
+std::string lost_records(isam_file& file, std::uint32_t known) {
+    std::uint32_t stored = static_cast<std::uint32_t>(file.data.size / slot_size(file));
+    std::uint32_t missing = known - std::min(known, count_records(file, stored));
+    return "The data file is too short: " + std::to_string(missing) + " of " + std::to_string(known) +
+           " records are missing";
+}
+
 }  // namespace
 
 bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates) {
@@ -112,14 +128,7 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     if (!head_is_sound(file, 2) || !head_is_sound(file, 3))
         report("A copy of the key descriptions is damaged");
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
-    if (slots > stored) {
-        std::uint32_t known = get_be32(meta + meta_page::records);
-        std::uint32_t missing =
-            known - std::min(known, count_records(file, static_cast<std::uint32_t>(stored)));
-        report("The data file is too short: " + std::to_string(missing) + " of " + std::to_string(known) +
-               " records are missing");
-        return false;
-    }
+    if (slots > stored) return report(lost_records(file, get_be32(meta + meta_page::records))), false;
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;
     std::uint32_t records = count_records(file, slots);
@@ -130,15 +139,8 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {
         const index_key* key = number == 0 ? nullptr : &file.keys[static_cast<std::size_t>(number) - 1];
         tree_check check = {view, key, seen, slots};
-        std::uint32_t expected = key != nullptr ? records : slots - records;
         std::string name = key != nullptr ? "Index " + std::to_string(number) : "The list of free records";
-        if (!find_tree(view, number, key != nullptr ? key->length : 0, check.root))
-            check.fail("is damaged");
-        else if (check.root.levels > 0)
-            check.check_page(check.root.root, check.root.levels - 1, nullptr, nullptr);
-        if (check.fault.empty() && check.entries != expected)
-            check.fail("has " + std::to_string(check.entries) + " entries for " + std::to_string(expected) +
-                       " records");
+        check.check_tree(number, key != nullptr ? records : slots - records);
         if (!check.fault.empty()) report(name + " " + check.fault);
         if (check.duplicates > 0 && tell)
             tell(name + " is unique, but " + std::to_string(check.duplicates) +

@@ -40,13 +40,9 @@ std::string control_name(const std::string& path) {
     return (error || index.extension() != ".idx" ? path : index.replace_extension().string()) + ".lok";
 }
 
-static bool no_rights(int error) {
-    return error == EACCES || error == EROFS || error == EPERM;
-}
-
 static int open_part(mapped_file& part, const std::string& name, bool for_changes, bool& only_readable) {
     int error = only_readable ? EACCES : storage_open(part, name, O_RDWR);
-    if (!no_rights(error) || for_changes) return error;
+    if (!lacks_rights(error) || for_changes) return error;
     only_readable = true;
     return storage_open(part, name, O_RDONLY);
 }
@@ -55,7 +51,7 @@ static int open_control(isam_file& file, bool for_changes) {
     std::string name = control_name(file.path);
     if (!file.only_readable) {
         int error = control_open(file.control, name, file.index);
-        if (!no_rights(error) || for_changes) return error;
+        if (!lacks_rights(error) || for_changes) return error;
         file.only_readable = true;
     }
     int error = storage_open(file.control.file, name, O_RDONLY);

@@ -13,9 +13,11 @@
 #include <string>
 #include <vector>
 
+#include "dbaccess/isam/format.h"
 #include "lib/standard_files.h"
 
-static constexpr int version_at = 11, tail_at = 54, most = 1024;
+static constexpr int tail_at = 54, most = 1024;
+using index_head = std::array<std::uint8_t, head_page::version + 1>;
 
 struct stamp {
     bool clear = false;
@@ -35,9 +37,9 @@ static bool go_to(int file, off_t at, const std::string& name) {
     return false;
 }
 
-static void set_version(int file, std::array<std::uint8_t, 12>& head, stamp& stamp, const std::string& name) {
-    if (static_cast<std::int8_t>(head[version_at]) == stamp.version) return;
-    head[version_at] = static_cast<std::uint8_t>(stamp.version);
+static void set_version(int file, index_head& head, stamp& stamp, const std::string& name) {
+    if (static_cast<std::int8_t>(head[head_page::version]) == stamp.version) return;
+    head[head_page::version] = static_cast<std::uint8_t>(stamp.version);
     if (!go_to(file, 0, name)) return;
     if (write(file, head.data(), head.size()) != static_cast<ssize_t>(head.size()))
         std::printf("Error rewriting header for '%s'\n", name.c_str());
@@ -45,8 +47,8 @@ static void set_version(int file, std::array<std::uint8_t, 12>& head, stamp& sta
         stamp.changed++;
 }
 
-static void clear_tail(int file, const std::array<std::uint8_t, 12>& head, const std::string& name) {
-    int node_length = static_cast<std::int8_t>(head[6]) * 256 + head[7] + 1;
+static void clear_tail(int file, const index_head& head, const std::string& name) {
+    int node_length = static_cast<std::int16_t>(get_be16(&head[head_page::node_length])) + 1;
     int length = std::min(node_length, most) - tail_at;
     if (length <= 0 || !go_to(file, tail_at, name)) return;
     std::vector<std::uint8_t> zeros(static_cast<std::size_t>(length));
@@ -60,7 +62,7 @@ static void stamp_file(const std::string& name, stamp& stamp) {
         std::printf("Can't open '%s' (errno=%d)\n", name.c_str(), errno);
         return;
     }
-    std::array<std::uint8_t, 12> head;
+    index_head head;
     if (read(file, head.data(), head.size()) == static_cast<ssize_t>(head.size())) {
         set_version(file, head, stamp, name);
         if (stamp.clear) clear_tail(file, head, name);

@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -11,7 +12,9 @@
 #include <vector>
 
 // A file read through a shared map. Readers ask `covers` before they touch a byte: touching a page behind the
-// file's end kills the process.
+// file's end kills the process. So does a file that another program cuts short meanwhile. That is not caught:
+// to the others and to recovery it is a kill like any other, and going on would mean taking zeros for
+// records.
 struct mapped_file {
     std::string path;  // absolute, for reopening
     int descriptor = -1;
@@ -24,6 +27,10 @@ struct mapped_file {
     std::size_t size = 0;                           // bytes known to be there
     std::vector<std::span<std::uint8_t>> outgrown;  // older maps; callers may still hold pointers into them
 };
+
+inline bool lacks_rights(int error) {
+    return error == EACCES || error == EROFS || error == EPERM;
+}
 
 // All return 0 or an error number.
 int storage_open(mapped_file& file, const std::string& path, int flags, int mode = 0);

@@ -13,6 +13,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/display.h"
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
@@ -59,25 +60,13 @@ int free_trans_def() {
     return open ? -1 : 0;
 }
 
-static std::string_view trim(std::string_view text) {
-    while (!text.empty() && static_cast<unsigned char>(text.front()) <= ' ') text.remove_prefix(1);
-    while (!text.empty() && static_cast<unsigned char>(text.back()) <= ' ') text.remove_suffix(1);
-    return text;
-}
-
-static std::string lower(std::string_view text) {
-    std::string result(text);
-    map2lower(result);
-    return result;
-}
-
 struct log_settings {
     std::string path;
     bool on = false;
 };
 
 static bool read_logging(std::string_view value, bool& on) {
-    const std::string word = lower(value);
+    const std::string word = lower_case(value);
     on = word == "yes" || word == "y" || word == "on";
     return on || word == "no" || word == "n" || word == "off";
 }
@@ -90,8 +79,8 @@ static void set_lock(std::int16_t state, std::string_view reason) {
 // Acts on one line; false when it is wrong, which has been shown.
 static bool read_line(std::string_view line, log_settings& log) {
     const std::size_t equals = line.find('=');
-    const std::string symbol = lower(trim(line.substr(0, equals)));
-    const std::string_view value = equals == line.npos ? "" : trim(line.substr(equals + 1));
+    const std::string symbol = lower_case(trimmed(line.substr(0, equals)));
+    const std::string_view value = equals == line.npos ? "" : trimmed(line.substr(equals + 1));
     if (symbol.empty() || symbol[0] == '#') return true;
     if (symbol == "logfile")
         log.path = value;

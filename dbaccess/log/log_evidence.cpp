@@ -12,16 +12,11 @@
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/storage.h"
+#include "lib/descriptor.h"
 
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to) {
-    while (!to.empty()) {
-        const ssize_t got = pread(descriptor, to.data(), to.size(), static_cast<off_t>(offset));
-        if (got < 0 && errno == EINTR) continue;
-        if (got <= 0) return got < 0 ? errno : EILSEQ;
-        to = to.subspan(static_cast<std::size_t>(got));
-        offset += static_cast<std::uint64_t>(got);
-    }
-    return 0;
+    const std::int64_t count = read_at(descriptor, static_cast<std::int64_t>(offset), to);
+    return count < 0 ? errno : count < std::ssize(to) ? EILSEQ : 0;
 }
 
 static int look_at_record(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
@@ -70,10 +65,6 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
     if (const int error = read_exactly(file.descriptor, evidence.what.place, found)) return error;
     made = found == wanted;
     return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
-}
-
-static bool lacks_rights(int error) {
-    return error == EACCES || error == EPERM || error == EROFS;
 }
 
 static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, bool& made) {

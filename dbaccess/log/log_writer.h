@@ -3,6 +3,8 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
+#include <span>
 #include <vector>
 
 #include "dbaccess/log/log_evidence.h"
@@ -26,6 +28,12 @@ struct tr_records {
     void add_index(tr_rec_type type, int handle, const is_key_desc& key);
     void add_map(int handle, std::int32_t old_number, std::int32_t new_number);
 };
+
+// What tells the log that the transaction with this newest record is undone, and under which numbers deleted
+// records have come back: in batches that the log takes at once. `sign` may change the head of each record.
+std::vector<tr_records> tr_roll_back_records(std::uint64_t offset, int length,
+                                             std::span<const tr_moved_record> moved,
+                                             const std::function<void(std::uint8_t* head)>& sign = {});
 
 // One try to get records into the log, which is held from `take` to the end. Calls return 0 or a system
 // error.

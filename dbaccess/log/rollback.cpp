@@ -198,26 +198,32 @@ static int walk_back() {
     return state.error;
 }
 
-// Tells the log that the transaction with this newest record is undone, and under which numbers deleted
-// records have come back. One record's new number is often another's old one, so all of them go to a negative
-// number first, which no record has.
-static int log_rollback(std::uint64_t offset, std::int16_t length) {
-    tr_records records;
-    std::uint8_t* head = records.add(tr_rec_type::roll_back, tr_rec_head::size);
+// One record's new number is often another's old one, so all of them go to a negative number first, which no
+// record has.
+std::vector<tr_records> tr_roll_back_records(std::uint64_t offset, int length,
+                                             std::span<const tr_moved_record> moved,
+                                             const std::function<void(std::uint8_t* head)>& sign) {
+    std::vector<tr_records> batches(1);
+    std::uint8_t* const head = batches.back().add(tr_rec_type::roll_back, tr_rec_head::size);
     tr_put_offset(head, offset);
     put(head, tr_rec_head::previous_length, length);
+    if (sign) sign(head);
+    for (const bool first : {true, false})
+        for (const auto& [handle, logged, current] : moved) {
+            if (batches.back().bytes.size() + tr_map_record::size > log_slot_size / 2) batches.emplace_back();
+            tr_records& batch = batches.back();
+            batch.add_map(handle, first ? logged : -logged, first ? -logged : current);
+            if (sign) sign(&batch.bytes[batch.last]);
+        }
+    return batches;
+}
+
+static int log_rollback(std::uint64_t offset, std::int16_t length) {
     auto moved = std::exchange(_trans_def->moved, {});
     std::erase_if(moved, [](const auto& record) { return record.logged == record.current; });
-    for (const bool first : {true, false})
-        for (const auto& record : moved) {
-            if (records.bytes.size() + tr_map_record::size > log_slot_size / 2) {
-                if (wr_tr_head(records, tr_writing::end) != 0) return -1;
-                records = {};
-            }
-            records.add_map(record.handle, first ? record.logged : -record.logged,
-                            first ? -record.logged : record.current);
-        }
-    return wr_tr_head(records, tr_writing::end);
+    for (tr_records& batch : tr_roll_back_records(offset, length, moved))
+        if (wr_tr_head(batch, tr_writing::end) != 0) return -1;
+    return 0;
 }
 
 int tr_rollback() {

@@ -33,7 +33,6 @@ std::array<server_slot, server_slots> net_slots;
 int net_slot = 0;
 int net_operation = 0, net_reply_part = 0;
 
-static constexpr int no_server = 10008, no_slot = 10009;
 static constexpr int send_seconds = 300, receive_seconds = 180;
 
 static bool connecting = false;  // a log-in is under way
@@ -46,11 +45,11 @@ static byte_span arrived;
 
 // System errors from 100 on, which only connections have, would read like those of indexed files.
 static int connection_error(int error) {
-    if (error < ISERR_DUPLICATE || error >= no_server) return error;
+    if (error < ISERR_DUPLICATE || error >= err_no_server) return error;
     if (error == ETIMEDOUT) return ETIME;
     if (error == ECONNREFUSED) return ENXIO;
     if (error != ECONNRESET) return ENONET;
-    return connecting ? no_server : ENOLINK;  // servers hang up on clients that they don't understand
+    return connecting ? err_no_server : ENOLINK;  // servers hang up on clients that they don't understand
 }
 
 [[noreturn]] static void lose_connection(const std::string& text, int error) {
@@ -170,7 +169,7 @@ static bool check_server_level() {
     const int answer = io_net(0, {.op = io_op::level, .mode = slot_mode(net_slot) | level});
     if (answer >= 0 && (answer & ~level) == 0) return true;
     if (answer >= 0) io_net(0, {.op = io_op::disconnect, .mode = slot_mode(net_slot)});
-    errno = iserrno = no_server;
+    errno = iserrno = err_no_server;
     return false;
 }
 
@@ -210,14 +209,14 @@ int conn_server(std::string_view server) {
     if (server.empty()) server = fallback;
     if (server.empty()) {
         use_network = 0;
-        errno = no_server;
-        return io_fail(no_server);
+        errno = err_no_server;
+        return io_fail(err_no_server);
     }
     const auto free =
         std::ranges::find_if(net_slots, [](const auto& slot) { return !slot.connected() && !slot.lost; });
     if (free == net_slots.end()) {
-        errno = no_slot;
-        return io_fail(no_slot);
+        errno = err_too_many_servers;
+        return io_fail(err_too_many_servers);
     }
     net_slot = static_cast<int>(free - net_slots.begin());
     const std::string host(server.substr(0, server.find(':')));

@@ -11,24 +11,24 @@
 #include <charconv>
 #include <sstream>
 
+#include "lib/descriptor.h"
 #include "lib/text.h"
 
 static constexpr std::size_t shortest_key = 32;
 
 // The file's text; empty when it is not the owner's secret.
 static std::string read_secret(const std::string& path, uid_t owner) {
-    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
-    if (fd < 0) return {};
-    std::string text;
+    const file_descriptor file(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     struct stat status;
-    if (fstat(fd, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == owner &&
-        (status.st_mode & 077) == 0) {
-        std::array<char, 4096> buffer;
-        for (ssize_t count; (count = read(fd, buffer.data(), buffer.size())) > 0;)
-            text.append(buffer.data(), static_cast<std::size_t>(count));
-    }
-    close(fd);
-    return text;
+    if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_uid != owner ||
+        (status.st_mode & (S_IRWXG | S_IRWXO)) != 0)
+        return {};
+    std::string text;
+    const auto take = [&](std::string_view block) {
+        text += block;
+        return true;
+    };
+    return read_blocks(file.get(), take) ? text : "";
 }
 
 std::string find_server_key(const std::string& path, uid_t owner, std::string_view name) {

@@ -7,17 +7,15 @@
 #include <cerrno>
 #include <cstring>
 
+#include "dbaccess/error_numbers.h"
 #include "dbaccess/remote/server_connection.h"
 #include "dbaccess/remote/server_format.h"
 #include "display/process/notifications.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
-static constexpr int no_connection = 10008;
-
 static bool is_known(io_op op) {
-    const int code = static_cast<int>(op);
-    return code >= 1 && code <= io_op_last && code != 5 && code != 6;
+    return (op >= io_op::open && op <= io_op::read) || (op >= io_op::write && op <= io_op::saved_copy);
 }
 
 // --- paths
@@ -250,7 +248,7 @@ static bool is_reachable(int slot) {
 int io_net(char letter, const io_call& call) {
     const int slot = std::max(static_cast<int>((call.mode & mode_server) >> mode_server_shift) - 1, 0);
     const bool is_end = call.op == io_op::close_all || call.op == io_op::disconnect;
-    if (!is_end && !is_reachable(slot)) return io_fail(no_connection);
+    if (!is_end && !is_reachable(slot)) return io_fail(err_no_server);
     if (!is_known(call.op)) return io_refuse();
     io_call request = call;
     std::string path;

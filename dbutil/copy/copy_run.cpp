@@ -13,6 +13,7 @@
 #include "display/display.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
+#include "lib/site/error_log.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
 
@@ -125,7 +126,7 @@ void show_progress(const std::string& text) {
 }
 
 // Gives the key code, or above 0 the length of the answer.
-static int read_at(int column, std::string& answer, int length) {
+static int ask_in_column(int column, std::string& answer, int length) {
     answer.resize(static_cast<std::size_t>(length) + 1, '\0');
     const int key = di_input(std_win, 0, messno, column, answer, length);
     check_signals();
@@ -136,7 +137,7 @@ static int read_at(int column, std::string& answer, int length) {
 bool read_answer(std::string& answer, int length) {
     next_row();
     answer.clear();
-    return read_at(0, answer, length) != di_key_cancel;
+    return ask_in_column(0, answer, length) != di_key_cancel;
 }
 
 bool ask_yes(std::string question) {
@@ -147,7 +148,7 @@ bool ask_yes(std::string question) {
     next_row();
     disp_text_sz(std_win, 0, messno, 0, question, room);
     std::string answer = "N";
-    read_at(answer_column, answer, 1);
+    ask_in_column(answer_column, answer, 1);
     return answer == "y" || answer == "Y";
 }
 
@@ -176,8 +177,7 @@ bool open_log() {
 }
 
 void log_time(tx label) {
-    const std::time_t now = std::time(nullptr);
-    if (log.is_open()) log << text_of(label) << ' ' << std::ctime(&now);
+    if (log.is_open()) log << text_of(label) << ' ' << system_date_text(std::time(nullptr));
     flush_log();
 }
 

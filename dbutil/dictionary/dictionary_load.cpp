@@ -93,6 +93,10 @@ bool find_field(std::string_view name) {
     return is_found(get_field(0, 1), dictionary_files[field_file]);
 }
 
+bool find_field(int number) {
+    return is_found(get_field_numbered(0, number) ? 0 : -1, dictionary_files[field_file]);
+}
+
 // The buffer holds the key of the field's drill-back text also when there is none.
 bool find_drill_text(int field) {
     dict.doc.fill(0);
@@ -104,32 +108,33 @@ bool find_drill_text(int field) {
     return false;
 }
 
-// Reads on to the next record of the object or field that the records are looked at for.
+// Goes before the first record of an object or a field, in a key that begins with its number.
+void go_to(dictionary_file& file, int key, be16_at owner, int number) {
+    std::fill_n(file.buffer, file.definition.record_size, 0);
+    put(file.buffer, owner, static_cast<unsigned>(number));
+    pos_dict(file, 0, key);
+}
+
+// Reads on to its next one.
 bool next_of(dictionary_file& file, be16_at owner, int number) {
     return is_found(nxt_dict(file, 0), file) && get(file.buffer, owner) == number;
 }
 
 // Takes away the object's layout and keys; its fields are added to `left`.
 void forget_layout(int object, std::set<int>& left, const std::string& what) {
-    dict.rec.fill(0);
-    put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(object));
-    pos_record(0, 1);
+    go_to(dictionary_files[record_file], 1, dict_record::obj_id, object);
     while (next_of(dictionary_files[record_file], dict_record::obj_id, object)) {
         left.insert(get(dict.rec.data(), dict_record::fld_id));
         if (del_dict(dictionary_files[record_file], 0) != 0) fail(what);
     }
-    dict.key.fill(0);
-    put(dict.key.data(), dict_key::obj_id, static_cast<unsigned>(object));
-    pos_key(0, 1);
+    go_to(dictionary_files[key_file], 1, dict_key::obj_id, object);
     while (next_of(dictionary_files[key_file], dict_key::obj_id, object))
         if (del_dict(dictionary_files[key_file], 0) != 0) fail(what);
 }
 
 // The objects that have the field in their records.
 std::vector<int> objects_with(int field) {
-    dict.rec.fill(0);
-    put(dict.rec.data(), dict_record::fld_id, static_cast<unsigned>(field));
-    pos_record(0, 2);
+    go_to(dictionary_files[record_file], 2, dict_record::fld_id, field);
     std::vector<int> objects;
     while (next_of(dictionary_files[record_file], dict_record::fld_id, field))
         objects.push_back(get(dict.rec.data(), dict_record::obj_id));
@@ -305,9 +310,7 @@ void store_object(const table_view& program, const object_layout& object) {
 }
 
 bool has_field(const table_view& program, const object_field& field, int number) {
-    dict.fld.fill(0);
-    put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(number));
-    if (!is_found(get_field(0, 2), dictionary_files[field_file])) return false;
+    if (!find_field(number)) return false;
     if (const std::string_view text = drill_text(program, field); !text.empty())
         if (!find_drill_text(number) || get(dict.doc.data(), dict_documentation::doc_line) != text)
             return false;
@@ -325,9 +328,7 @@ bool has_object(const table_view& program, const object_layout& object) {
     const int number = get(dict.obj.data(), dict_object::obj_id);
 
     std::map<std::uint32_t, int> fields;
-    dict.rec.fill(0);
-    put(dict.rec.data(), dict_record::obj_id, static_cast<unsigned>(number));
-    pos_record(0, 1);
+    go_to(dictionary_files[record_file], 1, dict_record::obj_id, number);
     for (const auto& field : object.fields) {
         if (!next_of(dictionary_files[record_file], dict_record::obj_id, number) ||
             get(dict.rec.data(), dict_record::rec_offset) != field.offset)
@@ -337,9 +338,7 @@ bool has_object(const table_view& program, const object_layout& object) {
     }
     if (next_of(dictionary_files[record_file], dict_record::obj_id, number)) return false;
 
-    dict.key.fill(0);
-    put(dict.key.data(), dict_key::obj_id, static_cast<unsigned>(number));
-    pos_key(0, 1);
+    go_to(dictionary_files[key_file], 1, dict_key::obj_id, number);
     for (const auto& key : object.keys)
         if (!next_of(dictionary_files[key_file], dict_key::obj_id, number) ||
             dict.key != make_key(number, key, fields))
@@ -390,10 +389,7 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
     // Fields that no object has any more were part of an old layout.
     for (const int field : left) {
         if (!objects_with(field).empty()) continue;
-        dict.fld.fill(0);
-        put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(field));
-        if (is_found(get_field(0, 2), dictionary_files[field_file]) &&
-            del_dict(dictionary_files[field_file], 0) != 0)
+        if (find_field(field) && del_dict(dictionary_files[field_file], 0) != 0)
             fail("field " + std::to_string(field));
         if (find_drill_text(field) && del_dict(dictionary_files[documentation_file], 0) != 0)
             fail("field " + std::to_string(field));

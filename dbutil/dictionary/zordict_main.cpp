@@ -5,22 +5,21 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <fstream>
-#include <iterator>
 #include <vector>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbutil/dictionary/dictionary_load.h"
+#include "lib/file_contents.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 
 static std::vector<std::uint8_t> read_program(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file) throw dictionary_fault("Can't open '" + path + "' (" + std::strerror(errno) + ")");
-    return {std::istreambuf_iterator<char>(file), {}};
+    const std::optional<std::string> bytes = file_contents(path);
+    if (!bytes) throw dictionary_fault("Can't open '" + path + "' (" + std::strerror(errno) + ")");
+    return {bytes->begin(), bytes->end()};
 }
 
 static int load(const std::string& name, const std::string& path) {

@@ -20,6 +20,7 @@
 #include "dbutil/roll/run_log.h"
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
+#include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -81,8 +82,7 @@ static std::optional<std::string> with_lock(const std::string& text) {
     std::string copy;
     for (std::string line; std::getline(lines, line);) {
         const std::size_t equals = std::min(line.find('='), line.size());
-        std::string name(trimmed(std::string_view(line).substr(0, equals)));
-        map2lower(name);
+        const std::string name = lower_case(trimmed(std::string_view(line).substr(0, equals)));
         if (name == "locked" || name == "readonly") return std::nullopt;
         const std::string_view value =
             trimmed(std::string_view(line).substr(std::min(equals + 1, line.size())));

@@ -7,8 +7,9 @@
 
 bool is_trusted_with_logs(const std::string& user) {
     user_entry entry;
-    return user == "root" || (get_zor_user(user, entry) == 0 && leading_number(entry.security) == 9 &&
-                              !(leading_number(entry.flags) & right_internet));
+    return user == "root" ||
+           (get_zor_user(user, entry) == 0 && leading_number(entry.security) == level_for_logs &&
+            !(leading_number(entry.flags) & right_internet));
 }
 
 bool is_trusted_with_logs(uid_t user) {

@@ -157,8 +157,7 @@ class shipped_log {
     // As many as there are.
     bytes read(off_t offset, std::size_t count) const {
         bytes found(count);
-        ssize_t got;
-        while ((got = pread(file.get(), found.data(), count, offset)) < 0 && errno == EINTR) continue;
+        const std::int64_t got = read_at(file.get(), offset, found);
         if (got < 0) {
             log_failure(text_format("error %d reading log file '%s'", errno, shown_path().c_str()));
             answer(ship_failed);

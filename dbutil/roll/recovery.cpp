@@ -73,26 +73,11 @@ void report_damage(const log_damage& damage) {
     log_error(place);
 }
 
-// The RW of a transaction and its MR records, in the name of its writer. One record's new number may be
-// another's old one, so each goes through a negative number, as in a writer's own rollback.
+// The RW of a transaction and its MR records, in the name of its writer.
 std::vector<tr_records> roll_back_records(const transaction& undone, const undo_result& result) {
-    std::vector<tr_records> batches(1);
-    const auto sign = [&] {
-        std::uint8_t* head = &batches.back().bytes[batches.back().last];
-        tr_put_writer(head, undone.pid, undone.uid);
-        return head;
-    };
-    batches.back().add(tr_rec_type::roll_back, tr_rec_head::size);
-    std::uint8_t* head = sign();
-    put(head, tr_rec_head::by_recovery, 1);
-    tr_put_offset(head, undone.last.offset);
-    put(head, tr_rec_head::previous_length, undone.last.length);
-    for (const bool first : {true, false})
-        for (const auto& [handle, logged, current] : result.moved) {
-            if (batches.back().bytes.size() + tr_map_record::size > log_slot_size) batches.emplace_back();
-            batches.back().add_map(handle, first ? logged : -logged, first ? -logged : current);
-            sign();
-        }
+    const auto sign = [&](std::uint8_t* head) { tr_put_writer(head, undone.pid, undone.uid); };
+    auto batches = tr_roll_back_records(undone.last.offset, undone.last.length, result.moved, sign);
+    put(batches.front().bytes.data(), tr_rec_head::by_recovery, 1);
     return batches;
 }
 

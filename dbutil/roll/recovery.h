@@ -4,10 +4,9 @@
 // 1. The log is only appended to, through the calls of its owner. Nothing is cut off but a torn last record;
 //    after any other damage nothing is appended.
 // 2. An RW follows its undo, and only one that was complete. Until then a later run finds the transaction
-// again.
+//    again.
 // 3. A transaction has lost its writer only if that was dead before the log was read to its end. Any other
-// one
-//    is not marked, and a roll-back leaves it alone.
+//    one is not marked, and a roll-back leaves it alone.
 // 4. An EN says that no transaction is open.
 // 5. Data files are taken before the log, as writers take them, and kept until the RW is written.
 #pragma once

@@ -13,6 +13,7 @@
 #include "dbaccess/remote/server_link.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/databases.h"
+#include "dbutil/roll/log_rights.h"
 #include "dbutil/roll/mirror.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/recovery.h"
@@ -59,7 +60,8 @@ static void prepare() {
     init_disp_int();
     const std::string usual_log = log_of_current_directory();
     dclear();
-    if (getuid() != 0 && security < 9) refuse("Sorry, you require level 9 access for this program");
+    if (getuid() != 0 && security < level_for_logs)
+        refuse("Sorry, you require level 9 access for this program");
     show_title();
     if (options.log.empty()) options.log = usual_log;
     show_names();

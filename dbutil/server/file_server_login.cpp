@@ -18,7 +18,6 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
-static constexpr int refused = 13;
 static constexpr int longest_text = 4095;
 static constexpr std::size_t longest_name = 29, most_groups = 16;
 
@@ -54,7 +53,7 @@ static int log_in(const std::string& name, const std::string& group_and_proof) {
     const std::optional<account> user = find_account(name);
     user_entry registration;
     const bool known = user && get_zor_user(name, registration) == 0 && user->user != 0;
-    if (!known || !is_authentic(user->name, user->user, group_and_proof)) return refused;
+    if (!known || !is_authentic(user->name, user->user, group_and_proof)) return EACCES;
     if (server_state.is_multiplexed) close(server_state.shared_connection);
     if (const int error = become(*user, most_groups); error != 0) return error;
     user_name = name;

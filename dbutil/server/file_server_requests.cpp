@@ -22,7 +22,6 @@
 namespace {
 
 constexpr int most_files = 64;
-constexpr int database_locked = 101, unknown_option = 10008;
 
 struct server_file {
     std::string name;
@@ -95,7 +94,7 @@ bool is_refused_by_lock(std::string_view path, reply& to) {
     if (_db_locked == 0) return false;
     const std::string own = private_tmp_dir();
     if (!own.empty() && path.substr(0, path.rfind('/')) == own) return false;
-    to.error = database_locked;
+    to.error = err_change_refused;
     return true;
 }
 
@@ -231,7 +230,7 @@ void serve_read(const server_file& file, const request& from, reply& to) {
 
 bool may_change(server_file& file, reply& to) {
     if (_db_locked != 0) {
-        to.error = database_locked;
+        to.error = err_change_refused;
         return false;
     }
     if (!tr_permanent() || file.logged) return true;
@@ -365,7 +364,7 @@ void serve_session(const request& from, reply& to) {
             serv_flags = from.mode;
             if ((from.mode & ~(net_field_lists | net_row_ids)) == 0) break;
             to.result = -1;
-            to.error = unknown_option;
+            to.error = err_no_server;
             break;
         default: to.result = -1; break;
     }

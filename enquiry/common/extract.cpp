@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "lib/bytes.h"
+#include "lib/descriptor.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "lib/descriptor.h"
 #include "lib/site/paths.h"
 
 file_descriptor open_work_file(std::string& name) {
@@ -20,19 +21,6 @@ bool block_writer::flush() {
     const bool written = write_all(file, block);
     block.clear();
     return written;
-}
-
-std::int64_t read_at(int file, std::int64_t offset, byte_span into) {
-    std::int64_t done = 0;
-    while (!into.empty()) {
-        const ssize_t count = pread(file, into.data(), into.size(), offset + done);
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return -1;
-        if (count == 0) break;
-        done += count;
-        into = into.subspan(static_cast<std::size_t>(count));
-    }
-    return done;
 }
 
 record_reader::record_reader(int descriptor, std::size_t record_length, std::int64_t from, std::int64_t to)

@@ -62,6 +62,3 @@ class record_reader {
     std::vector<std::uint8_t> block;
     bool has_failed = false;
 };
-
-// Fewer bytes than asked for at the end of the file, -1 after a failure.
-std::int64_t read_at(int file, std::int64_t offset, byte_span into);

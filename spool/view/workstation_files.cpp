@@ -21,9 +21,9 @@ struct pace {
     int chunks_to_an_acknowledgement = 4;
 };
 
-bool read_at(int file, std::int64_t place, std::int64_t length, std::string& bytes) {
+bool read_piece(int file, std::int64_t place, std::int64_t length, std::string& bytes) {
     bytes.resize(static_cast<std::size_t>(length));
-    return pread(file, bytes.data(), bytes.size(), place) == length;
+    return read_at(file, place, {reinterpret_cast<std::uint8_t*>(bytes.data()), bytes.size()}) == length;
 }
 
 bool send_chunk(int transfer, std::string_view bytes, bool acknowledged) {
@@ -34,7 +34,7 @@ bool send_chunks(int transfer, int file, file_range range, pace speed = {}) {
     std::string bytes;
     bool sent = true;
     for (int count = 1; sent && range.length() > 0; ++count) {
-        sent = read_at(file, range.begin, std::min(speed.chunk, range.length()), bytes);
+        sent = read_piece(file, range.begin, std::min(speed.chunk, range.length()), bytes);
         range.begin += std::ssize(bytes);
         sent = sent && send_chunk(transfer, bytes,
                                   range.length() == 0 || count % speed.chunks_to_an_acknowledgement == 0);
@@ -64,7 +64,7 @@ bool send_range(int transfer, int file, file_range range) {
 bool send_document(const workstation_files& files, int file, std::int64_t length) {
     constexpr std::string_view reference = "href=\"";
     std::string start;
-    if (!read_at(file, 0, std::min(usual_chunk - 1, length), start)) return false;
+    if (!read_piece(file, 0, std::min(usual_chunk - 1, length), start)) return false;
     const file_range rest{std::ssize(start), length};
     const std::size_t found = start.find(reference), name = found + reference.size();
     if (const std::size_t end = found == start.npos ? found : start.find('"', name); end != start.npos) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "dbaccess/dictionary/dictionary.h"
+#include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "dbaccess/dictionary/permissions.h"
 
@@ -37,7 +38,7 @@ std::optional<described_table> table_walk::next_in(int dictionary) const {
     while (nxt_object(dictionary) >= 0) {
         described_table table = table_just_read(dictionary);
         if (exact ? table.name != prefix : !table.name.starts_with(prefix)) break;
-        if ((!last || table.name > *last) && !table.name.starts_with('~')) return table;
+        if ((!last || table.name > *last) && !table.name.starts_with(old_version_mark)) return table;
     }
     return std::nullopt;
 }
@@ -55,8 +56,7 @@ std::optional<described_table> table_walk::next() {
 }
 
 static std::optional<described_field> find_field(int dictionary, int id) {
-    put(dict.fld.data(), dict_field::fld_id, static_cast<unsigned>(id));
-    if (get_field(dictionary, 2) < 0) return std::nullopt;
+    if (!get_field_numbered(dictionary, id)) return std::nullopt;
     const std::uint8_t* const record = dict.fld.data();
     return described_field{.name = std::string(get(record, dict_field::fld_name)),
                            .description = std::string(get(record, dict_field::fld_doc)),

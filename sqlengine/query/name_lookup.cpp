@@ -2,7 +2,7 @@
 //
 // 1. Every table comes through `load_table`, which asks for the user's permission. All are NO-JOINS.
 // 2. The select list stands before FROM, so an alias is first met as an unknown table. Its record waits
-// empty.
+//    empty.
 // 3. An element of an array is a field of its own, which lies inside the array's place in each record.
 #include "sqlengine/query/name_lookup.h"
 

@@ -17,6 +17,7 @@
 #include "dbaccess/remote/server_link.h"
 #include "dbaccess/system_files.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 #include "lib/table/table_view.h"
 #include "lib/values/stored_values.h"
@@ -181,6 +182,7 @@ class other_process {
 class record_layer : public testing::Test {
   protected:
     temporary_directory directory;
+    const scoped_value<program_hooks> own_hooks{hooks};  // what a test sets goes with it
 
     void SetUp() override {
         hooks.ioerror = throw_ioerror;

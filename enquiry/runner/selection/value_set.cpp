@@ -8,6 +8,7 @@
 
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
+#include "lib/descriptor.h"
 #include "lib/site/paths.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
