@@ -107,7 +107,6 @@ void install_hooks() {
     hooks.give_help = hooks.give_nhelp = hooks.give_phelp = give_help;
     hooks.give_info = give_info;
     hooks.di_cust_screen = no_customisation;
-    hooks.run_talven_quick_links = [](int maintain) { return maintain; };
 }
 
 // --- the window ---

@@ -4,11 +4,12 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <iterator>
 
 #include "curses/terminfo_source.h"
+#include "lib/file_contents.h"
+#include "lib/new_file.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 
@@ -19,12 +20,8 @@ void write_entry(const std::filesystem::path& directory, const std::string& name
                  const std::vector<std::uint8_t>& bytes) {
     std::filesystem::path folder = directory / name.substr(0, 1);
     std::filesystem::create_directories(folder);
-    std::filesystem::path temporary = folder / (name + ".new" + std::to_string(getpid()));
-    std::ofstream file(temporary, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    file.close();
-    if (!file) throw std::runtime_error("can't write " + temporary.string());
-    std::filesystem::rename(temporary, folder / name);
+    if (!replace_file(folder / name, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}))
+        throw std::runtime_error("can't write " + (folder / name).string());
 }
 
 bool is_file_name(const std::string& name) {
@@ -33,11 +30,10 @@ bool is_file_name(const std::string& name) {
 }
 
 int compile(const char* source, const std::filesystem::path& directory) {
-    std::ifstream file(source, std::ios::binary);
-    if (!file) throw std::runtime_error("can't read " + std::string(source));
-    std::string text{std::istreambuf_iterator<char>(file), {}};
+    const std::optional<std::string> text = file_contents(source);
+    if (!text) throw std::runtime_error("can't read " + std::string(source));
     std::vector<std::string> complaints;
-    auto entries = parse_terminfo(text, complaints);
+    auto entries = parse_terminfo(*text, complaints);
     for (auto& entry : entries) {
         auto bytes = write_terminfo(entry);
         if (!bytes) complaints.push_back(entry.names + ": longer than 4096 bytes");

@@ -2,11 +2,11 @@
 // the terminal in use. An argument with a '/' is a file, any other a terminal of the installation.
 #include <unistd.h>
 
-#include <fstream>
 #include <iostream>
 #include <iterator>
 
 #include "curses/terminfo_source.h"
+#include "lib/file_contents.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 
@@ -15,13 +15,12 @@ namespace {
 int dump(const std::string& name) {
     std::string path = name;
     if (name.find('/') == std::string::npos) path = talvendir + "terminfo/" + name.substr(0, 1) + "/" + name;
-    std::ifstream file(path, std::ios::binary);
-    if (!file) {
+    const std::optional<std::string> bytes = file_contents(path);
+    if (!bytes) {
         std::cerr << "termdump: can't read " << path << '\n';
         return 1;
     }
-    std::string bytes{std::istreambuf_iterator<char>(file), {}};
-    auto description = read_terminfo({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+    auto description = read_terminfo({reinterpret_cast<const std::uint8_t*>(bytes->data()), bytes->size()});
     if (!description) {
         std::cerr << "termdump: " << path << " is no terminal description\n";
         return 1;
@@ -35,8 +34,7 @@ int dump(const std::string& name) {
 int main(int count, char** arguments) {
     fill_standard_files();
     get_talven();
-    std::string usual = environment_text("ZORTERM");
-    if (usual.empty()) usual = environment_text("TERM");
+    const std::string usual = terminal_type();
     if (count == 1 && usual.empty()) {
         std::cerr << "Usage: termdump [terminal|file]...\n";
         return 1;

@@ -14,6 +14,7 @@
 #include "curses/keyboard.h"
 #include "curses/line_drawing.h"
 #include "curses/x11/x11.h"
+#include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
@@ -44,9 +45,8 @@ std::string terminfo_directory() {
     return talvendir + "terminfo";
 }
 
-terminfo_entry load(std::string name) {
-    for (char& character : name)
-        if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
+terminfo_entry load(const std::string& type) {
+    const std::string name = lower_case(type);
     std::string directory = terminfo_directory();
     std::ifstream file;
     if (name.find('/') == std::string::npos && name[0] != '.')
@@ -139,18 +139,12 @@ void emulator_features() {
 
 character_output terminal_encoding() {
     for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
-        std::string locale = environment_text(name);
+        const std::string locale = lower_case(environment_text(name));
         if (locale.empty()) continue;
-        for (char& character : locale) character = static_cast<char>(std::tolower(character));
         bool utf8 = locale.find("utf-8") != std::string::npos || locale.find("utf8") != std::string::npos;
         return utf8 ? character_output::utf8 : character_output::raw;
     }
     return character_output::raw;
-}
-
-std::string terminal_type() {
-    std::string name = environment_text("ZORTERM");
-    return name.empty() ? environment_text("TERM") : name;
 }
 
 }  // namespace

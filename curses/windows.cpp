@@ -45,7 +45,7 @@ void batch_put(cell character) {
     batch.after_newline = false;
 }
 
-bool allocate_lines(WINDOW* window) {
+void allocate_lines(WINDOW* window) {
     std::size_t lines = window->lines, cols = window->cols;
     window->cells.assign(lines * cols, BLANK);
     window->change_store.assign(2 * lines, -1);
@@ -53,7 +53,6 @@ bool allocate_lines(WINDOW* window) {
     window->last_changed = window->first_changed + lines;
     window->line.resize(lines);
     for (std::size_t i = 0; i < lines; i++) window->line[i] = window->cells.data() + i * cols;
-    return true;
 }
 
 std::unique_ptr<WINDOW> makenew(int lines, int cols, int beg_row, int beg_col) {

@@ -1,6 +1,7 @@
 // Clearing areas of a window and scrolling its rows: what happens to the fields in them, and to the screen.
 #include "display/internal.h"
 
+#include "display/client/client_styles.h"
 #include "display/scrolling.h"
 #include "display/widgets/review_list.h"
 
@@ -31,13 +32,18 @@ struct area {
     }
 };
 
+static bool is_scrolling(int mode) {
+    constexpr int first_scroll_mode = 10;
+    return mode >= first_scroll_mode;
+}
+
 static bool is_box(const di_field& field) {
     return field.type == di_box_field || field.type == di_area_field;
 }
 
 static bool lies_in(const di_field& field, const area& cleared, int mode) {
     if (field.type == di_grid_column) return false;
-    if (mode >= 10 && field.type == di_review_area) return false;  // its rows scroll, it stays
+    if (is_scrolling(mode) && field.type == di_review_area) return false;  // its rows scroll, it stays
     if (cleared.whole_window()) return true;
     if (di_cmp_fp(field.row_fp, cleared.row) < 0 ||
         di_cmp_fp(field.row_fp + field.height_fp, cleared.row + cleared.rows) > 0)
@@ -51,7 +57,7 @@ static bool lies_in(const di_field& field, const area& cleared, int mode) {
 // Mode 0 keeps what data is shown in: inputs, data texts, permanent fields, lists.
 static bool is_kept_empty(const di_field& field) {
     if (field.type == di_button_field || field.type == di_bitmap_field || is_box(field)) return false;
-    return field.type != di_text_field || (field.flags & (0x7 | di_fld_permanent));
+    return field.type != di_text_field || (field.flags & (di_fld_any_frame | di_fld_permanent));
 }
 
 static void empty_field(di_field* field, std::uint16_t foreground, std::uint16_t background) {
@@ -88,8 +94,9 @@ void disp_clear_area_fp(di_window* window, double row, double col, double rows, 
         if (mode != di_clear_texts && field->type == di_data_grid) destroy_grid_columns(*field);
         destroy_field(field);
     }
-    const bool on_client = zorclient_mode && mode < 10 && !inside.empty();
-    const bool on_terminal = !zorclient_mode && (mode >= 10 || (mode == di_clear_all && !inside.empty()));
+    const bool on_client = zorclient_mode && !is_scrolling(mode) && !inside.empty();
+    const bool on_terminal =
+        !zorclient_mode && (is_scrolling(mode) || (mode == di_clear_all && !inside.empty()));
     if (on_client || on_terminal)
         di_tell(&di_back_end_operations::clear_area, window, row, col, rows, cols, mode, foreground,
                 background);

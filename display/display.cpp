@@ -4,9 +4,10 @@
 #include "curses/x11/x11.h"
 #include "display/client/client_info.h"
 #include "display/internal.h"
-#include "display/own_screens.h"
 #include "display/process/child_process.h"
 #include "display/process/notifications.h"
+#include "lib/letter_case.h"
+#include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -63,10 +64,7 @@ static void define_message_window() {
 }
 
 static bool user_is_at_client() {
-    std::string name = environment_text("ZORTERM");
-    if (name.empty()) name = environment_text("TERM");
-    map2lower(name);
-    return name == "zorclient";
+    return lower_case(terminal_type()) == "zorclient";
 }
 
 static void start_terminal() {
@@ -103,7 +101,7 @@ void end_disp_int() {
 }
 
 void tmp_end_disp_int() {
-    if (own_screens) return tmp_endwin();
+    if (hooks.own_screens) return tmp_endwin();
     di_tell(&di_back_end_operations::suspend);
     if (_batched) di_end_batch_line();  // what the child prints begins a line
 }

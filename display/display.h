@@ -297,15 +297,6 @@ void di_reset_timeout();
 // them and is done.
 int disp_proc_fn(int key);
 
-// What some of these keys start. They belong to programs above; one that isn't there says so.
-struct di_key_services {
-    void (*cmnd)();
-    void (*print_util)();
-    void (*print_screen)();
-    void (*mail_util)();
-};
-extern di_key_services di_services;
-
 enum di_pending_bit {
     di_pending_close = 0x3,
     di_pending_down = 0x4,

@@ -1,5 +1,6 @@
 // Finding a window's fields again, and the texts they hold.
 #include "display/internal.h"
+#include "lib/text.h"
 
 di_field* find_field(di_window* window, di_field_type type, di_key key, int row, int col) {
     return find_field_fp(window, type, key, row, col, 0, 0, 0);
@@ -68,10 +69,6 @@ std::string di_get_field_text(di_field* field) {
 
 static bool stores_text(const di_field& field) {
     return field.height <= 1 && field.height_fp <= 1 && field.column_marks.empty() && field.images.empty();
-}
-
-static std::string_view without_trailing_blanks(std::string_view text) {
-    return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
 void di_serv_fld_data(di_field* field, di_text text, int row) {

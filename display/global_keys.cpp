@@ -2,16 +2,10 @@
 #include "display/internal.h"
 #include "display/process/notifications.h"
 #include "display/widgets/command_window.h"
+#include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 
 std::int16_t return_help_key;
-
-di_key_services di_services = {
-    .cmnd = [] { cmnd(); },
-    .print_util = [] { message_str("This installation has no print utility"); },
-    .print_screen = [] { message_str("This installation can't print the screen"); },
-    .mail_util = [] { mail_util(0); },
-};
 
 static int give_help_for(int key) {
     static bool help_showing;
@@ -32,19 +26,19 @@ static int give_help_for(int key) {
 
 static void show_commands() {
     ackmsg();
-    di_services.cmnd();
+    cmnd();
     disp_refresh_all(1);
 }
 
 static void print_reports() {
     clrmsg();
-    di_services.print_util();
+    hooks.print_util();
 }
 
 static void read_mail() {
     clrmsg();
     notify_mail(0);
-    di_services.mail_util();
+    mail_util(0);
 }
 
 // Each is held back from running inside itself.
@@ -58,7 +52,7 @@ static key_service* find_service(int key) {
     static key_service services[] = {
         {di_key_command, show_commands},
         {di_key_print_util, print_reports},
-        {di_key_print_screen, [] { di_services.print_screen(); }},
+        {di_key_print_screen, [] { hooks.print_screen(); }},
         {di_key_info, [] { hooks.give_info(); }},
         {di_key_mail, read_mail},
     };

@@ -150,7 +150,7 @@ static int read_entry(di_field* field, edited_text& edited, int input_flags, Rea
             return edited.give_back(entered);
         });
         if (result != 0 || !(input_flags & di_in_mandatory)) return result;
-        message_str(lang_trans(24));
+        message_str(lang_trans(common_text::data_mandatory));
     }
 }
 
@@ -199,7 +199,8 @@ int di_input_col(di_field* column, int input_flags, int row, std::span<char> buf
     if (!(input_flags & di_in_keep_text))
         update_field(column, 0, 0, row, -1, std::string(text_in(edited.text)));
     const int result = read_entry(column, edited, input_flags, [&] {
-        return di_back_end().input_grid_column(column, row, edited.text, edited.length, input_flags & 0x11);
+        return di_back_end().input_grid_column(column, row, edited.text, edited.length,
+                                               input_flags & (di_in_again | di_in_clicked));
     });
     return finish_input(column->window, result);
 }

@@ -7,6 +7,7 @@
 
 #include "curses/curses.h"
 #include "display/backend.h"
+#include "display/client/client_styles.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 
@@ -44,7 +45,12 @@ inline double di_aligned_col(std::uint32_t flags, double col, double width) {
 
 // The flags that must agree for an existing field to stand for the wanted one.
 inline std::uint32_t di_compared_flags(di_field_type type) {
-    return type == di_input_field ? 0x0703E200 : 0xD77FEFFF;
+    constexpr std::uint32_t of_inputs = di_fld_no_echo | di_fld_fixed_pitch | di_fld_disabled | di_fld_right |
+                                        di_fld_lower_case | di_fld_upper_case | di_fld_centred |
+                                        di_fld_permanent | di_fld_italic;
+    constexpr std::uint32_t reserved = 0x20000000;
+    constexpr std::uint32_t passing = reserved | di_fld_current_row | di_fld_aligned | di_fld_highlighted;
+    return type == di_input_field ? of_inputs : ~passing;
 }
 
 // A row below the window that is the screen's last one belongs to the message line.

@@ -8,7 +8,9 @@
 #include <utility>
 
 #include "display/character/character.h"
+#include "display/client/client_styles.h"
 #include "display/internal.h"
+#include "lib/ascii.h"
 
 std::int16_t box_no_cross = 0;
 
@@ -161,24 +163,24 @@ void di_curses_draw_box(WINDOW* window, int top, int bottom, int first_col, int 
 
 namespace {
 
-constexpr std::uint32_t button_current = 0x400, button_mode = 0x100000;
-constexpr std::uint32_t button_marks = button_current | di_fld_chosen | di_fld_highlighted;
+constexpr std::uint32_t button_marks = di_fld_focused | di_fld_chosen | di_fld_highlighted;
 
 button_state state_of(const di_field* button) {
     const di_window* window = button->window;
     if (button != window->current_field && !(button->flags & button_marks)) return button_state::plain;
     if (button->flags & di_fld_chosen) return button_state::chosen;
     bool only_a_mode =
-        (button->flags & button_mode) && !(button->flags & (button_current | di_fld_highlighted));
+        (button->flags & di_fld_screen_button) && !(button->flags & (di_fld_focused | di_fld_highlighted));
     if (only_a_mode || (window->style & di_win_arrow_options)) return button_state::plain;
     return button_state::selected;
 }
 
 cell attributes_of(button_state state, bool in_bar) {
     if (_draw_buttons) {
-        cell attributes = state == button_state::selected ? 0x9A00
-                          : state == button_state::chosen ? 0x8E00
-                                                          : 0x8A00;
+        constexpr cell face = A_ALTCHARSET | A_DIM | A_REVERSE;  // which the emulator draws as a button
+        cell attributes = state == button_state::selected ? face | A_BOLD
+                          : state == button_state::chosen ? face | A_BLINK
+                                                          : face;
         return in_bar ? attributes | A_LEFT_BORDER : attributes;
     }
     if (state == button_state::selected) return A_REVERSE;
@@ -207,8 +209,7 @@ button_label read_label(std::string_view text) {
     if (label.hot_key != std::string::npos) return label;
     label.hot_key = label.text.find_first_not_of(' ');
     if (label.hot_key == std::string::npos) return label;
-    char& letter = label.text[label.hot_key];
-    if (letter >= 'a' && letter <= 'z') letter += 'A' - 'a';
+    label.text[label.hot_key] = upper_letter(label.text[label.hot_key]);
     return label;
 }
 

@@ -4,32 +4,28 @@
 
 #include "display/client/client_info.h"
 #include "display/internal.h"
-#include "display/own_screens.h"
 #include "display/widgets/dialogs.h"
+#include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
 
 std::int16_t msgflag;
 bool di_message_erased = false;
-const own_screen_layer* own_screens;
 
 // Of the OK buttons of ackmsg and press_return; apart from all keys that callers use.
 static constexpr di_key acknowledge_key = 0x7F000003, press_return_key = 0x7F000004;
-
-static std::string formatted(const char* format, std::va_list arguments) {
-    return text_vformat(format, arguments);
-}
+static constexpr std::uint32_t ok_flags = di_fld_centred | di_fld_highlighted;
 
 void message(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string text = formatted(format, arguments);
+    const std::string text = text_vformat(format, arguments);
     va_end(arguments);
     message_str(text);
 }
 
 void message_str(std::string_view text, bool bell) {
-    if (own_screens) return own_screens->show_message(text, bell);
+    if (hooks.own_screens) return hooks.own_message(text, bell);
     if (_batched || must_backout) {
         info_str(text);
     } else {
@@ -41,23 +37,23 @@ void message_str(std::string_view text, bool bell) {
 void dispmsg(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string text = formatted(format, arguments);
+    const std::string text = text_vformat(format, arguments);
     va_end(arguments);
     message_str(text);
     ackmsg();
-    if (own_screens) flushinp();  // keys typed ahead were meant for a screen without the message
+    if (hooks.own_screens) flushinp();  // keys typed ahead were meant for a screen without the message
 }
 
 void info_msg(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string text = formatted(format, arguments);
+    const std::string text = text_vformat(format, arguments);
     va_end(arguments);
     info_str(text);
 }
 
 void info_str(std::string_view text) {
-    if (own_screens) return own_screens->show_info(text);
+    if (hooks.own_screens) return hooks.own_info(text);
     std::string shown(text);  // the text may be on the line that is now cleared
     ackmsg();
     if (_batched) {
@@ -86,7 +82,7 @@ void di_erase_message() {
 }
 
 void clrmsg() {
-    if (own_screens) return own_screens->clear_message();
+    if (hooks.own_screens) return hooks.own_clrmsg();
     msgflag = 0;
     if (_batched) return;
     if (di_back_end().set_message) return void(di_back_end().set_message(""));
@@ -128,11 +124,11 @@ static int wait_for_ok(const ok_button& ok, di_key current, std::initializer_lis
 }
 
 static std::string ok_label(const char* narrow_label) {
-    return DISP_COLS <= 20 ? narrow_label : lang_trans(3);
+    return DISP_COLS <= 20 ? narrow_label : lang_trans(common_text::ok);
 }
 
 int ackmsg() {
-    if (own_screens) return own_screens->acknowledge();
+    if (hooks.own_screens) return hooks.own_ackmsg();
     if (_batched || must_backout) {
         msgflag = 0;
         return -1;
@@ -145,7 +141,7 @@ int ackmsg() {
     if (waits) {
         const std::string label = ok_label("<ENT>");
         const int width = std::max(static_cast<int>(label.size()), 8);
-        const ok_button ok{_msg_win, acknowledge_key, 0x5000, 0, DISP_COLS - width - 1, width, label};
+        const ok_button ok{_msg_win, acknowledge_key, ok_flags, 0, DISP_COLS - width - 1, width, label};
         key =
             wait_for_ok(ok, acknowledge_key,
                         {di_key_enter, di_key_cancel, di_key_previous, di_key_finish, di_key_field_clicked});
@@ -168,14 +164,15 @@ int press_return(di_window* window) {
     if (!window) window = _top_win ? _top_win : std_win;
     if (!window) return -1;
     if (window->width < 4) {
-        message_box(talven_name, lang_trans(26));
+        message_box(talven_name, lang_trans(common_text::press_ok));
         return 0;
     }
     hide_screen_buttons(window);
     const std::string label = ok_label("<OK>");
     const int width = std::max(static_cast<int>(label.size()), 8);
     const int col = std::max(std::min<int>(window->width, DISP_COLS) - width - 1, 0);
-    const ok_button ok{window, press_return_key, 0xD000, window->height - 1, col, width, label};
+    const ok_button ok{window, press_return_key, ok_flags | di_fld_ok_button, window->height - 1, col, width,
+                       label};
     const int key = wait_for_ok(
         ok, 0,
         {di_key_enter, di_key_cancel, di_key_previous, di_key_finish, di_key_help, di_key_field_clicked});

@@ -3,8 +3,9 @@
 #include "curses/x11/x11.h"
 #include "display/client/services.h"
 #include "display/internal.h"
-#include "display/own_screens.h"
 
+#include "lib/ascii.h"
+#include "lib/program_hooks.h"
 #include "lib/text.h"
 
 int di_cmp_fp(double a, double b) {
@@ -29,10 +30,6 @@ static void set_cursor(di_window* window, double row, double col) {
 
 static void advance_cursor(di_window* window, double columns) {
     window->cursor_col = di_cells(window->cursor_col + columns);
-}
-
-static bool is_control(char c) {
-    return static_cast<unsigned char>(c) < 32;
 }
 
 // A TAB at the start of a piece of text moves it right.
@@ -62,7 +59,7 @@ void disp_text_fp(di_window* window, std::uint32_t flags, double row, double col
     text = skip_tabs(window, text);
     if (text.empty()) return;
     if (length <= 0) length = static_cast<double>(text.size());
-    if (std::ranges::any_of(text, is_control)) {
+    if (std::ranges::any_of(text, is_below_blank)) {
         disp_text_sz(window, flags, -1, -1, text, static_cast<int>(length));
         return;
     }
@@ -96,7 +93,7 @@ void disp_text_sz(di_window* window, std::uint32_t flags, int row, int col, std:
     if (length <= 0) return;
     std::string shown(
         text.substr(0, std::min<std::size_t>(length, text.find_first_of(std::string_view("\n\r\0", 3)))));
-    std::ranges::replace_if(shown, is_control, ' ');
+    std::ranges::replace_if(shown, is_below_blank, ' ');
     shown.resize(length, ' ');
     di_field* field =
         define_field(di_text_field, window, 0, flags, 1, length, window->cursor_row, window->cursor_col);
@@ -141,7 +138,7 @@ void disp_refresh(di_window* window) {
 }
 
 void disp_refresh_all(int clear) {
-    if (own_screens) return own_screens->refresh_all();
+    if (hooks.own_screens) return hooks.own_refresh_all();
     if (main_win) di_tell(&di_back_end_operations::refresh_all, clear);
 }
 
@@ -150,7 +147,7 @@ void disp_flush() {
 }
 
 void disp_beep() {
-    if (own_screens) return beep();
+    if (hooks.own_screens) return beep();
     if (_batched || _no_output) return;
     if (x_windows) return x_beep();
     slave_off();

@@ -6,6 +6,7 @@
 
 #include "language/scanner.h"
 #include "lib/program_hooks.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ int report(message_kind kind, std::string_view text, std::string_view argument) 
         argument = prev_word;
         line = prev_lineno;
     }
-    argument = argument.substr(0, argument.find('\0'));  // SPACE is a text of one NUL
+    argument = before_nul(argument);  // SPACE is a text of one NUL
     std::string shown = kinds[kind];
     shown.append(" ").append(text);
     if (one_line_error) {

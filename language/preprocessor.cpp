@@ -4,6 +4,7 @@
 
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
+#include "lib/file_contents.h"
 
 namespace {
 
@@ -198,12 +199,12 @@ void source_reader::run() {
 }
 
 void read_source(preprocessor& work, const std::string& path, int depth) {
-    source_reader reader{work, path, depth, {}, 0, 0, false, {}};
-    if (!read_source_file(path, reader.text)) {
+    std::optional<std::string> text = file_contents(path);
+    if (!text) {
         err_msg("Can't open file", path);
         return;
     }
-    reader.run();
+    source_reader{work, path, depth, std::move(*text), 0, 0, false, {}}.run();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
+#include "lib/ascii.h"
 
 std::string word, prev_word;
 word_id wordid = w_name;
@@ -66,10 +67,6 @@ int (*gw_outerr)(int number) = outerr;
 
 namespace {
 
-bool is_control(char c) {
-    return static_cast<unsigned char>(c) < ' ';
-}
-
 bool at_comment() {
     return gw_dialect->comments_in_words && (gw_line.starts("//") || gw_line.starts("/*"));
 }
@@ -82,7 +79,7 @@ bool may_follow_string(std::size_t ahead) {
 }
 
 void take_character(char c) {
-    if (is_control(c) && !gw_allow_ctrl)
+    if (is_below_blank(c) && !gw_allow_ctrl)
         gw_outerr(ce_character_invalid);
     else
         word += c;
@@ -136,7 +133,7 @@ int operator_class(char c) {
 // At the quote behind a count: 3' ' and its kind are one word, though a blank or comma would end it.
 bool at_repeated_character() {
     return word.find_first_not_of("0123456789") == std::string::npos && !word.empty() &&
-           !is_control(gw_line.peek(1)) && gw_line.peek(2) == gw_line.peek() && may_follow_string(3);
+           !is_below_blank(gw_line.peek(1)) && gw_line.peek(2) == gw_line.peek() && may_follow_string(3);
 }
 
 // True when a character that is no blank ends the plain word; `taken` when it is a word of its own.
@@ -184,7 +181,7 @@ void scan_plain_word(bool raw) {
 void lower_word() {
     for (char& c : word) {
         if (is_quote(c)) return;
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
+        c = lower_letter(c);
     }
 }
 
@@ -211,23 +208,20 @@ void skip_directive() {
     if (continued && read_next_line() == next_line::read) skip_directive();
 }
 
-enum class found { word, end, back };
-
-// Goes to the first character of the next word, over line ends, separators and comments.
-found find_word() {
+// Goes to the first character of the next word, over line ends, separators and comments. False at the end.
+bool find_word() {
     for (;;) {
         const bool continued = gw_dialect->continued_lines && gw_line.peek() == '\\' && gw_line.ended(1);
         if (gw_line.ended() || continued || (gw_dialect->comments_in_words && gw_line.starts("//"))) {
-            const next_line result = gw_line.source_ended ? next_line::end : read_next_line();
-            if (result != next_line::read) return result == next_line::end ? found::end : found::back;
+            if (gw_line.source_ended || read_next_line() != next_line::read) return false;
         } else if (is_separator(gw_line.peek()) && !(gw_line.peek() == ',' && gw_return_comma)) {
             ++gw_line.at;
         } else if (gw_dialect->comments_in_words && gw_line.starts("/*")) {
-            if (!skip_block_comment()) return gw_line.source_ended ? found::end : found::back;
+            if (!skip_block_comment()) return false;
         } else if (gw_dialect->directives && gw_line.at == 0 && gw_line.peek() == '#') {
             skip_directive();
         } else {
-            return found::word;
+            return true;
         }
     }
 }
@@ -300,9 +294,7 @@ word_id next_word() {
     prev_end = word_end;
     ++word_cnt;
     do {
-        const found next = find_word();
-        if (next == found::back) return wordid;
-        if (next == found::end) {
+        if (!find_word()) {
             lineno = 0;
             word = "[EOF]";
             return deliver(w_end);

@@ -71,17 +71,13 @@ int close_spec(int value);
 // Reads from a text in memory as from a file.
 void open_text(std::string_view source_name, std::string text);
 
-// Reads `text` first, under its own name and line numbers, then goes on with the current word and returns
-// that.
-void gw_insert_text(std::string_view source_name, std::string text);
-
-// A line source of the caller's own. Lines may carry their line end. A source that returns `back` ends an
-// inserted text: the state of the latest gw_save comes back, its line source included.
-enum class next_line { read, end, back };
+// A line source of the caller's own. Lines may carry their line end.
+enum class next_line { read, end };
 using line_source = next_line (*)(std::string& line);
 extern line_source gw_nextline;
 next_line next_text_line(std::string& line);  // the one that reads what open_spec and open_text opened
 
+// Around the reading of another source in the middle of this one: the current word and line source come back.
 void gw_save();
 void gw_restore();
 

@@ -1,24 +1,20 @@
-// Where the scanner's lines come from: files, texts in memory, texts inserted into either, and line sources
-// of the programs.
+// Where the scanner's lines come from: files, texts in memory, and line sources of the programs.
 #include <charconv>
-#include <cstdio>
-#include <memory>
 #include <utility>
 
 #include "language/scanner_state.h"
+#include "lib/file_contents.h"
 
 namespace {
 
 struct source_text {
     std::string text;
     std::size_t at = 0;
-    bool inserted = false;
 };
-std::vector<source_text> texts;  // the last one is being read
+source_text source;  // what open_spec or open_text opened
 
 struct saved_state {
     scanner_line line;
-    std::size_t texts;
     line_source nextline;
     std::string source, word;
     word_id id, flag;
@@ -41,7 +37,6 @@ void take_line_mark(std::string_view mark) {
 }
 
 void start_source(std::string_view name) {
-    texts.clear();
     saved.clear();
     gw_line = {};
     gw_nextline = next_text_line;
@@ -56,57 +51,38 @@ void start_source(std::string_view name) {
 scanner_line gw_line;
 line_source gw_nextline = next_text_line;
 
-bool read_source_file(const std::string& path, std::string& text) {
-    std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "re"), std::fclose);
-    if (!file) return false;
-    char block[65536];
-    while (const std::size_t count = std::fread(block, 1, sizeof block, file.get()))
-        text.append(block, count);
-    return !std::ferror(file.get());
-}
-
 int open_spec(const std::string& path) {
     close_spec(0);
-    std::string text;
-    if (!read_source_file(path, text)) return -1;
-    open_text(path, std::move(text));
+    std::optional<std::string> text = file_contents(path);
+    if (!text) return -1;
+    open_text(path, std::move(*text));
     return 0;
 }
 
 int close_spec(int value) {
-    texts.clear();
+    source = {};
     return value;
 }
 
 void open_text(std::string_view source_name, std::string text) {
     start_source(source_name);
-    texts.push_back({std::move(text), 0, false});
-}
-
-void gw_insert_text(std::string_view source_name, std::string text) {
-    gw_save();
-    texts.push_back({std::move(text), 0, true});
-    gw_nextline = next_text_line;
-    gw_source = source_name;
-    lineno = 0;
+    source = {std::move(text), 0};
 }
 
 next_line next_text_line(std::string& line) {
-    if (texts.empty()) return next_line::end;
-    source_text& source = texts.back();
     while (source.at < source.text.size()) {
         const std::size_t start = source.at;
         const std::size_t newline = source.text.find('\n', start);
         source.at = newline == std::string::npos ? source.text.size() : newline + 1;
         const std::string_view read = std::string_view(source.text).substr(start, source.at - start);
-        if (read[0] == '#' && !source.inserted && !gw_dialect->directives) {
+        if (read[0] == '#' && !gw_dialect->directives) {
             take_line_mark(read);
         } else {
             line = read;
             return next_line::read;
         }
     }
-    return source.inserted ? next_line::back : next_line::end;
+    return next_line::end;
 }
 
 next_line read_next_line() {
@@ -117,17 +93,14 @@ next_line read_next_line() {
         ++line_cnt;
     } else {
         gw_line.text.clear();
-        if (result == next_line::back)
-            gw_restore();
-        else
-            gw_line.source_ended = true;
+        gw_line.source_ended = true;
     }
     return result;
 }
 
 void gw_save() {
-    saved.push_back({std::exchange(gw_line, {}), texts.size(), gw_nextline, gw_source, word, wordid, gwflag,
-                     word_desc, word_num, lineno, word_column, word_end});
+    saved.push_back({std::exchange(gw_line, {}), gw_nextline, gw_source, word, wordid, gwflag, word_desc,
+                     word_num, lineno, word_column, word_end});
     gwflag = 0;
 }
 
@@ -135,7 +108,6 @@ void gw_restore() {
     if (saved.empty()) return;
     saved_state& state = saved.back();
     gw_line = std::move(state.line);
-    texts.resize(std::min(texts.size(), state.texts));
     gw_nextline = state.nextline;
     gw_source = std::move(state.source);
     word = std::move(state.word);

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "language/scanner.h"
+#include "lib/ascii.h"
 
 struct scanner_line {
     std::string text;
@@ -18,11 +19,7 @@ struct scanner_line {
 };
 extern scanner_line gw_line;
 
-// Loads the next line. `back` when an inserted text is used up; the scanner's state is then the saved one.
 next_line read_next_line();
-
-// False when the file can't be opened or read to its end.
-bool read_source_file(const std::string& path, std::string& text);
 
 constexpr bool is_separator(char c) {
     return c == ' ' || c == '\t' || c == ';' || c == ',';
@@ -33,10 +30,6 @@ constexpr bool is_delimiter(char c) {
 constexpr bool is_quote(char c) {
     return c == '\'' || c == '"';
 }
-constexpr bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 // Each tells whether `word` is such a literal, and if so converts it and reports what is wrong with it.
 bool word_is_number();
 bool word_is_date();

@@ -140,26 +140,28 @@ TEST_F(scanner, takes_line_numbers_and_names_from_marks) {
     EXPECT_EQ(line_cnt, 4);
 }
 
-TEST_F(scanner, returns_from_an_inserted_text_to_the_word_before_it) {
+TEST_F(scanner, returns_from_another_source_to_the_word_before_it) {
     open_text("prog", "validation x\ny");
     getword();
-    gw_insert_text("[field]", "a\n'b");
-    EXPECT_EQ(getword(), w_name);
-    EXPECT_EQ(lineno, 1);
-    EXPECT_EQ(gw_source, "[field]");
-    gw_insert_text("inner", "c");
-    getword();
-    EXPECT_EQ(word, "c");
+    gw_save();
+    gw_source = "[field]";
+    gw_nextline = [](std::string& line) {
+        line = "a";
+        gw_nextline = [](std::string&) { return next_line::end; };
+        return next_line::read;
+    };
     getword();
     EXPECT_EQ(word, "a");
-    getword();
-    EXPECT_EQ(word, "b");
-    getword();
+    EXPECT_EQ(getword(), w_end);
+    gw_restore();
     EXPECT_EQ(word, "validation");
     EXPECT_EQ(gw_source, "prog");
-    gwflag = 0;
-    getword();
-    EXPECT_EQ(word, "x");
+    EXPECT_EQ(lineno, 1);
+    for (const char* next : {"x", "y"}) {
+        gwflag = 0;
+        getword();
+        EXPECT_EQ(word, next);
+    }
 }
 
 TEST_F(scanner, replaces_parameters) {

@@ -68,11 +68,11 @@ program_hooks hooks = {
     .di_cust_screen = answer_nothing,
     .run_talven_quick_links = [](int maintain) { return maintain; },
     .close_quick_links = [] {},
+    .print_util = [] { hooks.message("This program can't start the print manager"); },
+    .print_screen = [] { hooks.message("This program can't print the screen"); },
     .use_network = answer_nothing,
     .host_name = no_text,
     .io_sort_cmp_str = cmpalpha,
-    .proc = [](std::uint32_t) {},
-    .set_prg_ptrs = [](prg_rec*) {},
     .audit_get = [](object_info*, const std::uint8_t*) {},
     .audit_log = [](object_info*, const std::uint8_t*, int) {},
 };

@@ -14,7 +14,8 @@
 #include "lib/site/message_texts.h"
 
 struct object_info;  // the run-time state of one object of a loaded program
-struct prg_rec;      // one loaded program
+
+enum class conversation_answer { accepted, refused, none };
 
 struct program_hooks {
     // The program. `tidy_up` ends it, or leaves by an exception; it never returns to its caller.
@@ -46,6 +47,21 @@ struct program_hooks {
     int (*di_cust_screen)();
     int (*run_talven_quick_links)(int maintain);
     void (*close_quick_links)();
+    void (*print_util)();
+    void (*print_screen)();
+
+    // A program that draws with the screen library itself, and never starts the display interface, sets
+    // `own_screens` and all that follow here: they show what the shared code has to tell.
+    bool own_screens = false;
+    void (*own_message)(std::string_view text, bool bell) = nullptr;  // these four keep `msgflag`
+    void (*own_info)(std::string_view text) = nullptr;
+    int (*own_ackmsg)() = nullptr;
+    void (*own_clrmsg)() = nullptr;
+    void (*own_refresh_all)() = nullptr;
+    bool (*notices_wait)() = nullptr;  // for the next input
+    void (*new_mail)() = nullptr;
+    // An input that ends with di_key_timeout says that the caller has given up.
+    conversation_answer (*ask_for_conversation)(const std::string& caller) = nullptr;
 
     // The database layer.
     int (*use_network)();        // -1 undecided, 0 files are local, 1 all data is on the default server
@@ -53,8 +69,6 @@ struct program_hooks {
     int (*io_sort_cmp_str)(std::string_view a, std::string_view b);  // by the installed collating sequence
 
     // The interpreter, called by the database layer.
-    void (*proc)(std::uint32_t operation);  // runs an operation chain of the current program
-    void (*set_prg_ptrs)(prg_rec* program);
     void (*audit_get)(object_info* object, const std::uint8_t* record);
     void (*audit_log)(object_info* object, const std::uint8_t* record,
                       int kind);  // 7 insert, 8 update, 9 delete

@@ -1,6 +1,7 @@
 // Small functions for texts, case mapping and the wildcard search of file names and of the language.
 #pragma once
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdint>
 #include <span>
@@ -17,6 +18,21 @@ std::string text_vformat(const char* format, std::va_list arguments);
 std::string& strip_trail(std::string& text);
 std::string_view strip_trail(std::string_view text);
 std::string_view trimmed(std::string_view text);  // the same at both ends
+
+// These remove blanks only.
+inline std::string_view without_leading_blanks(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+}
+inline std::string_view without_trailing_blanks(std::string_view text) {
+    return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+inline std::string_view before_nul(std::string_view text) {
+    return text.substr(0, text.find('\0'));
+}
+
+std::string fitted(std::string_view text, std::size_t width);  // cut, or filled up with blanks
+std::string html_escaped(std::string_view text);               // '&', '<' and '>' as entities
 
 // What follows the last '/' or '\' of a path.
 inline std::string_view base_name(std::string_view path) {

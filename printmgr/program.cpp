@@ -76,7 +76,7 @@ void install_program(const char* program_path) {
     whoami = base_name(program_path);
     di_install_hooks();
     install_key_services();
-    di_services.print_util = disp_beep;  // it never starts itself
+    hooks.print_util = disp_beep;  // it never starts itself
     hooks.texts = print_manager_texts();
     hooks.tidy_up = end_program;
     hooks.message = [](const std::string& text) { _batched ? mess_str(text) : message_str(text); };

@@ -4,7 +4,6 @@
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "runtime/debugger/debugger.h"
-#include "runtime/dispatch.h"
 #include "runtime/function_hooks.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/program_end.h"
@@ -26,8 +25,6 @@ void install_runtime_hooks() {
     install_plan_window();
     hooks.texts = runtime_texts;
     hooks.tidy_up = end_run;
-    hooks.proc = [](std::uint32_t operation) { proc(operation); };
-    hooks.set_prg_ptrs = set_prg_ptrs;
     hooks.give_help = give_help;
     hooks.give_phelp = give_phelp;
     hooks.give_nhelp = give_nhelp;

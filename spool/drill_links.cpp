@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lib/text.h"
 #include "spool/spool.h"
 
 report_link* find_link(spool_ctx& report, std::string_view name, bool as_span) {
@@ -9,10 +10,6 @@ report_link* find_link(spool_ctx& report, std::string_view name, bool as_span) {
     for (report_link& link : report.links)
         if (link.as_span == as_span && link.name == name) return &link;
     return nullptr;
-}
-
-static std::string_view without_leading_blanks(std::string_view text) {
-    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
 }
 
 static link_argument argument_of(std::string_view word, std::string_view own_name) {

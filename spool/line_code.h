@@ -81,6 +81,3 @@ class line_decoder {
     std::uint8_t prefix = 0;  // the code whose byte comes next
     int count = 0;
 };
-
-// The characters of a coded line, without its attributes and its end; boxes as by `plain_character`.
-std::string plain_line(std::string_view coded);

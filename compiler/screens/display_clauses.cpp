@@ -2,6 +2,7 @@
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
+#include "lib/values/colours.h"
 
 bool text_chain(code_link& chain, text_kind kind, int error) {
     if (value_chain(chain) != 0 || shape.numeric()) {
@@ -39,9 +40,8 @@ struct colour {
 
 // A literal must be one of the colour constants, which carry their own bit, or 0 for the default.
 static bool read_colour(std::uint8_t* operand, colour& read) {
-    constexpr std::uint32_t is_colour = 0x8000;
     if (put_nexpr_ex(operand, any_literal, read.literal, read.value) != 0) return false;
-    if (read.literal && read.value != 0 && !(static_cast<std::uint32_t>(read.value) & is_colour))
+    if (read.literal && read.value != 0 && !(static_cast<std::uint32_t>(read.value) & colour_mark))
         err_msg("Not a valid color", word);
     return true;
 }

@@ -10,6 +10,7 @@
 
 #include "daemons/batch/commands.h"
 #include "display/process/child_process.h"
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
@@ -32,10 +33,6 @@ namespace {
     std::exit(0);
 }
 
-char lower(char letter) {
-    return static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
-}
-
 int queue_number(const std::string& text) {
     const long number = get_number(text, false);
     if (number < 0 || number >= queue_count)
@@ -50,7 +47,7 @@ int priority(const std::string& text) {
 }
 
 char job_kind(const std::string& text) {
-    const char kind = lower(text[0]) == 'p' ? 's' : lower(text[0]);
+    const char kind = lower_letter(text[0]) == 'p' ? 's' : lower_letter(text[0]);
     if (kind != 's' && kind != 'q' && kind != 'c') batch_usage();
     return kind;
 }
@@ -96,7 +93,7 @@ command_line read_command_line(std::span<const std::string> arguments) {
     while (!line.rest.empty() && line.rest[0].starts_with('-')) {
         const std::string& word = line.next();
         if (word.size() != 2) batch_usage();
-        const char option = lower(word[1]);
+        const char option = lower_letter(word[1]);
         if (option == 'z') break;
         if (option != 'm' && option != 'w') line.take(option);
     }

@@ -4,12 +4,13 @@
 
 #include "curses/extras.h"
 #include "display/character/character.h"
+#include "display/client/client_styles.h"
 #include "lib/program_hooks.h"
 
 namespace {
 
 constexpr int widest_field = 132;
-constexpr std::uint32_t data_text_flags = 0x2007;
+constexpr std::uint32_t data_text_flags = di_fld_any_frame | di_fld_permanent;
 constexpr std::uint32_t no_data_area = 0x0008;
 constexpr std::uint32_t double_box = 0x2 | 0x4;
 constexpr cell data_cell = A_DATA_AREA | A_ALTCHARSET;

@@ -114,8 +114,7 @@ struct text_editor {
     }
 
     void draw() const {
-        cell attributes = _draw_data_borders ? A_UNDERLINE | A_DATA_AREA | A_ALTCHARSET : A_UNDERLINE;
-        draw_lines(field, text, static_cast<std::size_t>(first), attributes, current_input.no_echo);
+        draw_lines(field, text, static_cast<std::size_t>(first), editing_attributes(), current_input.no_echo);
     }
 
     int read_key() {

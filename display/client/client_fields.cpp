@@ -4,6 +4,7 @@
 
 #include "display/client/protocol.h"
 #include "display/internal.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -35,7 +36,7 @@ void di_serv_fld_extra(di_serv_message& message, const di_field& field, di_text 
     if (field.type == di_bitmap_field && !field.images.empty() && !field.images[0].empty())
         return message.end_msg(field.images[0]);
     if (!is_picture_button(field)) return message.end_msg(text);
-    std::string parts(text.substr(0, text.find('\0')));
+    std::string parts(before_nul(text));
     std::ranges::replace(parts, '\t', ' ');
     for (std::size_t state = 1; state <= button_states; state++)  // the first is the file's name
         parts += '\t' + (state < field.images.size() ? field.images[state] : "");

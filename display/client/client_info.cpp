@@ -8,6 +8,7 @@
 #include "display/client/grid_view.h"
 #include "display/client/protocol.h"
 #include "display/client/services.h"
+#include "lib/values/colours.h"
 
 std::string talven_name = "TALVEN-Vu";
 std::string di_curr_function_code, di_curr_module_code;
@@ -131,9 +132,8 @@ int di_file_exists(const std::string& path) {
 }
 
 int di_rgb_picker(int colour) {
-    constexpr int is_colour = 0x8000;
     if (!di_serv_connected()) return -1;
-    const int picked = di_serv_get_value(_curr_win, di_value_colour, {}, colour & is_colour ? colour : 0);
+    const int picked = di_serv_get_value(_curr_win, di_value_colour, {}, colour & colour_mark ? colour : 0);
     return picked ? picked : colour;
 }
 

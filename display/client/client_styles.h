@@ -5,6 +5,7 @@
 #include <cstdint>
 
 constexpr std::uint32_t di_fld_flat_frame = 0x1, di_fld_3d_frame = 0x2;  // around data
+constexpr std::uint32_t di_fld_any_frame = 0x7;                          // such a text shows data
 constexpr std::uint32_t di_fld_no_row_lines = 0x8;                       // a review area
 constexpr std::uint32_t di_fld_background_bitmap = 0x10, di_fld_stretched = 0x100;
 constexpr std::uint32_t di_fld_italic = 0x200;

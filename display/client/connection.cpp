@@ -47,15 +47,14 @@ static bool needs_base64(char byte) {
 
 void di_serv_message::end_msg(di_text given) {
     if (!given.given()) return di_serv_write(bytes + '\r');
-    std::string_view text = given.substr(0, given.find('\0'));
-    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    const std::string_view text = without_trailing_blanks(before_nul(given));
     if (!di_serv.b64_ok || std::ranges::none_of(text, needs_base64)) return end_msg_as_is(text);
     di_serv_write(bytes + ':' + base64_encode(text) + '\r');
 }
 
 void di_serv_message::end_msg_as_is(std::string_view text) {
     bytes += ';';
-    for (const char byte : text.substr(0, text.find('\0')))
+    for (const char byte : before_nul(text))
         if (byte != '\r' && byte != di_escape) bytes += byte;
     bytes += '\r';
     di_serv_write(bytes);

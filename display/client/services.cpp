@@ -8,10 +8,10 @@
 #include "display/client/protocol.h"
 #include "display/internal.h"
 #include "lib/base64.h"
+#include "lib/text.h"
 
 static std::string_view without_blanks(std::string_view text) {
-    text = text.substr(0, text.find('\0'));
-    return text.substr(0, text.find_last_not_of(' ') + 1);
+    return without_trailing_blanks(before_nul(text));
 }
 
 static std::string joined(std::string_view first, std::string_view second) {

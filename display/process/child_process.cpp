@@ -13,8 +13,8 @@
 #include <utility>
 
 #include "display/internal.h"
-#include "display/own_screens.h"
 #include "display/process/notifications.h"
+#include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 
@@ -185,9 +185,9 @@ static int run_with_screen_aside(const arg_vector& arguments, bool own_terminal)
     not_safe();
     if (get_utab_entry(tab_rec).program == "zorwrite") no_io_sig();
     const ignored_interrupts for_the_child;
-    if (main_win || own_screens) tmp_end_disp_int();
+    if (main_win || hooks.own_screens) tmp_end_disp_int();
     const int status = own_terminal ? xfexecw(arguments[0], arguments) : fexecw(arguments[0], arguments);
-    if (own_screens) {
+    if (hooks.own_screens) {
         wrefresh(curscr);  // as it was: not all that such a program draws is in a list of windows
     } else {
         disp_refresh_all(1);

@@ -5,12 +5,12 @@
 #include <atomic>
 
 #include "display/internal.h"
-#include "display/own_screens.h"
 #include "display/process/child_process.h"
 #include "display/process/conversation_queue.h"
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "display/widgets/dialogs.h"
+#include "lib/program_hooks.h"
 #include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -54,7 +54,7 @@ void zor_signal() {
 }
 
 static void show_mail_notice() {
-    if (own_screens) return own_screens->new_mail();
+    if (hooks.own_screens) return hooks.new_mail();
     if (!di_send_mail_notify) return;
     notify_mail(1);
     if (!di_character_mode() || (_curr_win && _curr_win == _msg_win)) return;
@@ -82,7 +82,7 @@ static std::string receive_request(int queue) {
 }
 
 static conversation_answer ask_for_conversation(const std::string& caller) {
-    if (own_screens) return own_screens->ask_for_conversation(caller);
+    if (hooks.own_screens) return hooks.ask_for_conversation(caller);
     disp_beep();
     const std::string question = text_format("Request for conversation from %s - accept? ", caller.c_str());
     const bool wanted = yes_no_box("TALVEN Conversation Request", 0, question) == 0;
@@ -91,7 +91,7 @@ static conversation_answer ask_for_conversation(const std::string& caller) {
 
 static conversation_answer show_one_way_notice(const std::string& text) {
     message_str(text);
-    if (!own_screens) return conversation_answer::refused;
+    if (!hooks.own_screens) return conversation_answer::refused;
     ackmsg();
     return conversation_answer::none;
 }
@@ -142,7 +142,7 @@ void di_show_notices() {
         temp_timeout = 1;
     }
     if (showing || !(mail_came || talk_came || diary_came)) return;
-    if (own_screens && own_screens->notices_wait()) return;
+    if (hooks.own_screens && hooks.notices_wait()) return;
     scoped_value<bool> shown_now(showing, true);
     const int timeout = temp_timeout;
     di_reset_timeout();

@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstring>
 
+#include "display/client/client_styles.h"
 #include "display/internal.h"
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
@@ -150,7 +151,7 @@ class window_pager final : public pager {
           window(shown_in) {}
 
   private:
-    static constexpr std::uint32_t prompt_flags = di_fld_reverse, output_flags = 0x2000000;
+    static constexpr std::uint32_t prompt_flags = di_fld_reverse, output_flags = di_fld_fixed_pitch;
     static constexpr std::size_t longest_line = 78;
 
     void draw_box(int top, int bottom) override {

@@ -5,7 +5,7 @@
 #include "lib/site/message_texts.h"
 
 static constexpr int box_button_width = 8;
-static constexpr std::uint32_t box_text_flags = 0x4010;
+static constexpr std::uint32_t box_text_flags = di_fld_centred | di_fld_dim;
 
 // A window of the dialog's own over the current one; null, with a message, when there can't be one. What was
 // laid out for a larger screen moves up and to the left.
@@ -113,7 +113,8 @@ int message_box(std::string_view title, std::string_view text, bool bell) {
     std::vector<screen_text> prompts;
     for (int line = 0; line < line_count; line++)
         prompts.push_back({line + 1, 1, 1, width + 1, box_text_flags, 0, lines[line]});
-    menu_button buttons[] = {{.row = static_cast<std::int16_t>(line_count + 2), .label_number = 3}};
+    menu_button buttons[] = {
+        {.row = static_cast<std::int16_t>(line_count + 2), .label_number = common_text::ok}};
     if (bell) disp_beep();
     return get_messagebox(line_count + 3, width + 2, -1, -1, title, prompts, buttons, box_button_width,
                           message_proc, 0);
@@ -145,23 +146,24 @@ static int question_box(std::string_view title, int default_button, std::string_
 }
 
 int yes_no_box(std::string_view title, int default_button, std::string_view text) {
-    menu_button buttons[] = {{.label_number = 4}, {.label_number = 5}};
+    menu_button buttons[] = {{.label_number = common_text::yes}, {.label_number = common_text::no}};
     const int width = std::max({static_cast<int>(text.size()), calc_menu_length(buttons, box_button_width),
                                 static_cast<int>(title.size()) - 2});
     return question_box(title, default_button, text, std::min(width, widest_line) + 2, buttons, yes_no_proc);
 }
 
 int retry_cancel_box(std::string_view title, int default_button, std::string_view text) {
-    menu_button buttons[] = {{.label_number = 6}, {.label_number = 7}};
+    menu_button buttons[] = {{.label_number = common_text::retry}, {.label_number = common_text::cancel}};
     const int width = std::max(length_of(text, 80), calc_menu_length(buttons, box_button_width));
     return question_box(title, default_button, text, width + 2, buttons, retry_cancel_proc);
 }
 
 int confirm_box(std::string_view title, int default_button, std::string_view text, bool with_cancel,
                 bool bottom_right) {
-    std::vector<menu_button> buttons = {{.label_number = 4}, {.label_number = 5}};
-    if (with_cancel) buttons.push_back({.label_number = 7});
-    const std::string note = with_cancel ? lang_trans(6016) : std::string();
+    std::vector<menu_button> buttons = {{.label_number = common_text::yes},
+                                        {.label_number = common_text::no}};
+    if (with_cancel) buttons.push_back({.label_number = common_text::cancel});
+    const std::string note = with_cancel ? lang_trans(common_text::what_cancel_does) : std::string();
     int width = std::max(length_of(text, 80), calc_menu_length(buttons, box_button_width)) + 4;
     width = std::max(width, length_of(title, 70));
     if (with_cancel) width = std::max(width, static_cast<int>(note.size()) + 2);

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "display/internal.h"
+#include "lib/ascii.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/user_registration.h"
 
@@ -13,10 +14,6 @@ bool di_may_use(const menu_button& entry) {
 
 std::string di_button_help(const menu_button& entry) {
     return entry.help.empty() && entry.help_number ? lang_trans(entry.help_number) : entry.help;
-}
-
-static char upper(char c) {
-    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
 }
 
 // The place of the '&' that marks a hot key, npos when there is none: "&&" is a plain '&', and so is "& ".
@@ -35,12 +32,12 @@ static std::size_t hot_key_marker(std::string_view label) {
 static int hot_letter(std::string_view label) {
     const std::size_t marker = hot_key_marker(label);
     const std::size_t at = marker != label.npos ? marker + 1 : label.find_first_not_of(' ');
-    return at == label.npos ? 0 : static_cast<unsigned char>(upper(label[at]));
+    return at == label.npos ? 0 : static_cast<unsigned char>(upper_letter(label[at]));
 }
 
 bool has_hot_letter(std::string_view label, int key) {
     return key > 0 && key <= UCHAR_MAX &&
-           hot_letter(label) == static_cast<unsigned char>(upper(static_cast<char>(key)));
+           hot_letter(label) == static_cast<unsigned char>(upper_letter(static_cast<char>(key)));
 }
 
 int buttonlen(std::string_view label) {
@@ -103,8 +100,9 @@ void di_draw_buttons(di_window* window, std::span<menu_button> table, int highli
     for (int index = 0; index < static_cast<int>(table.size()); index++) {
         menu_button& entry = table[index];
         const std::size_t marker = hot_key_marker(entry.label);
-        entry.hot_key =
-            marker == std::string::npos ? 0 : static_cast<std::uint8_t>(upper(entry.label[marker + 1]));
+        entry.hot_key = marker == std::string::npos
+                            ? 0
+                            : static_cast<std::uint8_t>(upper_letter(entry.label[marker + 1]));
         if (di_may_use(entry))
             di_draw_button(window, table, index,
                            index == highlighted ? di_highlighted_button : di_plain_button, mode_bar,
@@ -118,7 +116,7 @@ static std::string label_with_marker(const menu_button& entry) {
     if (hot_key_marker(label) != std::string::npos || label.empty()) return label;
     const std::size_t at = entry.hot_key ? label.find(static_cast<char>(entry.hot_key)) : label.npos;
     if (at != label.npos) return label.insert(at, 1, '&');
-    label[0] = upper(label[0]);
+    label[0] = upper_letter(label[0]);
     return label.insert(0, 1, '&');
 }
 

@@ -20,6 +20,7 @@
 #include "lib/standard_files.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
+#include "spool/key_services.h"
 
 generator_run generator;
 spool_ctx sf;
@@ -110,6 +111,7 @@ void start_generator(const generator_program& which, int argc, char** argv) {
     const std::vector<std::string> operands = read_options({argv + 1, argv + argc});
     hooks.texts = which.texts;
     di_install_hooks();
+    install_key_services();
     hooks.tidy_up = end_early;
     get_talven();
     zor_ctrl();

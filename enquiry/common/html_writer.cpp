@@ -90,19 +90,6 @@ int html_end(html_writer& page) {
 
 // --- texts and tags ---
 
-std::string html_escaped(std::string_view text) {
-    std::string escaped;
-    for (const char c : text) {
-        switch (c) {
-            case '&': escaped += "&amp;"; break;
-            case '<': escaped += "&lt;"; break;
-            case '>': escaped += "&gt;"; break;
-            default: escaped += c;
-        }
-    }
-    return escaped;
-}
-
 void html_text(html_writer& page, std::string_view text) {
     html_markup(page, html_escaped(strip_trail(text)) + '\n');
 }

@@ -38,7 +38,6 @@ int html(html_writer& page, std::string_view title);
 int html_end(html_writer& page);
 void html_flush(html_writer& page);
 
-std::string html_escaped(std::string_view text);
 void html_markup(html_writer& page, std::string_view markup);  // as it stands
 void html_text(html_writer& page, std::string_view text);      // a line, without its trailing blanks
 void html_newline(html_writer& page);

@@ -21,6 +21,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "runtime/program/working_directory.h"
+#include "spool/key_services.h"
 
 // The libraries give a status above 0 for a signal only.
 static void end_early(int status) {
@@ -31,6 +32,7 @@ static void start_program() {
     fill_standard_files();
     hooks.texts = runner_texts;
     di_install_hooks();
+    install_key_services();
     db_install_hooks();
     hooks.tidy_up = end_early;
     get_talven();

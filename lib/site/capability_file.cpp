@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 
@@ -26,13 +27,9 @@ void skip_past_comma(std::string_view& text) {
     if (!text.empty()) text.remove_prefix(1);
 }
 
-char upper(char c) {
-    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-}
-
 // An entry begins in the first column; its further lines are indented.
 bool begins_entry(std::string_view line) {
-    const char c = line.empty() ? ' ' : upper(line[0]);
+    const char c = line.empty() ? ' ' : upper_letter(line[0]);
     return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
 }
 
@@ -46,7 +43,7 @@ bool cap_entry_match(std::string_view line, std::string_view entry) {
         while (!name.empty() && is_blank(name.back())) name.remove_suffix(1);
         skip_blanks(name);
         if (std::equal(name.begin(), name.end(), entry.begin(), entry.end(),
-                       [](char a, char b) { return upper(a) == upper(b); }))
+                       [](char a, char b) { return upper_letter(a) == upper_letter(b); }))
             return true;
         if (is_last) return false;
     }
@@ -153,7 +150,7 @@ std::size_t decode_cap_escape(std::string_view text, std::size_t position, std::
         return end - 1;
     }
     constexpr std::string_view letters = "BEFLNRST";
-    const std::size_t letter = letters.find(upper(c));
+    const std::size_t letter = letters.find(upper_letter(c));
     value += letter == letters.npos ? c : "\b\x1B\f\n\n\r \t"[letter];
     return position;
 }

@@ -34,6 +34,11 @@ std::string environment_text(const char* name) {
     return value ? value : "";
 }
 
+std::string terminal_type() {
+    const std::string name = environment_text("ZORTERM");
+    return name.empty() ? environment_text("TERM") : name;
+}
+
 bool is_secret_variable(std::string_view name) {
     std::string upper(name);
     map2upper(upper);

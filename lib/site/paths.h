@@ -25,6 +25,7 @@ bool runs_with_raised_rights();
 
 // The value of an environment variable, empty when it is not set.
 std::string environment_text(const char* name);
+std::string terminal_type();  // ZORTERM, else TERM
 // Whether its value could let somebody in, going by the name: such values are neither logged nor sent.
 bool is_secret_variable(std::string_view name);
 

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <span>
 
+#include "lib/ascii.h"
 #include "lib/bytes.h"
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
@@ -137,8 +138,7 @@ static void set_file_mask() {
 
 static void take_product_name() {
     std::string name = file_start(talvenlib + "product_name", 79);
-    auto is_control = [](char c) { return static_cast<std::uint8_t>(c) < ' '; };
-    name.erase(std::find_if(name.begin(), name.end(), is_control), name.end());
+    name.erase(std::find_if(name.begin(), name.end(), is_below_blank), name.end());
     strip_trail(name);
     if (!name.empty()) hooks.di_talven_name(name);
 }
@@ -147,7 +147,7 @@ void zor_ctrl() {
     if (talvendir.empty()) get_talven();
     const std::string record = file_start(talvenlib + "zorctrl", sysctrl_bytes);
     if (record.size() != sysctrl_bytes) {
-        hooks.message(lang_trans(5019));
+        hooks.message(lang_trans(common_text::not_installed));
         tidy_up(-1);
     }
     take_control_record(record);

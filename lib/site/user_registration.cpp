@@ -47,7 +47,7 @@ void zor_user() {
     user_name = login_name();
     user_entry entry;
     if (get_zor_user(user_name, entry) != 0) {
-        format_message2("%s - %s", lang_trans(5022), user_name.c_str());
+        format_message2("%s - %s", lang_trans(common_text::not_registered), user_name.c_str());
         tidy_up(-1);
     }
     store_zor_user_info(entry);

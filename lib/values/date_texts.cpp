@@ -3,6 +3,7 @@
 #include <array>
 #include <string>
 
+#include "lib/ascii.h"
 #include "lib/site/settings.h"
 #include "lib/values/dates.h"
 
@@ -10,17 +11,9 @@ namespace {
 
 constexpr int unset = -1;
 
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 // Month names of other languages hold letters outside ASCII.
 bool is_letter(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c & 0x80);
-}
-
-char lower(char c) {
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c;
 }
 
 struct text_reader {
@@ -153,18 +146,26 @@ std::int32_t read_date(std::string_view text, std::size_t* rest) {
 int get_mmm(std::string_view text, std::size_t& position) {
     std::string word;
     for (; position < text.size() && is_letter(text[position]); ++position)
-        if (word.size() < 19) word += lower(text[position]);
+        if (word.size() < 19) word += lower_letter(text[position]);
     if (word.size() < 3) return -1;
     const std::array<std::string, 12>* languages[] = {&monthnames, &eng_months};
     for (const auto* names : languages) {
         for (std::size_t month = 0; month < names->size(); ++month) {
             const std::string& name = (*names)[month];
             if (name.size() >= word.size() && std::equal(word.begin(), word.end(), name.begin(),
-                                                         [](char a, char b) { return a == lower(b); }))
+                                                         [](char a, char b) { return a == lower_letter(b); }))
                 return static_cast<int>(month) + 1;
         }
     }
     return -1;
+}
+
+int english_month(std::string_view name) {
+    for (std::size_t month = 0; month < eng_months.size(); ++month)
+        if (std::ranges::equal(name.substr(0, 3), eng_months[month].substr(0, 3), {}, lower_letter,
+                               lower_letter))
+            return static_cast<int>(month) + 1;
+    return 0;
 }
 
 std::int32_t checkdate(std::string_view text) {
@@ -193,9 +194,9 @@ std::int32_t checktime(std::string_view text) {
         }
     }
     reader.skip_blanks();
-    if (const char half = lower(reader.peek()); half == 'a' || half == 'p') {
+    if (const char half = lower_letter(reader.peek()); half == 'a' || half == 'p') {
         ++reader.at;
-        if (lower(reader.peek()) != 'm') return -1;
+        if (lower_letter(reader.peek()) != 'm') return -1;
         ++reader.at;
         if (half == 'a' && hours > 12) return -1;
         if (hours == 12) hours = 0;

@@ -45,6 +45,8 @@ std::int32_t parse_date(std::string_view text, std::size_t& rest);
 // The month, 1 to 12, whose name or start of name stands at `position`, which moves behind it; -1 when none
 // does.
 int get_mmm(std::string_view text, std::size_t& position);
+// For dates that programs have written, as in mail: 1 to 12 by the first three letters, 0 for no month.
+int english_month(std::string_view name);
 
 // Seconds since midnight; -1 for a malformed text, -2 for a value out of range.
 std::int32_t checktime(std::string_view text);

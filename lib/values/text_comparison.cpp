@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "lib/text.h"
 #include "lib/values/value_stack.h"
 
 namespace {
@@ -59,7 +60,7 @@ int compare_texts(std::string_view a, std::string_view b) {
 // Only the last '%' is ever returned to: it can take over whatever an earlier one would.
 template <class rule>
 int match_pattern(std::string_view value, std::string_view pattern) {
-    pattern = pattern.substr(0, pattern.find('\0'));
+    pattern = before_nul(pattern);
     constexpr std::size_t none = std::string_view::npos;
     std::size_t v = 0, p = 0, restart_value = 0, restart_pattern = none;
     for (;;) {

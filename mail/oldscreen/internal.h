@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "curses/curses.h"
-#include "display/own_screens.h"
+#include "lib/program_hooks.h"
 
 namespace oldscreen {
 

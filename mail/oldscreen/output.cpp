@@ -36,7 +36,7 @@ void wdisplay(WINDOW* window, cell attributes, int row, int col, std::string_vie
 }
 
 // Exactly `width` cells from the column on, whatever control characters a stranger's text holds.
-static std::string fitted(std::string_view text, int col, std::size_t width) {
+static std::string as_cells(std::string_view text, int col, std::size_t width) {
     constexpr std::size_t tab_stop = 8;
     std::string cells;
     for (std::size_t at = 0; at < text.size() && cells.size() < width; at++) {
@@ -52,7 +52,7 @@ static std::string fitted(std::string_view text, int col, std::size_t width) {
 
 void wsdisplay(WINDOW* window, cell attributes, int row, int col, std::string_view text, int width) {
     if (move_to(window, row, col) && width > 0)
-        add_text(window, attributes, fitted(text, window->cur_col, static_cast<std::size_t>(width)));
+        add_text(window, attributes, as_cells(text, window->cur_col, static_cast<std::size_t>(width)));
     wrefresh(window);
 }
 

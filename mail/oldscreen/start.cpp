@@ -42,18 +42,16 @@ static conversation_answer ask_for_conversation(const std::string& caller) {
 }
 
 void install() {
-    static constexpr own_screen_layer layer = {
-        .show_message = show_message,
-        .show_info = show_info,
-        .acknowledge = acknowledge,
-        .clear_message = clear_message,
-        .refresh_all = WL_refresh_all,
-        // A notice would take the line from the message that the user is asked to confirm.
-        .notices_wait = is_acknowledging,
-        .new_mail = new_mail,
-        .ask_for_conversation = ask_for_conversation,
-    };
-    own_screens = &layer;
+    hooks.own_screens = true;
+    hooks.own_message = show_message;
+    hooks.own_info = show_info;
+    hooks.own_ackmsg = acknowledge;
+    hooks.own_clrmsg = clear_message;
+    hooks.own_refresh_all = WL_refresh_all;
+    // A notice would take the line from the message that the user is asked to confirm.
+    hooks.notices_wait = is_acknowledging;
+    hooks.new_mail = new_mail;
+    hooks.ask_for_conversation = ask_for_conversation;
     hooks.message = [](const std::string& text) { message_str(text); };
     hooks.press_return = ackmsg;
     hooks.do_child = [](const arg_vector& arguments) { return do_child(arguments); };

@@ -13,6 +13,7 @@
 #include "lib/file_contents.h"
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
+#include "lib/text.h"
 #include "printmgr/reports/work_files.h"
 #include "printmgr/texts.h"
 #include "spool/line_code.h"
@@ -79,13 +80,7 @@ struct html_text {
     std::string& output;
     char open_tag = 0;  // one at a time
 
-    void add(char character, int count = 1) {
-        const char* entity = character == '&' ? "&amp;" : character == '<' ? "&lt;" : "&gt;";
-        if (character != '&' && character != '<' && character != '>')
-            output.append(count, character);
-        else
-            while (count-- > 0) output += entity;
-    }
+    void add(char character, int count = 1) { output += html_escaped(std::string(count, character)); }
     void change(report_attr attributes) {
         if (open_tag) output += {'<', '/', open_tag, '>'};
         open_tag = attributes & attr_underline ? 'U'

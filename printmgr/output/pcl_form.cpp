@@ -1,4 +1,5 @@
 #include "printmgr/output/pcl_form.h"
+#include "lib/ascii.h"
 
 #include <algorithm>
 
@@ -6,10 +7,6 @@ namespace {
 
 constexpr char escape = '\33';
 constexpr std::string_view printer_reset = "\33E";
-
-bool is_digit(char byte) {
-    return byte >= '0' && byte <= '9';
-}
 
 // The sequence "ESC & l digit H" stands at the start.
 bool chooses_paper_source(std::string_view rest) {

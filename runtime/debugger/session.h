@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/text.h"
 #include "runtime/program/program_state.h"
 
 struct breakpoint {
@@ -87,9 +88,6 @@ void show_debug();  // the help window
 void debug_info(std::string_view text);
 void show_back_trace();
 
-inline std::string_view without_leading_blanks(std::string_view text) {
-    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
-}
 // Takes the digits that a text begins with; nothing when there are none.
 std::optional<int> take_number(std::string_view& text);
 

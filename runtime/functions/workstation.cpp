@@ -40,8 +40,7 @@ void wait_for_input(int at, int) {
 }
 void rgb_to_colour(int at, int) {
     const int rgb = whole_number(at);
-    const auto part = [rgb](int shift) { return (rgb >> shift & 0xFF) / 8; };
-    stack[at].number = rgb < 0 ? 0 : colour_value(part(0), part(8), part(16));
+    stack[at].number = rgb < 0 ? 0 : colour_word(rgb);
 }
 
 // --- the client's bars and status fields

@@ -24,7 +24,7 @@ struct mail_pointer {
     std::vector<mail_file> parts, attachments;  // parts belong to the body
     std::vector<std::string> work_files;        // made for this message, and removed with it
     std::vector<std::string> given_files;       // removed with it too, unless it could not be sent
-    bool sent = false, refused = false;
+    bool refused = false;
 };
 
 enum class mail_conversion { none, html, text };  // of a report; none in the body means text

@@ -10,7 +10,7 @@
 namespace {
 
 std::string name_of(std::string_view text) {
-    return std::string(strip_trail(text.substr(0, text.find('\0'))));
+    return std::string(strip_trail(before_nul(text)));
 }
 
 bool is_report(std::string_view path) {

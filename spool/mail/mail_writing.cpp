@@ -32,7 +32,7 @@ void mail_cancel() {
 
 static std::string_view line_of(std::string_view text) {
     text = strip_trail(text);
-    return text.substr(0, text.find('\0'));
+    return before_nul(text);
 }
 
 int mail_start(std::string_view heading) {
@@ -106,7 +106,6 @@ int mail_send(std::string_view recipients, bool discard, bool option_g) {
     recipients = line_of(recipients);
     const bool sent = send_message(recipients.empty() ? user_name : std::string(recipients), option_g);
     draft->refused = !sent;
-    draft->sent |= sent;
     if (discard) mail_cancel();
     return sent ? 0 : -1;
 }

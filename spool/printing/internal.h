@@ -15,8 +15,8 @@ int read_printer(std::string_view name, printer_entry& printer);
 
 // Whether the right stationery is in the printer, as far as can be found out.
 bool stationery_is_loaded(const std::string& printer, std::string_view form_type);
-// Waits for the device, and makes its lock file.
-bool lock_device(const std::string& name, const printer_entry& printer);
+// Waits for the device, and takes its lock. None after a message, or when the user gives up.
+file_descriptor lock_device(const std::string& name, const printer_entry& printer);
 extern std::chrono::milliseconds device_lock_pause;  // between two looks at the lock file
 
 bool run_spooler(const print_pc& job, int copies);

@@ -1,7 +1,7 @@
 // Start and end of print jobs, and which of them is current.
 //
 // 1. Only the current job has its output open; the others are opened again by their path.
-// 2. A job removes the print file and the lock file that it made itself, and no others.
+// 2. A job removes the print file that it made and the lock file that it holds, and no others.
 // 3. What prepares the printer is sent before pages are skipped, what resets it after that has stopped.
 #include <fcntl.h>
 #include <unistd.h>
@@ -16,6 +16,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/capability_file.h"
 #include "lib/site/paths.h"
+#include "spool/printing/device_lock.h"
 #include "spool/printing/internal.h"
 
 static constexpr int usual_buffer_size = 512;
@@ -39,7 +40,7 @@ static void release(print_pc& job) {
     job.forms.close();
     job.buffer.clear();
     if (std::exchange(job.owns_file, false)) unlink(job.path.c_str());
-    if (std::exchange(job.owns_lock, false)) unlink(job.printer.lock.c_str());
+    release_device_lock(job.lock, job.printer.lock);
 }
 
 static void show_write_error(const print_pc& job) {
@@ -100,8 +101,8 @@ static bool create_print_file(print_pc& job) {
 
 static bool open_device(print_pc& job, const std::string& name) {
     if (!job.printer.lock.empty()) {
-        job.owns_lock = lock_device(name, job.printer);
-        if (!job.owns_lock) return false;
+        job.lock = lock_device(name, job.printer);
+        if (!job.lock) return false;
     }
     job.path = job.printer.dev;
     job.output = file_descriptor(job.path, O_WRONLY | O_APPEND | O_NOCTTY);

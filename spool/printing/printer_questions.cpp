@@ -1,6 +1,5 @@
 // What a print job may have to ask its user: whether the right stationery is in the printer, and whether to
 // go on waiting for a printer that another job has.
-#include <fcntl.h>
 
 #include <cerrno>
 #include <thread>
@@ -9,6 +8,7 @@
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "spool/form_types.h"
+#include "spool/printing/device_lock.h"
 #include "spool/printing/internal.h"
 
 std::chrono::milliseconds device_lock_pause{2000};
@@ -93,17 +93,18 @@ bool stationery_is_loaded(const std::string& printer, std::string_view form_type
     return record_form_type(printer, needed);
 }
 
-bool lock_device(const std::string& name, const printer_entry& printer) {
+file_descriptor lock_device(const std::string& name, const printer_entry& printer) {
     constexpr int silent_checks = 5;
     const std::string in_use = "PRINTER " + name + " (" + printer.dev + ") IS IN USE";
-    bool locked = true, waited = false;
-    for (int checks = 0; locked && !file_descriptor(printer.lock, O_WRONLY | O_CREAT | O_EXCL);) {
+    file_descriptor lock;
+    bool trying = true, waited = false;
+    for (int checks = 0; trying && !(lock = take_device_lock(printer.lock));) {
         if (errno != EEXIST) {
             format_message2("Can't create printer lock file '%s' (errno=%d)", printer.lock.c_str(), errno);
-            locked = false;
+            trying = false;
         } else if (checks == silent_checks) {
             checks = 0;
-            locked = user_waits_on(in_use);
+            trying = user_waits_on(in_use);
         } else {
             if (checks++ == 0) info_str(in_use);
             waited = true;
@@ -111,5 +112,5 @@ bool lock_device(const std::string& name, const printer_entry& printer) {
         }
     }
     if (waited) clrmsg();
-    return locked;
+    return lock;
 }

@@ -68,7 +68,8 @@ struct print_pc {
     std::string path;        // the print file or the device; empty for the terminal's printer
     file_descriptor output;  // open only while the job is the current one
     file_descriptor forms;
-    bool owns_file = false, owns_lock = false;
+    file_descriptor lock;  // of the device, see device_lock.h
+    bool owns_file = false;
     std::string buffer;
     std::size_t buffer_size = 0;
 

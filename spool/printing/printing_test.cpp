@@ -1,7 +1,10 @@
 #include "spool/printing/printing.h"
 
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <fstream>
 #include <sstream>
 
 #include "lib/scoped_value.h"
@@ -158,6 +161,22 @@ TEST_F(printing, a_locked_device_is_left_to_the_job_that_has_it) {
     EXPECT_FALSE(fs::exists("lock"));
     EXPECT_EQ(contents("paper"), "a\nb\n\f");
     EXPECT_EQ(print_get_pc(), nullptr);
+}
+
+TEST_F(printing, the_lock_of_a_killed_job_is_taken_over_but_not_one_made_by_hand) {
+    const scoped_value pause(device_lock_pause, std::chrono::milliseconds(1));
+    define("dev=paper, lock=lock", "");
+    const pid_t killed = fork();
+    if (killed == 0) _exit(print_set("p", 0, 0));
+    waitpid(killed, nullptr, 0);
+    ASSERT_TRUE(fs::exists("lock"));
+    ASSERT_EQ(print_set("p", 0, 0), 0);
+    EXPECT_EQ(print_end(1), 0);
+    EXPECT_FALSE(fs::exists("lock"));
+
+    std::ofstream("lock") << "the ribbon is being changed\n";
+    EXPECT_EQ(print_set("p", 0, 0), -1);
+    EXPECT_TRUE(fs::exists("lock"));
 }
 
 TEST_F(printing, the_spooler_gets_queue_file_and_copies) {

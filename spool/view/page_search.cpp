@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lib/ascii.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -88,8 +89,7 @@ std::string without_entities(std::string_view piece) {
 }
 
 std::string in_capitals(std::string text) {
-    for (char& c : text)
-        if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+    std::ranges::transform(text, text.begin(), upper_letter);
     return text;
 }
 

@@ -1,6 +1,7 @@
 // Lines and pages of a report, each in the form that its destination takes.
 #include <algorithm>
 
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
@@ -100,14 +101,10 @@ static void put_coded_line(spool_ctx& report) {
 
 // --- plain files and windows ---
 
-static bool is_control(char c) {
-    return static_cast<std::uint8_t>(c) < ' ';
-}
-
 static void put_plain_line(spool_ctx& report) {
     report.out_buf.append(report.margin, ' ');
     for (const char c : report.line.first(used_columns(report)))
-        report.out_buf += is_control(c) && c != '\n' && c != '\r' && c != '\f' ? plain_character(c) : c;
+        report.out_buf += is_below_blank(c) && c != '\n' && c != '\r' && c != '\f' ? plain_character(c) : c;
 }
 
 void raise_report_window(di_window* window) {
@@ -131,7 +128,7 @@ static void put_window_line(spool_ctx& report) {
     raise_report_window(window);
     if (window->cursor_row >= window->height - 1) turn_window(window);
     for (char& c : text)
-        if (is_control(c)) c = c == box_old_horizontal ? '+' : plain_character(c);
+        if (is_below_blank(c)) c = c == box_old_horizontal ? '+' : plain_character(c);
     disp_text(window, 0, -1, -1, strip_trail(text));
     disp_refresh(window);
 }

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "spool/form_types.h"
+#include "tests/support/plain_line.h"
 #include "tests/support/report_fixture.h"
 
 using namespace std::string_literals;

@@ -249,6 +249,8 @@ int fin_sf(spool_ctx& report) {
     if (has_served) {
         remove_files(report);
         report.path.clear();
+    } else if (to_print && report.write_error == 0) {
+        message("The report is kept in '%s'", report.full_path.c_str());
     }
     return sf_status(report);
 }

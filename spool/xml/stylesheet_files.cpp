@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "lib/descriptor.h"
+#include "lib/file_contents.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
@@ -60,22 +61,11 @@ static std::string find_custom(const spool_ctx& report, std::string_view name, c
     return {};
 }
 
-static std::optional<std::string> contents(const std::string& path) {
-    const file_descriptor file(path, O_RDONLY);
-    std::string text;
-    const auto take = [&](std::string_view block) {
-        text += block;
-        return true;
-    };
-    if (!file || !read_blocks(file.get(), take)) return {};
-    return text;
-}
-
 void find_custom_xsl(spool_ctx& report, std::string_view name) {
     const std::string source = find_custom(report, name, "xsl", last_resort::installation);
     if (source.empty()) return;
     report.flags |= sf_custom_stylesheet;
-    const std::optional<std::string> text = contents(source);
+    const std::optional<std::string> text = file_contents(source);
     if (!text) return message("Can't open '%s' (errno=%d)", source.c_str(), errno);
     const std::string path = stylesheet_path(report);
     file_descriptor file = create_anew(path);
@@ -85,7 +75,7 @@ void find_custom_xsl(spool_ctx& report, std::string_view name) {
 
 std::string sf_insert_css(const spool_ctx& report, std::string_view name) {
     const std::string path = find_custom(report, name, "css", last_resort::application);
-    const std::optional<std::string> rules = path.empty() ? std::nullopt : contents(path);
+    const std::optional<std::string> rules = path.empty() ? std::nullopt : file_contents(path);
     if (!rules) return {};
     std::string block = " <style>\n  " + xml_comment("Custom CSS file : " + path) + '\n';
     for (std::string_view rest = *rules; !rest.empty();) {

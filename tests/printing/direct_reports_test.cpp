@@ -39,6 +39,7 @@ TEST_F(direct_reports, are_kept_when_the_spooler_is_missing) {
     EXPECT_HOLDS(
         shown,
         "Can't run line printer spooler 'no-such-lp'\nError: print_end\nError printing file (status 65280)");
+    EXPECT_HOLDS(shown, "The report is kept in '" + run("printf %s $(pwd -P)/reports/*.xml"));
     EXPECT_EQ(run("ls reports | cut -c6-"), ".xml\n.xsl\n");
 }
 

@@ -9,6 +9,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/line_code.h"
+#include "tests/support/plain_line.h"
 #include "tests/support/screen_program.h"
 
 namespace {

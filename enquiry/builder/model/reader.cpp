@@ -11,6 +11,7 @@
 #include "display/display.h"
 #include "enquiry/builder/model/reading.h"
 #include "language/scanner_state.h"
+#include "lib/file_contents.h"
 #include "lib/scoped_value.h"
 
 namespace zorenq {
@@ -204,9 +205,8 @@ reading read_enquiry(std::string_view source_name, std::string text, error_repor
 }
 
 reading read_enquiry_file(const std::string& path, error_reports reports) {
-    std::string text;
-    if (!read_source_file(path, text)) return reading::cant_open;
-    return read_enquiry(path, std::move(text), reports);
+    std::optional<std::string> text = file_contents(path);
+    return text ? read_enquiry(path, std::move(*text), reports) : reading::cant_open;
 }
 
 bool is_condition(const text_lines& lines, error_reports reports) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "lib/ascii.h"
 #include "lib/text.h"
 #include "mail/oldscreen/message_line.h"
 #include "mail/store/message/encodings.h"
@@ -269,10 +270,6 @@ class line_builder {
     std::string_view message;
     shown_message& shown;
 };
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 // "#P" and its number, or a number and ".xml".
 std::string_view report_named_in(mail_line line) {

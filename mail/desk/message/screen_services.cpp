@@ -1,5 +1,6 @@
 #include "mail/desk/message/screen_services.h"
 
+#include "lib/text.h"
 #include "mail/oldscreen/oldscreen.h"
 #include "mail/store/message/message.h"
 
@@ -9,10 +10,8 @@ static constexpr int screen_width = 80;
 
 // Each of the layer's own calls would refresh the window.
 static void put_row(WINDOW* window, int row, std::string_view text) {
-    std::string padded(without_newline(text));
-    padded.resize(screen_width, ' ');
     wmove(window, row - 1, 0);
-    waddstr(window, padded.c_str());
+    waddstr(window, fitted(without_newline(text), screen_width));
 }
 
 int getdanswer(WINDOW* window, int row, int column, int width, std::string_view default_answer,

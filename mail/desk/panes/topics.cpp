@@ -9,6 +9,7 @@
 
 #include "lib/letter_case.h"
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 #include "mail/store/session.h"
@@ -16,9 +17,8 @@
 enum from_line_word { sender_word = 1, weekday_word, month_word, day_word, time_word, year_word };
 
 int find_month(std::string_view name) {
-    static constexpr std::array<std::string_view, 12> months = {"jan", "feb", "mar", "apr", "may", "jun",
-                                                                "jul", "aug", "sep", "oct", "nov", "dec"};
-    return static_cast<int>(std::ranges::find(months, lower_case(name.substr(0, 3))) - months.begin());
+    const int month = english_month(name);
+    return month ? month - 1 : no_month;
 }
 
 // Seconds from 1970 by the clock of the message's "From" line, 0 without one.
@@ -75,12 +75,6 @@ static std::string_view first_addressee(const mail_msg& message) {
     const std::string_view word =
         word_of(find_mail_field_body(get_mail_field(message.text(), "to", arpa_to)), 0);
     return word.substr(0, word.find(','));
-}
-
-static std::string fitted(std::string_view text, std::size_t width) {
-    std::string field(text.substr(0, width));
-    field.resize(width, ' ');
-    return field;
 }
 
 std::string topic_line(const mail_msg& message, bool shows_addressee) {

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "mail/store/message/mail_text.h"
 
 bool find_mail_field(mail_line line, std::string_view name) {
@@ -60,11 +61,9 @@ static bool is_time_of_day(std::string_view word) {
 
 bool arpa_from_date(std::string_view field) {
     static constexpr std::string_view weekdays[] = {"mon", "tue", "wed", "thu", "fri", "sat", "sun"};
-    static constexpr std::string_view months[] = {"jan", "feb", "mar", "apr", "may", "jun",
-                                                  "jul", "aug", "sep", "oct", "nov", "dec"};
     take_word(field);
     take_word(field);
-    if (!is_one_of(take_word(field), weekdays) || !is_one_of(take_word(field), months)) return false;
+    if (!is_one_of(take_word(field), weekdays) || english_month(take_word(field)) == 0) return false;
     const int day = leading_number(take_word(field));
     if (day < 1 || day > 31 || !is_time_of_day(take_word(field))) return false;
     const std::string_view year = take_word(field);  // or a time zone's name

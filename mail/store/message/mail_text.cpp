@@ -1,13 +1,10 @@
 #include "mail/store/message/mail_text.h"
+#include "lib/ascii.h"
 
 #include <algorithm>
 
-static char lower(char c) {
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-}
-
 static bool same_letter(char a, char b) {
-    return lower(a) == lower(b);
+    return lower_letter(a) == lower_letter(b);
 }
 
 int strcmp_cis(std::string_view a, std::string_view b) {

@@ -6,10 +6,10 @@
 #include <cctype>
 #include <utility>
 
-#include "display/client/colour_word.h"
 #include "display/display.h"
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
+#include "lib/values/colours.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include "curses/curses.h"
 #include "display/widgets/dialogs.h"
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
@@ -29,10 +30,6 @@ struct question {
         return table_get(record, confirm_rec::row) != 0 || table_get(record, confirm_rec::column) != 0;
     }
 };
-
-char upper(char letter) {
-    return static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
-}
 
 std::string given_text(const question& asked) {
     if (asked.custom)
@@ -94,7 +91,7 @@ std::optional<int> read_answer(const question& asked, di_window* window, int col
         disp_beep();
         return std::nullopt;
     }
-    const char answer = key == di_key_enter ? asked.default_answer : upper(typed[0]);
+    const char answer = key == di_key_enter ? asked.default_answer : upper_letter(typed[0]);
     if (answer == 'Y' || answer == 'N') return answer == 'Y' ? confirm_yes : confirm_no;
     message_str(lang_trans(text_yes_or_no_only));
     return std::nullopt;
@@ -129,7 +126,7 @@ int ask_on_line(question asked) {
 static char confirm_default(op_link record, const cust_entry* custom) {
     if (!custom || !custom->default_text)
         return static_cast<char>(table_get(record, confirm_rec::default_answer));
-    const char letter = upper((*custom->default_text)[0]);
+    const char letter = upper_letter((*custom->default_text)[0]);
     return letter == 'Y' || letter == 'N' ? letter : 0;
 }
 

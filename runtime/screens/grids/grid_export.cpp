@@ -56,9 +56,9 @@ static void xml_data_filter(std::string& out, std::string_view text) {
         const auto byte = static_cast<std::uint8_t>(c);
         switch (c) {
             case '"': out += "&quot;"; break;
-            case '&': out += "&amp;"; break;
-            case '<': out += "&lt;"; break;
-            case '>': out += "&gt;"; break;
+            case '&':
+            case '<':
+            case '>': out += html_escaped({&c, 1}); break;
             case '\t':
             case '\n':
             case '\r': out += c; break;

@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "display/client/client_info.h"
-#include "display/client/colour_word.h"
 #include "display/client/grid_view.h"
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
+#include "lib/values/colours.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/grids/grid_columns.h"
@@ -59,10 +59,6 @@ void sel_set_col_sort() {
 }
 
 // --- one filter ---
-
-static std::string_view without_leading_blanks(std::string_view text) {
-    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
-}
 
 // What stands before the next such character; the text goes on behind it.
 static std::string_view take_up_to(std::string_view& text, char end) {

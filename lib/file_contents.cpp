@@ -1,0 +1,16 @@
+#include "lib/file_contents.h"
+
+#include <fcntl.h>
+
+#include "lib/descriptor.h"
+
+std::optional<std::string> file_contents(const std::string& path) {
+    const file_descriptor file(path, O_RDONLY);
+    std::string text;
+    const auto take = [&](std::string_view block) {
+        text += block;
+        return true;
+    };
+    if (!file || !read_blocks(file.get(), take)) return std::nullopt;
+    return text;
+}
