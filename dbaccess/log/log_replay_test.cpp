@@ -4,6 +4,7 @@
 #include <random>
 #include <set>
 
+#include "tests/support/storm_setting.h"
 #include "tests/support/test_program.h"
 
 namespace {
@@ -157,8 +158,7 @@ TEST_F(log_replay, leads_to_the_same_files) {
         create(object);
         close_file(object, false);
     }
-    const char* given = std::getenv("REPLAY_ROUNDS");
-    const int rounds = given ? std::atoi(given) : 2000;
+    const int rounds = setting("REPLAY_ROUNDS", 2000);
     {
         const auto work = [&](unsigned seed) {
             return [&, seed](other_process&) { change_at_random(program, seed, rounds); };

@@ -6,6 +6,7 @@
 #include "tests/support/driver_file.h"
 #include "tests/support/isam_testing.h"
 #include "tests/support/log_model.h"
+#include "tests/support/storm_setting.h"
 #include "tests/support/test_program.h"
 
 namespace {
@@ -86,8 +87,7 @@ class log_storm : public record_layer, public testing::WithParamInterface<int> {
 }  // namespace
 
 TEST_P(log_storm, the_log_has_what_the_files_have) {
-    const char* given = std::getenv("LOG_STORM_KILLS");
-    const int kills = given ? std::atoi(given) : 60;
+    const int kills = setting("LOG_STORM_KILLS", 60);
     books files(GetParam());
     for (driver_file* file : {&files.from, &files.to}) ASSERT_EQ(file->open(mode_create) | file->close(), 0);
     for (int round = 0; round * kills_in_a_round < kills; ++round) {

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "tests/builder/builder_fixture.h"
+#include "tests/support/storm_setting.h"
 
 using namespace keys;
 
@@ -233,8 +234,7 @@ TEST_F(builder_program, damaged_files_and_random_keys_never_crash_it) {
     const std::string special[] = {enter, enter,  enter,  up,     down,    down, left,
                                    right, cancel, cancel, finish, page_up, help};
     const std::string_view letters = "smwghocrxadnpvftluyik1 \"(";
-    const char* const rounds = std::getenv("BUILDER_STORM");
-    for (int seed = 0; seed < (rounds ? std::atoi(rounds) : 14); seed++) {
+    for (int seed = 0; seed < setting("BUILDER_STORM", 14); seed++) {
         std::mt19937 random(seed);
         std::string source = sources[seed % std::size(sources)];
         if (!source.empty() && random() % 4 == 0) source.resize(random() % source.size());

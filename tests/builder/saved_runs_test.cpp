@@ -14,15 +14,11 @@
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "tests/builder/builder_fixture.h"
+#include "tests/support/storm_setting.h"
 
 using namespace zorenq;
 
 namespace {
-
-int setting(const char* variable, int usual) {
-    const char* const given = std::getenv(variable);
-    return given ? std::atoi(given) : usual;
-}
 
 struct clerk {
     std::mt19937 random;

@@ -79,11 +79,6 @@ TEST_F(enquiry_handover, rows_go_into_the_cells_of_the_spreadsheet) {
     }
 }
 
-void answer(terminal& user, const std::string& question, const std::string& keys) {
-    user.wait_for(question);
-    user.type(keys);
-}
-
 TEST_F(enquiry_handover, the_queue_and_the_time_are_asked_until_they_are_right) {
     site.run("mkdir -p ../batch; touch ../batch/LOCK_A");
     site.write_file("parts.enq", "select part-name from parts where part-name = $1\n");

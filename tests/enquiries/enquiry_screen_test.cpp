@@ -1,6 +1,7 @@
 // Enquiries as their user meets them: the questions on a terminal, his rights, and data on another host.
 #include <gtest/gtest.h>
 
+#include "tests/support/permission_rules.h"
 #include "tests/support/screen_program.h"
 #include "tests/support/server_fixture.h"
 
@@ -89,17 +90,7 @@ TEST(enquiry_rights, changes_take_level_9_and_a_denied_object_is_refused) {
     firm books;
     books.run("sed -i 's/:9:E/:8:E/' \"$TALVEN/lib/zoruser\"");
     EXPECT_EQ(books.rows("delete from clients"), "You require level 9 security for data manipulation 255\n");
-    books.compile("deny", R"(
-        FIELD db-user-name PIC X(14)  FIELD db-database-name PIC X(14)  FIELD db-rec-type PIC X
-        FIELD db-object-name PIC X(30)  FIELD db-access-codes PIC X OCCURS 10
-        OBJECT db-permissions TYPE ISAM FILE "$TALVEN/sysinfo/DBPERM0"
-          RECORD db-user-name db-database-name db-rec-type db-object-name db-access-codes END-RECORD
-          KEY db-user-name db-database-name db-rec-type db-object-name UNIQUE
-          KEY db-database-name db-user-name db-rec-type db-object-name UNIQUE
-        PROCEDURE main  OPEN db-permissions CREATE
-          SET db-user-name = "*"  SET db-database-name = "*"  SET db-rec-type = "D"  SET db-object-name = "clients"
-          INSERT db-permissions
-        END-PROCEDURE)");
+    books.compile("deny", program_for_rules({"* * D clients"}));
     books.run("mkdir -p \"$TALVEN/sysinfo\" && zorspl -b deny");
     EXPECT_NE(books.rows("select nr from c = clients").find("You are not permitted access"),
               std::string::npos);

@@ -79,9 +79,7 @@ struct grid_user : scripted_client {
     }
     void filter(const std::string& heading, int operation, const std::string& values, int highlight_mode = 0,
                 const std::string& colours = "") {
-        press(reply_bytes("f" + std::to_string(highlight_mode) + "S") +
-              reply_bytes("f" + column(heading) + std::to_string(operation) + "F" + colours + ";" + values) +
-              reply_bytes("f1F"));
+        scripted_client::filter(field(heading).id, operation, values, highlight_mode, colours);
     }
     // Those that came since the count of `messages` was `first`.
     std::vector<client_message> sent(const std::string& command, std::size_t first) {

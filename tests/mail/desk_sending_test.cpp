@@ -75,8 +75,8 @@ TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once)
         "text/plain " + words + "\nThursday morning.\napplication/octet-stream x.bin True\n";
     EXPECT_EQ(parts_for("bob"), parts);
     EXPECT_PRED_FORMAT2(IsSubstring, "\nTo: ann, bob, carl\nSubject: Figures\n",
-                        contents(site.folder("ann", "Sent")));
-    EXPECT_PRED_FORMAT2(IsNotSubstring, "Status:", contents(site.folder("ann", "Sent")));
+                        file_text(site.folder("ann", "Sent")));
+    EXPECT_PRED_FORMAT2(IsNotSubstring, "Status:", file_text(site.folder("ann", "Sent")));
 
     mail_desk bob(site, "bob");
     bob.press("r", "Thursday morning.");
@@ -93,8 +93,8 @@ TEST_F(desk_sending, registered_mail_reaches_everybody_and_is_acknowledged_once)
     bob.press("s", "N-Subj");
     ann.wait_for("Re: Figures");
     EXPECT_EQ(site.run_as("ann", "grep -c 'Mail received/read' $MAIL"), "1\n");
-    EXPECT_PRED_FORMAT2(IsSubstring, "Status: N\n\nDone.\n", contents(site.mailbox("ann")));
-    EXPECT_PRED_FORMAT2(IsSubstring, "\n>Thursday morning.\n", contents(site.mailbox("ann")));
+    EXPECT_PRED_FORMAT2(IsSubstring, "Status: N\n\nDone.\n", file_text(site.mailbox("ann")));
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n>Thursday morning.\n", file_text(site.mailbox("ann")));
     EXPECT_EQ(parts_for("carl"), parts + parts);
 }
 
@@ -108,7 +108,7 @@ TEST_F(desk_sending, a_foreign_message_is_read_and_its_files_extracted) {
     ann.type(enter);
     ann.wait_for("Appointments");
     for (const char* name : {"x.bin", "list.txt"})
-        EXPECT_EQ(contents(site.home("ann") / name), contents(site.directory / name));
+        EXPECT_EQ(file_text(site.home("ann") / name), file_text(site.directory / name));
 }
 
 TEST_F(desk_sending, a_forward_keeps_every_part_and_gains_a_remark_and_a_file) {
@@ -144,7 +144,7 @@ TEST_F(desk_sending, editing_a_stored_message_changes_its_text_and_no_file) {
     ann.type(cancel);
     ann.wait_for_end();
     EXPECT_PRED_FORMAT2(IsSubstring, "text/plain Do. " + parts.substr(parts.find("See")), parts_for("ann"));
-    EXPECT_PRED_FORMAT2(IsSubstring, "\n\n" + long_line, contents(site.mailbox("ann")));
+    EXPECT_PRED_FORMAT2(IsSubstring, "\n\n" + long_line, file_text(site.mailbox("ann")));
 }
 
 TEST_F(desk_sending, a_list_s_addresses_are_served_and_nothing_goes_without_its_file) {
@@ -167,13 +167,13 @@ TEST_F(desk_sending, a_list_s_addresses_are_served_and_nothing_goes_without_its_
     ann.close(cancel, "Include Attachments");
     ann.press("s", "ERROR - The x.bin file is not a text file");
     ann.press("a", "Include Attachments");
-    EXPECT_EQ(contents(site.mailbox("bob")), "");
+    EXPECT_EQ(file_text(site.mailbox("bob")), "");
     ann.press("em", "Encoding: M.I.M.E");
     ann.close(cancel, "Include Attachments");
     ann.type("s");
     EXPECT_EQ(ann.wait_for_end(), 0);
     EXPECT_EQ(parts_for("bob"), "text/plain See the file.\napplication/octet-stream x.bin True\n");
-    EXPECT_PRED_FORMAT2(IsSubstring, "See the file.", contents(site.directory / "to.pat.lee@example.org"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "See the file.", file_text(site.directory / "to.pat.lee@example.org"));
 }
 
 TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
@@ -192,7 +192,7 @@ TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
     ann.type("s");
     EXPECT_EQ(ann.wait_for_end(), 0);
     EXPECT_PRED_FORMAT2(IsSubstring, "To: bob\nSubject: Lunch\nStatus: N\n\nAt one?\n",
-                        contents(site.mailbox("bob")));
+                        file_text(site.mailbox("bob")));
 }
 
 TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor) {
@@ -206,6 +206,6 @@ TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor)
     ann.wait_for("copy-to-Folders");
     ann.press("s", "1KB Reminder");
     ann.press("r", "Pay the rent.");
-    EXPECT_PRED_FORMAT2(IsSubstring, "Pay the rent.", contents(site.notes("ann") / "mailbox"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "Pay the rent.", file_text(site.notes("ann") / "mailbox"));
     EXPECT_EQ(site.run("find ../tmp -type f"), "");
 }

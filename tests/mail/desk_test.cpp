@@ -20,8 +20,8 @@ struct desk : testing::Test {
     void set_defaults(const std::string& lines) {
         store(site.home("ann") / ".talven", "[zormail]\n" + lines);
     }
-    std::string inbox() { return contents(site.mailbox("ann")); }
-    std::string folder(const std::string& name) { return contents(site.folder("ann", name)); }
+    std::string inbox() { return file_text(site.mailbox("ann")); }
+    std::string folder(const std::string& name) { return file_text(site.folder("ann", name)); }
     static std::string subjects(const std::string& file) {
         std::string list;
         for (std::size_t at = 0; (at = file.find("\nSubject: ", at)) != file.npos;) {
@@ -152,7 +152,7 @@ TEST_F(desk, the_defaults_hold_in_the_next_session) {
     ann.press("y", "Folder deleted");
     leave(ann);
     EXPECT_EQ(inbox(), "");
-    EXPECT_PRED_FORMAT2(IsSubstring, "Deleted Mail=\n", contents(site.home("ann") / ".talven"));
+    EXPECT_PRED_FORMAT2(IsSubstring, "Deleted Mail=\n", file_text(site.home("ann") / ".talven"));
 }
 
 TEST_F(desk, nothing_is_deleted_that_could_not_be_filed) {

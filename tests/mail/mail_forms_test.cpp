@@ -12,7 +12,7 @@ static void write_and_send(user_terminal& user) {
 }
 
 static bool has_mail(const mail_site& site, const std::string& user) {
-    return !contents(site.mailbox(user)).empty();
+    return !file_text(site.mailbox(user)).empty();
 }
 
 TEST(recipient_prompt, unknown_names_and_cancelled_hosts_are_asked_again_and_lists_are_expanded) {
@@ -83,7 +83,7 @@ TEST(folder_picker, pages_and_makes_a_new_destination) {
     ann.answer("Create a new folder", "f12\r");
     ann.answer("Folder 'f12' already exists", "\rmeals\r\r");
     ann.wait_for("Mail copied to meals folder");
-    EXPECT_NE(contents(site.folder("ann", "meals")).find("At one?"), std::string::npos);
+    EXPECT_NE(file_text(site.folder("ann", "meals")).find("At one?"), std::string::npos);
 }
 
 TEST(find_form, its_buttons_come_in_pairs_and_a_found_subject_opens) {
@@ -133,6 +133,6 @@ TEST(attachment_forms, files_are_checked_listed_and_extracted_under_another_name
     bob.answer("Description: Figures", "c\rn\r\rold\r");
     bob.answer("WARNING: out/old exists, Overwrite ?", "\rnew\r");
     bob.answer("Y       N      N       new", "e");
-    bob.wait_until([&] { return contents(site.directory / "out/new") == "second\n"; }, "the extracted file");
-    EXPECT_EQ(contents(site.directory / "out/old"), "old\n");
+    bob.wait_until([&] { return file_text(site.directory / "out/new") == "second\n"; }, "the extracted file");
+    EXPECT_EQ(file_text(site.directory / "out/old"), "old\n");
 }

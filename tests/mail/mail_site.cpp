@@ -1,33 +1,20 @@
 #include "tests/mail/mail_site.h"
+#include "tests/support/user_namespace.h"
 
-#include <sched.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
-#include <sstream>
 
 namespace fs = std::filesystem;
-
-std::string contents(const fs::path& file) {
-    std::ostringstream text;
-    text << std::ifstream(file).rdbuf();
-    return text.str();
-}
 
 void store(const fs::path& file, const std::string& content) {
     std::ofstream(file) << content;
 }
 
-// An ordinary user may mount only in a user namespace. All programs share this one, or they could not look at
-// each other's processes.
+// All programs share one user namespace, or they could not look at each other's processes.
 static void gain_right_to_mount() {
-    if (geteuid() == 0) return;
-    const std::string user = std::to_string(geteuid()), group = std::to_string(getegid());
-    if (unshare(CLONE_NEWUSER) != 0) throw std::runtime_error("no user namespace");
-    store("/proc/self/uid_map", "0 " + user + " 1");
-    store("/proc/self/setgroups", "deny");
-    store("/proc/self/gid_map", "0 " + group + " 1");
+    if (geteuid() != 0 && !enter_user_namespace()) throw std::runtime_error("no user namespace");
 }
 
 constexpr char as_user_script[] = R"(user=$1; shift
@@ -46,7 +33,7 @@ mail_site::mail_site() {
     gain_right_to_mount();
     store(installation / "as_user", as_user_script);
     store(installation / "lib/zoruser", "ann:9:::Ann Archer\nbob:9:::Bob Baker\ncarl:9:::Carl Cooper\n");
-    store(installation / "hosts", contents("/etc/hosts") + "127.0.0.2 elsewhere\n");
+    store(installation / "hosts", file_text("/etc/hosts") + "127.0.0.2 elsewhere\n");
     fs::create_directory(installation / "mail");
     const auto account = [&](const std::string& user) {
         return user + ":x:0:0::" + home(user).string() + ":/bin/sh\n";

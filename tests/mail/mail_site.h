@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/support/file_text.h"
 #include "tests/support/screen_program.h"
 
 // The keys that have another meaning in the mail program.
@@ -43,14 +44,8 @@ struct user_terminal : terminal {
     user_terminal(const mail_site& site, const std::string& user, const std::vector<std::string>& command,
                   terminal_options options = {});
 
-    void press(const std::string& keys, const std::string& then_shown) {
-        type(keys);
-        wait_for(then_shown);
-    }
-    void answer(const std::string& shown, const std::string& keys) {
-        wait_for(shown);
-        type(keys);
-    }
+    void press(const std::string& keys, const std::string& then_shown) { ::press(*this, keys, then_shown); }
+    void answer(const std::string& shown, const std::string& keys) { ::answer(*this, shown, keys); }
     void close(const std::string& keys, const std::string& then_gone) {
         type(keys);
         wait_until_gone(then_gone);
@@ -62,5 +57,4 @@ struct mail_desk : user_terminal {
     mail_desk(const mail_site& site, const std::string& user, terminal_options options = {});
 };
 
-std::string contents(const std::filesystem::path& file);  // empty when there is none
 void store(const std::filesystem::path& file, const std::string& content);

@@ -9,7 +9,7 @@ namespace fs = std::filesystem;
 using namespace keys;
 
 static void wait_for_file(terminal& user, const fs::path& file, const std::string& content) {
-    user.wait_until([&] { return fs::exists(file) && contents(file) == content; },
+    user.wait_until([&] { return fs::exists(file) && file_text(file) == content; },
                     file.filename().string() + " to hold " + content);
 }
 
@@ -62,7 +62,7 @@ TEST(teledex, entries_are_entered_changed_and_deleted_and_those_of_others_stay) 
     ann.answer("NUMBERS", "Zed\rAcme\r111\r\r" + ("Mum\rHome\r2\r" + up) + "222\rq\r");
     ann.answer("Enter Y or N only", "y\r\r");
     wait_for_file(ann, own, "Mum\tHome\t222\n");
-    EXPECT_EQ(contents(everybody), "Zed\tAcme\t111\n");
+    EXPECT_EQ(file_text(everybody), "Zed\tAcme\t111\n");
     EXPECT_EQ(fs::status(everybody).permissions(), everybody_writes);
 
     ann.type("n");
@@ -75,7 +75,7 @@ TEST(teledex, entries_are_entered_changed_and_deleted_and_those_of_others_stay) 
     ann.type("d");
     ann.answer("<RETURN> mark for delete", "a\r\r" + cancel);
     wait_for_file(ann, own, "");
-    EXPECT_EQ(contents(everybody), "no entry\nNew\t999\n");
+    EXPECT_EQ(file_text(everybody), "no entry\nNew\t999\n");
 }
 
 TEST(teledex, a_public_file_is_not_written_through_a_link) {
@@ -86,7 +86,7 @@ TEST(teledex, a_public_file_is_not_written_through_a_link) {
     ann.answer("Telephone numbers by name", "e");
     ann.answer("NUMBERS", "Zed\rAcme\r111\r\r");
     ann.wait_for("Can't open '");
-    EXPECT_EQ(contents(site.home("ann") / "precious"), "mine\n");
+    EXPECT_EQ(file_text(site.home("ann") / "precious"), "mine\n");
 }
 
 TEST(address_books, entries_are_checked_sorted_moved_and_removed) {

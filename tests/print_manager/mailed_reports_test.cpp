@@ -9,10 +9,10 @@ TEST(mailed_reports, reach_the_members_of_a_list_once) {
     store(site.installation / "diary/Lsales", "bob\ncarl\n");
     site.run_as("ann", "zorprint -b -m bob sales");
     for (const char* user : {"bob", "carl"}) {
-        const std::string mail = contents(site.mailbox(user));
+        const std::string mail = file_text(site.mailbox(user));
         EXPECT_PRED_FORMAT2(testing::IsSubstring, "Subject: #P1 - Debtors\n", mail);
         EXPECT_PRED_FORMAT2(testing::IsSubstring, "\nBaker ... 283.10\n", mail);
         EXPECT_EQ(mail.find("Baker ..."), mail.rfind("Baker ..."));
     }
-    EXPECT_EQ(contents(site.mailbox("ann")), "");
+    EXPECT_EQ(file_text(site.mailbox("ann")), "");
 }

@@ -2,6 +2,7 @@
 #include <pwd.h>
 
 #include "tests/recovery/firm.h"
+#include "tests/support/storm_setting.h"
 
 namespace {
 
@@ -58,9 +59,8 @@ constexpr long whole_amount = ledgers::accounts * ledgers::opening_amount;
 }  // namespace
 
 TEST_F(crash, the_books_balance_after_recovery_and_a_backup_catches_up_with_them) {
-    const char* given = std::getenv("RECOVERY_ROUNDS");
     std::mt19937 random(random_seed());
-    for (int round = 0; round < (given ? std::atoi(given) : 8); ++round) {
+    for (int round = 0; round < setting("RECOVERY_ROUNDS", 8); ++round) {
         SCOPED_TRACE(round);
         std::ofstream{log};
         back_up();

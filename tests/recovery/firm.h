@@ -147,14 +147,7 @@ inline void confirm(terminal& user) {
     user.type("y\r");
 }
 
-inline void acknowledge(terminal& user, const std::string& text) {
-    user.wait_for(text);
-    user.type("\r");
-    user.wait_until_gone(text);
-}
-
 inline int acknowledge_last(terminal& user, const std::string& text) {
-    user.wait_for(text);
-    user.type("\r");
+    answer(user, text, "\r");
     return user.wait_for_end();
 }

@@ -130,13 +130,11 @@ struct mirror : firm {
     }
 };
 
-const terminal_options patient{.patience = std::chrono::seconds(60)};
-
 }  // namespace
 
 TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     set_up_other_machine();
-    terminal user(mirror_command(), patient);
+    terminal user(mirror_command());
     confirm(user);
     user.wait_for("Catching Up");
     ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);
@@ -160,7 +158,7 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
                "logging=yes\nlocked=Locked by database mirroring process\n");
 
     work(20);
-    terminal again(mirror_command(), patient);
+    terminal again(mirror_command());
     confirm(again);
     again.wait_for("will continue on from the end of this log file");
     confirm(again);
@@ -178,7 +176,7 @@ TEST_F(mirror, does_not_go_on_from_a_log_that_is_not_the_masters) {
     for (const auto& [type, notice] :
          {std::pair{"CW", "not stopped correctly"}, {"EN", "does not correspond"}}) {
         std::ofstream(other + "/logs/log") << bare_record("BW") << bare_record(type);
-        terminal user(mirror_command(), patient);
+        terminal user(mirror_command());
         confirm(user);
         user.wait_for(notice);
         EXPECT_EQ(acknowledge_last(user, "Database mirroring aborted!"), 1);

@@ -32,16 +32,10 @@ struct customers : screen_program {
     std::string stored() const { return run_batch("list"); }
 };
 
-inline void reply(terminal& user, const std::string& typed, const std::string& text) {
-    user.type(typed);
-    user.wait_for(text);
-}
-
 // Types, and acknowledges the message that must follow.
 inline void refused(terminal& user, const std::string& typed, const std::string& message) {
-    reply(user, typed, message);
-    user.type(keys::enter);
-    user.wait_until_gone(message);
+    user.type(typed);
+    acknowledge(user, message);
 }
 
 inline void leave(terminal& user) {

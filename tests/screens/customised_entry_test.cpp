@@ -33,8 +33,8 @@ TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
                           {"accept", "name = credit", "default = code", "suppress = true"}});
     user.wait_for("Entry");
     refused(user, "e6\r", "Allowed: 1->5, 77");
-    for (const char* typed : {"5\ro'hare\r", "\rbonn\r"}) reply(user, typed, "OK");
-    reply(user, "\r\r77\rkiel\r" + cancel, "Enter values");
+    for (const char* typed : {"5\ro'hare\r", "\rbonn\r"}) press(user, typed, "OK");
+    press(user, "\r\r77\rkiel\r" + cancel, "Enter values");
     leave(user);
     EXPECT_EQ(shop.stored(), "  5 ULM       5\n 77 KIEL     77\n");
 }
@@ -54,12 +54,12 @@ TEST(customised_entry, triggers_give_values_and_refuse_them) {
     user.wait_for("town10");
     user.type("f" + help);
     on_row(1, "20");
-    reply(user, enter, "town20");
+    press(user, enter, "town20");
     user.type("e30\r");
     on_row(2, "Bonn");
     user.type("\r60\r7\r");
     user.wait_for("Code?");
-    reply(user, cancel, "Enter values");
+    press(user, cancel, "Enter values");
     leave(user);
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n 30 BONN      7\n");
 }
@@ -73,6 +73,6 @@ TEST(customised_entry, an_added_mode_runs_its_trigger_and_shows_what_that_has_ch
                {"mode", "name = remove", "suppress = true"},
                {"trigger", "name = move", "trigger_point = confirmed", "type = talven", "run = move"}});
     user.wait_for("Find Entry Correct Move");
-    reply(user, "m", "moved");
+    press(user, "m", "moved");
     leave(user);
 }

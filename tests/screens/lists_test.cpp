@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "tests/screens/clerk.h"
+#include "tests/support/storm_setting.h"
 
 using namespace keys;
 
@@ -40,7 +41,7 @@ struct list_user {
     explicit list_user(const customers& shop) : user(shop.start()) { user.wait_for("Tell"); }
 
     void press(const std::string& typed) {
-        reply(user, typed + "t", "told " + std::to_string(++told) + ".");
+        ::press(user, typed + "t", "told " + std::to_string(++told) + ".");
         user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
     }
     int code_on(int line) const { return std::atoi(user.text(first_row + line, 2, 3).c_str()); }
@@ -120,8 +121,8 @@ TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
         DETAIL ACCEPT code @ 3,3 END-SCREEN)");
     terminal user = shop.start();
     user.wait_for("Find");
-    reply(user, down, " 40");
-    reply(user, "f" + up + up, "There may be valid records prior to this position");
+    press(user, down, " 40");
+    press(user, "f" + up + up, "There may be valid records prior to this position");
     user.type("g");
     user.wait_until_gone("Go-to-start");
     user.wait_for(" 10");
@@ -133,8 +134,7 @@ TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
 class random_list : public testing::TestWithParam<const char*> {};
 
 TEST_P(random_list, marks_the_record_that_correct_changes) {
-    const char* const length = std::getenv("LIST_STORM");
-    const int count = 9, turns = length ? std::atoi(length) : 120;
+    const int count = 9, turns = setting("LIST_STORM", 120);
     const customers shop(count, list_screen(GetParam()));
     std::map<int, std::string> file;
     for (int i = 1; i <= count; ++i) file[i * 10] = "town" + std::to_string(i * 10);

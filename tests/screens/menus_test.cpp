@@ -30,17 +30,17 @@ TEST(menus, are_worked_with_arrows_and_letters) {
     user.wait_for("To stock");
     EXPECT_EQ(user.find("Secret").row, -1);
     EXPECT_EQ(user.find("Hidden").row, -1);
-    reply(user, up + enter, "1 old");
-    reply(user,
+    press(user, up + enter, "1 old");
+    press(user,
           "sh"
           "t",
           "2 stock");
-    reply(user, "o", "To once");  // three options have this letter
-    reply(user, "O", "To orders");
-    reply(user, down + down + down + enter, "3 once");
+    press(user, "o", "To once");  // three options have this letter
+    press(user, "O", "To orders");
+    press(user, down + down + down + enter, "3 once");
     user.wait_until_gone("Once");
-    reply(user, enter, "4 stock");
-    reply(user, cancel, "not yet");
+    press(user, enter, "4 stock");
+    press(user, cancel, "not yet");
     user.type("q");
     EXPECT_EQ(user.wait_for_end(), 0);
 
@@ -62,8 +62,8 @@ TEST(menus, run_an_option_only_when_it_is_confirmed) {
         END-MENU)");
     terminal user = program.start();
     user.wait_for("Post");
-    reply(user, "pn\r", "0 1");
-    reply(user, "py\r", "1 1");
+    press(user, "pn\r", "0 1");
+    press(user, "py\r", "1 1");
     leave(user);
     EXPECT_NE(program.run("zorspl -b 0 main; true").find("Menu OPTION in batched program"),
               std::string::npos);

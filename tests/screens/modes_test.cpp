@@ -28,18 +28,18 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     user.wait_for("Remove");
     EXPECT_EQ(user.line(22), " Find Entry Correct Remove");
     user.wait_for("town10");
-    reply(user, up, "At start");
-    reply(user, down, "town20");
-    reply(user, down + down, "At end");
-    reply(user, up, "town20");
+    press(user, up, "At start");
+    press(user, down, "town20");
+    press(user, down + down, "At end");
+    press(user, up, "town20");
 
-    reply(user, "f10\r", "town10");
+    press(user, "f10\r", "town10");
     refused(user, "f25\r", "Record not found with key specified");
     user.wait_until_gone("town");
     refused(user, "c", "You are not positioned on a current record");
-    reply(user, "f25" + finish, "town30");
-    reply(user, "f" + up, "town20");
-    reply(user, "f" + cancel + down, "town30");
+    press(user, "f25" + finish, "town30");
+    press(user, "f" + up, "town20");
+    press(user, "f" + cancel + down, "town30");
     leave(user);
 }
 
@@ -47,14 +47,14 @@ TEST(modes, change_the_file_only_when_confirmed) {
     const customers shop(2, form());
     terminal user = shop.start();
     user.wait_for("town10");
-    reply(user, "e15\rnew\r7\ry\r16\rnever\r7\rn\r", "Code?");
-    reply(user, cancel, "Enter values");
+    press(user, "e15\rnew\r7\ry\r16\rnever\r7\rn\r", "Code?");
+    press(user, cancel, "Enter values");
     refused(user, "f20\rc\rother\r\rn\r", not_updated);
     user.wait_for("town20");
     refused(user, "c\rother\r" + cancel, not_updated);
     user.wait_for("town20");
-    reply(user, "c\r\r9\ry\rf10\rrn\r", "town10");
-    reply(user, "ry\r" + down, "new");
+    press(user, "c\r\r9\ry\rf10\rrn\r", "town10");
+    press(user, "ry\r" + down, "new");
     leave(user);
     EXPECT_EQ(shop.stored(), " 15 new       7\n 20 town20    9\n");
 }
@@ -63,8 +63,8 @@ TEST(modes, entry_leaves_the_new_record_current) {
     const customers shop(2, form("ALLOW search entry-once correct duplicate"));
     terminal user = shop.start();
     user.wait_for("town10");
-    reply(user, "e15\rnew\r7\ry\rc\r\r8\ry\r" + down, "town20");
-    reply(user, "d25\r\r\ry\r" + up + up, "new");
+    press(user, "e15\rnew\r7\ry\rc\r\r8\ry\r" + down, "town20");
+    press(user, "d25\r\r\ry\r" + up + up, "new");
     leave(user);
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       8\n 20 town20    5\n 25 town20    5\n");
 }
@@ -73,12 +73,12 @@ TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     const customers shop(1, form());
     terminal first = shop.start(), second = shop.start();
     second.wait_for("town10");
-    reply(first, "c\rBern\r", "Credit?");
-    reply(second, "c", "WAITING FOR cust");
-    reply(first, "\ry\r", correct_help);
+    press(first, "c\rBern\r", "Credit?");
+    press(second, "c", "WAITING FOR cust");
+    press(first, "\ry\r", correct_help);
     second.wait_for("Bern");
-    reply(second, "\r\r77\r", question);
-    reply(second, "y\r", correct_help);
+    press(second, "\r\r77\r", question);
+    press(second, "y\r", correct_help);
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 }
 
@@ -87,10 +87,10 @@ TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
     terminal first = shop.start(), second = shop.start();
     first.wait_for("town10");
     second.wait_for("town10");
-    reply(second, "ry\re15\rnew\r7\ry\r16\r", "16");
+    press(second, "ry\re15\rnew\r7\ry\r16\r", "16");
     refused(first, "r", "can't re-read & lock record");
     first.wait_for("new");
-    reply(first, "c\r\r8\ry\r", correct_help);
+    press(first, "c\r\r8\ry\r", correct_help);
     EXPECT_EQ(shop.stored(), " 15 new       8\n 20 town20    5\n");
 }
 
@@ -99,12 +99,12 @@ TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     std::fstream(shop.installation / "lib/zorctrl").seekp(ctrl_opt_locks).put('Y');
     terminal first = shop.start(), second = shop.start();
     const auto both_correct = [&](const std::string& by_first, const std::string& by_second) {
-        reply(first, "c" + by_first, question);
-        reply(second, "c" + by_second, question);
-        reply(first, "y\r", correct_help);
+        press(first, "c" + by_first, question);
+        press(second, "c" + by_second, question);
+        press(first, "y\r", correct_help);
     };
     both_correct("\rBern\r\r", "\r\r77\r");
-    reply(second, "y\r", correct_help);
+    press(second, "y\r", correct_help);
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 
     both_correct("\rChur\r\r", "\rZug\r\r");
@@ -131,7 +131,7 @@ TEST_P(steps, leave_no_lock_to_a_clerk_on_the_mode_bar) {
         user.type(ending.typed);
     else
         refused(user, ending.typed, ending.message);
-    reply(user, up, "At start");
+    press(user, up, "At start");
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n");
 }
 
@@ -166,11 +166,11 @@ TEST(modes, the_bar_offers_what_is_allowed_now) {
     terminal user = shop.start();
     user.wait_for(correct_help);
     EXPECT_EQ(user.line(22), " Correct Copy Exit");
-    reply(user, "c", "Copies");  // two modes have this letter
-    reply(user, "c", correct_help);
-    reply(user, left + left + enter, "copied");
-    reply(user, "x", "after");
-    reply(user, down, "town20");
+    press(user, "c", "Copies");  // two modes have this letter
+    press(user, "c", correct_help);
+    press(user, left + left + enter, "copied");
+    press(user, "x", "after");
+    press(user, down, "town20");
     user.type("x");
     EXPECT_EQ(user.wait_for_end(), 0);
 }
@@ -218,7 +218,7 @@ TEST(modes, a_form_checks_all_fields_before_the_confirm) {
     terminal user = shop.start();
     user.wait_for("Bern");
     refused(user, finish, "Allowed: 1 -> 9");
-    reply(user, "3\r", question);
+    press(user, "3\r", question);
     user.type("y\r");
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 44 Bern      3\n");
@@ -231,7 +231,7 @@ TEST(modes, the_finish_key_behind_the_last_field_finishes_only_its_own_record) {
         END-SCREEN)");
     terminal user = shop.start();
     user.wait_for("Entry");
-    reply(user, "e15\rnew" + finish + cancel, "Enter values");
+    press(user, "e15\rnew" + finish + cancel, "Enter values");
     user.wait_for("new");
     leave(user);
     EXPECT_EQ(shop.stored(), " 15 new       0\n");

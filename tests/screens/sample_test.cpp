@@ -15,48 +15,46 @@ const std::string asks_for_item = "F1 lists the items", asks_for_quantity = "How
 }  // namespace
 
 TEST_F(sample, a_clerks_day) {
-    terminal user({sample_script, book.directory},
-                  {.environment = {{"TALVEN", book.installation}, {"TMPDIR", book.temporaries}},
-                   .patience = std::chrono::seconds(60)});
+    terminal user({examples_folder "/run", book.directory}, {.environment = book.environment()});
     user.wait_for(menu);
 
-    reply(user, "c", "Baker & Sons");
+    press(user, "c", "Baker & Sons");
     refused(user, "e1002\r", "Value already present in object - customers");
     refused(user, "10x\r", "Value must be numeric");
-    reply(user, "1004\rAbbey Forge\rBath\ry\r1005\rNobody\r\ry\r" + cancel, "Enter values");
-    reply(user, "f1003\r", "Mill Lane School");
-    reply(user, "c\rSelby\ry\r", "Correct values");
+    press(user, "1004\rAbbey Forge\rBath\ry\r1005\rNobody\r\ry\r" + cancel, "Enter values");
+    press(user, "f1003\r", "Mill Lane School");
+    press(user, "c\rSelby\ry\r", "Correct values");
     refused(user, "f1001\rr", "This customer has orders and must stay");
-    reply(user, "f1005\r", "Nobody");
+    press(user, "f1005\r", "Nobody");
     user.type("ry\r");
     user.wait_until_gone("Nobody");
-    reply(user, cancel, menu);
+    press(user, cancel, menu);
 
-    reply(user, "o", "Harbour Garage");
+    press(user, "o", "Harbour Garage");
     refused(user, "e7\r31/2/2026\r", "Incorrect number of days in month");
-    reply(user, "24/11/2026\r" + help, "Abbey Forge");
-    reply(user, "\r\r", question);
-    reply(user, "y\r", asks_for_item);
+    press(user, "24/11/2026\r" + help, "Abbey Forge");
+    press(user, "\r\r", question);
+    press(user, "y\r", asks_for_item);
     refused(user, "x-999\r", "Value not present in object - items");
-    reply(user, "", "Cordless drill");
-    reply(user, down + "\r\r", asks_for_quantity);
+    press(user, "", "Cordless drill");
+    press(user, down + "\r\r", asks_for_quantity);
     refused(user, "2\r", "Only 1 in stock");
     refused(user, "0.5\r", "decimal");
-    reply(user, "1\ry\rb-100\r3\r", question);
-    reply(user, up, asks_for_quantity);
-    reply(user, "4\ry\rn-100\r9\ry\rs-005\r" + cancel, "Really cancel entry?");
-    reply(user, "y", "Remove");
-    reply(user, "ry\rc10\ry\r", "125.00");
-    reply(user, cancel, "274.00");
-    reply(user, cancel, menu);
+    press(user, "1\ry\rb-100\r3\r", question);
+    press(user, up, asks_for_quantity);
+    press(user, "4\ry\rn-100\r9\ry\rs-005\r" + cancel, "Really cancel entry?");
+    press(user, "y", "Remove");
+    press(user, "ry\rc10\ry\r", "125.00");
+    press(user, cancel, "274.00");
+    press(user, cancel, menu);
 
-    reply(user, "m\r\r", "Report finished");
+    press(user, "m\r\r", "Report finished");
     EXPECT_EQ(user.line(0), "Orders of 11/2026                       Page   1");
     for (const char* line : {"Baker & Sons         Leeds", "Abbey Forge          Bath",
                              "  24-NOV-2026  10 Bolt M8, box of 100     125.00",
                              "All customers                             678.34"})
         EXPECT_GE(user.find(line).row, 0) << line << "\n" << user.screen();
-    reply(user, enter, menu);
+    press(user, enter, menu);
     user.type("q");
     EXPECT_EQ(user.wait_for_end(), 0);
 
@@ -67,17 +65,17 @@ TEST_F(sample, only_one_of_three_clerks_sells_the_last_drill) {
     load();
     terminal quick = clerk(), entering = clerk(), correcting = clerk();
     for (terminal* user : {&quick, &entering, &correcting}) user->wait_for(menu);
-    reply(quick, "of1\rled-450\r1\r", question);
-    reply(entering, "of4\rled-450\r1\r", question);
-    reply(correcting, "of2\rlc3\r", question);
-    reply(quick, "y\r", asks_for_item);
+    press(quick, "of1\rled-450\r1\r", question);
+    press(entering, "of4\rled-450\r1\r", question);
+    press(correcting, "of2\rlc3\r", question);
+    press(quick, "y\r", asks_for_item);
 
     refused(entering, "y\r", "Meanwhile only 0 are left");
-    reply(entering, "c", asks_for_quantity);
+    press(entering, "c", asks_for_quantity);
     EXPECT_EQ(entering.find("D-450").row, -1) << entering.screen();
     refused(correcting, "y\r", "Meanwhile only 2 are left");
     correcting.wait_until_gone("447.00");
-    reply(correcting, "c", asks_for_quantity);
+    press(correcting, "c", asks_for_quantity);
     expect_no_goods_lost();
 }
 
@@ -85,13 +83,13 @@ TEST_F(sample, two_clerks_add_lines_to_one_order) {
     load();
     terminal first = clerk(), second = clerk();
     for (terminal* user : {&first, &second}) user->wait_for(menu);
-    reply(first, "oe7\r1/11/2026\r1001\ry\rb-100\r", asks_for_quantity);
-    reply(second, "of7\rlen-100\r", asks_for_quantity);
-    reply(first, "1\r", question);
-    reply(second, "2\r", "WAITING FOR orders");
-    reply(first, "y\r", asks_for_item);
+    press(first, "oe7\r1/11/2026\r1001\ry\rb-100\r", asks_for_quantity);
+    press(second, "of7\rlen-100\r", asks_for_quantity);
+    press(first, "1\r", question);
+    press(second, "2\r", "WAITING FOR orders");
+    press(first, "y\r", asks_for_item);
     second.wait_for(question);
-    reply(second, "y\r", asks_for_item);
+    press(second, "y\r", asks_for_item);
     EXPECT_NE(contents().find("7 1 B-100  1   12.50\n    7 2 N-100  2   14.50\n"), std::string::npos)
         << contents();
     expect_no_goods_lost();
@@ -108,7 +106,7 @@ TEST_F(sample, a_lost_line_leaves_orders_and_stock_as_they_were) {
         SCOPED_TRACE(typed);
         terminal user = clerk();
         user.wait_for(menu);
-        reply(user, typed, shown);
+        press(user, typed, shown);
         user.hang_up();
         user.wait_for_end();
         EXPECT_EQ(contents(), before);

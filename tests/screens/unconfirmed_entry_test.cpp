@@ -73,17 +73,12 @@ struct order_desk : testing::Test {
     }
 };
 
-void answer(terminal& user, const std::string& typed, const std::string& text) {
-    user.type(typed);
-    user.wait_for(text);
-}
-
 }  // namespace
 
 TEST_F(order_desk, bad_input_gives_its_message_and_changes_no_file) {
     terminal user = program.start();
-    answer(user, "", "Correct");
-    answer(user, "e", "Number?");
+    press(user, "", "Correct");
+    press(user, "e", "Number?");
     const std::pair<const char*, const char*> mistakes[] = {
         {"1\r31/2/2024\r", "Incorrect number of days in month"},
         {"1/3/2024\r2\r", "Value not present in object - items"},
@@ -92,7 +87,7 @@ TEST_F(order_desk, bad_input_gives_its_message_and_changes_no_file) {
         {"9\ry\r", "Can't insert"},
     };
     for (const auto& [typed, message] : mistakes) {
-        answer(user, typed, message);
+        press(user, typed, message);
         EXPECT_EQ(files(), at_first) << message;
         user.type(enter);
         user.wait_until_gone(message);
@@ -101,16 +96,16 @@ TEST_F(order_desk, bad_input_gives_its_message_and_changes_no_file) {
 
 TEST_F(order_desk, cancelling_asks_first_and_only_what_is_confirmed_is_stored) {
     terminal user = program.start();
-    answer(user, "", "Correct");
-    answer(user, "e2\r", "Due?");
-    answer(user, cancel, "Really cancel entry?");
+    press(user, "", "Correct");
+    press(user, "e2\r", "Due?");
+    press(user, cancel, "Really cancel entry?");
     user.type("n");
     user.wait_until_gone("Really cancel entry?");
-    answer(user, "1/3/2024\r1\r9\r", "Confirm (Y/N)?");
-    answer(user, up, "Price?");
-    answer(user, "7\ry\r", "Number?");
-    answer(user, "3\r1/3/2024\r", "Item?");
-    answer(user, cancel, "Really cancel entry?");
+    press(user, "1/3/2024\r1\r9\r", "Confirm (Y/N)?");
+    press(user, up, "Price?");
+    press(user, "7\ry\r", "Number?");
+    press(user, "3\r1/3/2024\r", "Item?");
+    press(user, cancel, "Really cancel entry?");
     user.type("y");
     user.wait_until_gone("Really cancel entry?");
     user.type(cancel);
@@ -136,8 +131,8 @@ TEST_F(order_desk, a_lost_line_ends_the_program_and_leaves_nothing_behind) {
     for (const auto& test : cases) {
         SCOPED_TRACE(test.where);
         terminal user = program.start();
-        answer(user, "", "Correct");
-        answer(user, test.typed, test.shown);
+        press(user, "", "Correct");
+        press(user, test.typed, test.shown);
         EXPECT_EQ(sessions(), 1);
         EXPECT_NE(file_names(), names);  // the temporary ones
         user.hang_up();

@@ -1,25 +1,87 @@
-// What only a user at the workstation client meets: OK and Cancel, clicks, live forms and data grids. The
-// client is the script of scripted_workstation.cpp.
+// What only a user at the workstation client meets: OK and Cancel, clicks, live forms and data grids. A
+// dialogue is a table of what the window offers and what the user does then:
+//
+//     =TEXT [KEY]    types the text, and leaves the field with Enter, with "up" or with a click
+//     KEY            one of `named_keys`
+//     click LABEL    a click on the button with this text;  pick LABEL: on the field
+//     filter COLUMN OPERATION VALUES    shows the rows that pass this filter; the first column is 0
+//
+// In what is offered ">" marks the focus, "(...)" what is disabled and "*" what is checked.
 #include <algorithm>
+#include <sstream>
 
 #include "tests/screens/clerk.h"
+#include "tests/support/scripted_client.h"
 
 namespace {
+
+const std::map<std::string, std::string> named_keys = {{"enter", client_keys::enter},
+                                                       {"cancel", client_keys::cancel},
+                                                       {"help", client_keys::help},
+                                                       {"up", client_keys::up},
+                                                       {"right", client_keys::right},
+                                                       {"last", client_keys::last_row},
+                                                       {"F2", scripted_client::reply_bytes("h2S")}};
+
+std::string bare(std::string text) {
+    std::erase(text, '&');
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text.erase(0, text.find_first_not_of(' '));
+}
+
+// A grid's column has the texts of its rows.
+std::string label_of(const client_field& field) {
+    std::string label = field.type == client_field::column ? "" : bare(field.text);
+    for (const auto& [row, text] : field.cells) label += (label.empty() ? "" : "/") + bare(text);
+    return label.empty() ? "_" : label;
+}
+
+std::vector<const client_field*> fields_in_order(scripted_client& user) {
+    std::vector<const client_field*> shown;
+    for (const auto& [id, field] : user.window().fields)
+        if (!field.hidden() && field.type != client_field::grid && field.type != client_field::bitmap)
+            shown.push_back(&field);
+    const auto place = [](const client_field* field) {
+        return std::pair(field->type == client_field::column ? 0 : field->row, field->col);
+    };
+    std::ranges::sort(shown, {}, place);
+    return shown;
+}
+
+std::string offered(scripted_client& user) {
+    std::string line;
+    for (const client_field* field : fields_in_order(user)) {
+        const bool checked = field->type != client_field::button && field->checked();
+        const std::string label = (checked ? "*" : "") + label_of(*field);
+        line += (line.empty() ? "" : " ") + std::string(field->id == user.request()['I'] ? ">" : "") +
+                (field->greyed() ? "(" + label + ")" : label);
+    }
+    return line;
+}
+
+void act(scripted_client& user, const std::string& action) {
+    std::istringstream words(action);
+    std::string first, second, third, fourth;
+    words >> first >> second >> third >> fourth;
+    if (named_keys.contains(first)) return user.press(named_keys.at(first));
+    if (first == "filter")
+        return user.filter(fields_in_order(user).at(std::stoul(second))->id, std::stoi(third), fourth);
+    if (!first.starts_with('=')) return user.click(second);
+    if (!third.empty()) return user.enter_and_click(first.substr(1), third);
+    user.enter(first.substr(1), second == "up" ? client_keys::left_upwards : 0);
+}
 
 struct turn {
     std::string shown, answer;
 };
 
 void expect_dialogue(const customers& shop, std::initializer_list<turn> turns) {
-    std::string script, expected;
+    scripted_client user(shop);
     for (const turn& next : turns) {
-        expected += next.shown + '\n';
-        script += next.answer + '\n';
+        ASSERT_EQ(offered(user), next.shown) << "in turn " << &next - turns.begin();
+        act(user, next.answer);
     }
-    shop.write_file("script", script);
-    std::string shown = shop.run(zorspl_at_workstation_path " main < script");
-    std::erase(shown, '\a');
-    EXPECT_EQ(shown, expected);
+    EXPECT_EQ(user.wait_for_end(), 0);
 }
 
 }  // namespace
@@ -89,13 +151,13 @@ TEST(workstation, a_help_screen_hands_back_the_row_that_is_chosen) {
 TEST(workstation, a_data_grid_shows_the_rows_that_pass_a_filter) {
     expect_dialogue(customers(4, R"(
         SCREEN main PRIMARY cust DATA-GRID OCCURS 4 ALLOW search remove DETAIL ACCEPT code @ 3,3 END-SCREEN)"),
-                    {{"10/20/30/40 >Find Remove", "filter code 5 20 30"},  // between
-                     {"20/30 >Find Remove", "filter code 20 10 30"},       // not one of
-                     {"20/40 >Find Remove", "filter code 3 40"},           // greater
-                     {"_ >Find (Remove)", "filter town 39 WN3"},           // contains, in any case
-                     {"30 >Find Remove", "filter town 6 %n_0"},            // like
-                     {"10/20/30/40 >Find Remove", "filter code 2 20"},     // less
-                     {"10 >Find Remove", "filter code 1 ten"},
+                    {{"10/20/30/40 >Find Remove", "filter 0 5 20,30"},  // between
+                     {"20/30 >Find Remove", "filter 0 20 10,30"},       // not one of
+                     {"20/40 >Find Remove", "filter 0 3 40"},           // greater
+                     {"_ >Find (Remove)", "filter 1 39 WN3"},           // contains, in any case
+                     {"30 >Find Remove", "filter 1 6 %n_0"},            // like
+                     {"10/20/30/40 >Find Remove", "filter 0 2 20"},     // less
+                     {"10 >Find Remove", "filter 0 1 ten"},
                      {"Invalid NUMERIC value for filter 'ten' >OK", "enter"},
                      {"10/20/30/40 >Find Remove", "cancel"}});
 }

@@ -13,6 +13,7 @@
 #include "runtime/program/table_loader.h"
 #include "runtime/select/select.h"
 #include "runtime/select_hooks.h"
+#include "tests/support/file_text.h"
 
 // Each source is compiled once.
 inline const std::string& compiled(const std::string& source) {
@@ -22,8 +23,7 @@ inline const std::string& compiled(const std::string& source) {
     setenv("TALVEN", built_installation, 1);
     if (std::system(built_installation "/bin/zorcmp -lnw test > said 2>&1 < /dev/null || ! cat said") != 0)
         throw std::runtime_error("not compiled: " + source);
-    std::ifstream table("test.op6");
-    return tables[source].assign(std::istreambuf_iterator<char>(table), {});
+    return tables[source] = file_text("test.op6");
 }
 
 struct loaded_program {

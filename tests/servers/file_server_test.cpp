@@ -130,8 +130,7 @@ TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
     EXPECT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
     EXPECT_EQ(client.request(io_op::commit, 0), 0);
 
-    std::ifstream file(data / "log", std::ios::binary);
-    const std::string log{std::istreambuf_iterator<char>(file), {}};
+    const std::string log = file_text(data / "log", std::ios::binary);
     const std::size_t path = (data / "cust").string().size() + 1;
     const std::pair<const char*, std::size_t> records[] = {{"BU", 38 + path}, {"FO", 24 + path}, {"FC", 24},
                                                            {"BW", 22},        {"FO", 24 + path}, {"IN", 48},
@@ -157,8 +156,7 @@ TEST_F(file_server, tells_the_operator_when_it_cannot_undo_the_work_of_a_lost_cl
     std::filesystem::resize_file(data / "log", 0);
     shutdown(client.fd, SHUT_WR);
     client.read_word();  // until the session has ended
-    std::ifstream file(folder / "lib/error.log");
-    const std::string reports{std::istreambuf_iterator<char>(file), {}};
+    const std::string reports = file_text(folder / "lib/error.log");
     EXPECT_NE(reports.find("stands half undone"), reports.npos) << reports;
 }
 

@@ -5,18 +5,6 @@
 
 #include "tests/support/screen_program.h"
 
-inline void press(terminal& user, const std::string& typed, const std::string& awaited) {
-    user.type(typed);
-    user.wait_for(awaited);
-}
-
-// Of a message box.
-inline void acknowledge(terminal& user, const std::string& message) {
-    user.wait_for(message);
-    user.type(keys::enter);
-    user.wait_until_gone(message);
-}
-
 // Rows count from 1, as in programs.
 inline void expect_rows(terminal& user, int first_row, const std::vector<std::string>& rows) {
     std::string wanted;

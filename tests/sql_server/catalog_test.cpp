@@ -3,6 +3,7 @@
 
 #include "lib/text.h"
 #include "tests/sql_server/sql_fixture.h"
+#include "tests/support/permission_rules.h"
 
 TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
     run_4gl(R"(FIELD nt-when TYPE TIME  FIELD nt-sum PIC 9.99  FIELD or-no PIC 9(6)  FIELD cu-no PIC 9999
@@ -64,27 +65,6 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
     EXPECT_TRUE(ann->request(odbc_fetch, ann->statement).is_end());
 }
 
-// Each rule is "USER DATABASE LETTER TABLE".
-static std::string program_for(const std::vector<std::string>& rules) {
-    std::string text = R"(
-        FIELD db-user-name PIC X(14)  FIELD db-database-name PIC X(14)  FIELD db-rec-type PIC X
-        FIELD db-object-name PIC X(30)  FIELD db-access-codes PIC X OCCURS 10
-        OBJECT db-permissions TYPE ISAM FILE "$TALVEN/sysinfo/DBPERM0"
-          RECORD db-user-name db-database-name db-rec-type db-object-name db-access-codes END-RECORD
-          KEY db-user-name db-database-name db-rec-type db-object-name UNIQUE
-          KEY db-database-name db-user-name db-rec-type db-object-name UNIQUE
-        PROCEDURE main OPEN db-permissions TRUNCATE PERMANENT
-    )";
-    for (const std::string& rule : rules) {
-        std::istringstream words(rule);
-        std::string word;
-        for (const char* field : {"user-name", "database-name", "rec-type", "object-name"})
-            if (words >> word) text += text_format("SET db-%s = '%s' ", field, word.c_str());
-        text += "INSERT db-permissions\n";
-    }
-    return text + "END-PROCEDURE\n";
-}
-
 TEST_F(sql_server, shows_the_tables_that_the_rules_allow) {
     write_file("../lib/databases", "other|/elsewhere|x\nfirm |" + data + " |y\n");
     const std::pair<std::vector<std::string>, std::string> cases[] = {
@@ -100,7 +80,7 @@ TEST_F(sql_server, shows_the_tables_that_the_rules_allow) {
         return names;
     };
     for (const auto& [rules, allowed] : cases) {
-        run_4gl(program_for(rules));
+        run_4gl(program_for_rules(rules));
         EXPECT_EQ(tables(), allowed) << rules[0];
     }
     shell("chmod 600 ../sysinfo/DBPERM0*");
@@ -117,7 +97,7 @@ TEST_F(sql_server, has_no_way_round_a_refusal) {
     ASSERT_EQ(shell("zordict load $ZORDICT program.op6 > /dev/null"), 0);
     const std::string old_version = "select cu_no from ~5_wages";
     ASSERT_EQ(log_in()->sql(old_version), "1; 2");
-    run_4gl(program_for({"ann * G *", "ann * D wages"}));
+    run_4gl(program_for_rules({"ann * G *", "ann * D wages"}));
     const auto ann = log_in();
     EXPECT_EQ(ann->sql(old_version), "-1/0 ERROR  You are not permitted access to this object - ~5-wages");
     for (const char* text :

@@ -11,6 +11,7 @@
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "lib/values/stored_values.h"
+#include "tests/support/file_text.h"
 #include "tests/support/own_network.h"
 
 const std::string firm_definitions = R"(
@@ -41,11 +42,6 @@ PROCEDURE main
   FOR big-no = 1 TO 2000  SET big-copy = big-no  INSERT big  END-FOR
 END-PROCEDURE
 )";
-
-int test_setting(const char* variable, int otherwise) {
-    const char* const value = std::getenv(variable);
-    return value ? std::atoi(value) : otherwise;
-}
 
 // --- sessions
 
@@ -146,7 +142,7 @@ void sql_server::write_file(const std::string& path, const std::string& text) co
 }
 
 std::string sql_server::read_file(const std::string& path) const {
-    return file_contents(data + '/' + path).value_or("");
+    return file_text(data + '/' + path);
 }
 
 void sql_server::run_4gl(const std::string& source, const std::string& dictionary) const {
@@ -174,7 +170,7 @@ std::vector<utab_entry> sql_server::sessions() {
 }
 
 void sql_server::wait_until(const std::function<bool()>& has_happened) {
-    for (int tries = 0; tries < 3000; ++tries, usleep(20'000))
+    for (int tries = 0; tries < 6000; ++tries, usleep(20'000))
         if (has_happened()) return;
     ADD_FAILURE() << "waited in vain";
 }

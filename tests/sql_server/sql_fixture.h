@@ -47,5 +47,3 @@ struct sql_server : testing::Test {
     static std::vector<utab_entry> sessions();  // of the server
     static void wait_until(const std::function<bool()>& has_happened);
 };
-
-int test_setting(const char* variable, int otherwise);

@@ -3,6 +3,7 @@
 
 #include "tests/select/reference_rows.h"
 #include "tests/sql_server/sql_fixture.h"
+#include "tests/support/storm_setting.h"
 
 TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
     write_file("parts.txt", "a|b|c|7\n");
@@ -109,8 +110,8 @@ TEST_F(sql_server, keeps_its_statements_apart) {
 
 // SELECT_STORM says how many databases are tried, SELECT_SEED the seed of the first.
 TEST_F(sql_server, delivers_the_rows_that_sqlite_does) {
-    const int first = test_setting("SELECT_SEED", 1);
-    for (int seed = first; seed < first + test_setting("SELECT_STORM", 4) && !HasFailure(); ++seed) {
+    const int first = setting("SELECT_SEED", 1);
+    for (int seed = first; seed < first + setting("SELECT_STORM", 4) && !HasFailure(); ++seed) {
         dice random(seed);
         sample_tables tables = make_sample_tables(random);
         for (sample_table& table : tables)

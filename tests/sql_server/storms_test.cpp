@@ -10,6 +10,7 @@
 #include "lib/text.h"
 #include "tests/select/sample_tables.h"
 #include "tests/sql_server/sql_fixture.h"
+#include "tests/support/storm_setting.h"
 
 static std::string random_bytes(dice& random, int longest) {
     std::string bytes(random.between(0, longest), '\0');
@@ -56,9 +57,9 @@ static std::string damaged_statement(dice& random) {
 
 TEST_F(sql_server, answers_whatever_it_is_sent) {
     const std::string files = output_of("cksum *.dat *.idx wide");
-    dice random(test_setting("ODBC_SEED", 1));
+    dice random(setting("ODBC_SEED", 1));
     const auto ann = log_in();
-    for (int round = 0; round < test_setting("ODBC_STORM", 1500); ++round) {
+    for (int round = 0; round < setting("ODBC_STORM", 1500); ++round) {
         std::string sent = damaged_statement(random);
         if (random.one_in(4)) {
             const int operation = random.between(odbc_disconnect + 1, 21), statement = random.between(2, 6);
@@ -116,7 +117,7 @@ TEST_F(sql_server, stays_level_over_many_statements) {
                          std::atoi(status.c_str() + status.find("RssAnon:") + sizeof "RssAnon"));
     };
     const auto [files, kilobytes] = use_after(100);
-    const auto [later_files, later_kilobytes] = use_after(test_setting("ODBC_STATEMENTS", 1000));
+    const auto [later_files, later_kilobytes] = use_after(setting("ODBC_STATEMENTS", 1000));
     EXPECT_EQ(later_files, files);
 #ifndef __SANITIZE_ADDRESS__  // which keeps freed memory aside
     EXPECT_LT(later_kilobytes, kilobytes + 200);

@@ -1,5 +1,5 @@
 // A developer at one of the interactive tools, in an empty folder. The dictionary is "firm", once it has been
-// made. `examples_folder` is the path of the sample's sources.
+// made. Its test programs are declared with uses_sample(NAME).
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/support/file_text.h"
 #include "tests/support/screen_program.h"
 
 struct developer_test : testing::Test {
@@ -17,13 +18,7 @@ struct developer_test : testing::Test {
     std::map<std::string, std::string> environment = {{"ZORDICT", "firm"}, {"ZORUSRDICT", ""}, {"EDIT", ""}};
 
     // The sample's sources, its data and its dictionary.
-    void load_order_book() const {
-        book.run("cp " examples_folder "/*.spl " examples_folder "/*.inc " examples_folder
-                 "/*.csv . && "
-                 "for name in order_book load_prices enter_orders discount month_end; do "
-                 "zorcmp -ln $name || exit 1; done && zorspl -b order_book && "
-                 "zordict create firm && zordict load firm month_end.op6");
-    }
+    void load_order_book() const { book.run("cp -p '" loaded_sample "'/* ."); }
 
     // Teaches a dictionary, which is made if need be, the fields and objects of a 4GL text.
     void define(const std::string& definitions, const std::string& dictionary = "firm") {
@@ -42,18 +37,10 @@ struct developer_test : testing::Test {
         return terminal(command, options);
     }
 
-    static void press(terminal& user, const std::string& typed, const std::string& awaited) {
-        user.type(typed);
-        user.wait_for(awaited);
-    }
     static void leave(terminal& user, const std::string& typed, const std::string& gone) {
         user.type(typed);
         user.wait_until_gone(gone);
     }
 
-    std::string file(const std::string& name) const {
-        std::ostringstream text;
-        text << std::ifstream(book.directory / name).rdbuf();
-        return text.str();
-    }
+    std::string file(const std::string& name) const { return file_text(book.directory / name); }
 };

@@ -19,6 +19,7 @@
 #include "dbaccess/isam/check.h"
 #include "dbaccess/isam/handles.h"
 #include "dbaccess/isam/isam.h"
+#include "tests/support/user_namespace.h"
 
 struct scratch_directory {
     std::filesystem::path path;
@@ -64,12 +65,7 @@ inline int wait_for(pid_t child) {
 // Only memory-backed storage of its own can really be filled up. For a child process, which alone sees it.
 inline constexpr int cannot_mount = 77;  // its exit status otherwise
 inline bool mount_small_disk(const std::string& directory, const std::string& size) {
-    std::string user = "0 " + std::to_string(geteuid()) + " 1",
-                group = "0 " + std::to_string(getegid()) + " 1";
-    return unshare(CLONE_NEWNS | CLONE_NEWUSER) == 0 &&
-           std::ofstream("/proc/self/setgroups") << "deny" << std::flush &&
-           std::ofstream("/proc/self/uid_map") << user << std::flush &&
-           std::ofstream("/proc/self/gid_map") << group << std::flush &&
+    return enter_user_namespace() && unshare(CLONE_NEWNS) == 0 &&
            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
            mount("none", directory.c_str(), "tmpfs", 0, ("size=" + size).c_str()) == 0;
 }

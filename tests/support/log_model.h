@@ -11,12 +11,7 @@
 
 #include "dbaccess/log/shared_log.h"
 #include "dbaccess/log/trans_log.h"
-
-inline std::string file_text(const std::string& path) {
-    std::string text(std::filesystem::file_size(path), '\0');
-    std::ifstream(path, std::ios::binary).read(text.data(), static_cast<std::streamsize>(text.size()));
-    return text;
-}
+#include "tests/support/file_text.h"
 
 // What a reader does first.
 inline int settle_log(const std::string& path) {

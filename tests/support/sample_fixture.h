@@ -1,5 +1,5 @@
-// The sample application in an installation of its own, and what its files hold. `sample_script` is the path
-// of examples/run.
+// The sample application in an installation of its own, and what its files hold. Its test programs are
+// declared with uses_sample(NAME).
 #pragma once
 
 #include <gtest/gtest.h>
@@ -40,7 +40,7 @@ struct sample : testing::Test {
         )");
     }
 
-    void load() const { book.run(sample_script " ."); }
+    void load() const { book.run("cp -p '" loaded_sample "'/* ."); }
 
     std::string result_of(const std::string& program) const {
         book.run("zorcmp -ln " + program);

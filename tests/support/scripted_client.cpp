@@ -297,11 +297,11 @@ void scripted_client::reply(const std::string& letter_and_fields) {
     press(reply_bytes(letter_and_fields));
 }
 
-void scripted_client::enter(const std::string& text) {
+void scripted_client::enter(const std::string& text, int left_by) {
     client_field& entered = current_field();
     if (open_request->has('Y')) entered.row = real(*open_request, 'Y', 0);
     set_text(entered, text);
-    reply("d;" + text);
+    reply("d" + (left_by ? std::to_string(left_by) + "S" : "") + ";" + text);
 }
 
 void scripted_client::click(const std::string& label) {
@@ -317,6 +317,13 @@ void scripted_client::enter_and_click(const std::string& text, const std::string
                             : clicked.type == client_field::button ? "d128S"
                                                                    : "d64S";
     reply(how + std::to_string(clicked.id) + "F;" + text);
+}
+
+void scripted_client::filter(std::int64_t column, int operation, const std::string& values,
+                             int highlight_mode, const std::string& colours) {
+    const std::string entry = std::to_string(column) + "I" + std::to_string(operation) + "F" + colours;
+    press(reply_bytes("f" + std::to_string(highlight_mode) + "S") + reply_bytes("f" + entry + ";" + values) +
+          reply_bytes("f1F"));
 }
 
 client_window& scripted_client::window() {

@@ -26,6 +26,7 @@ inline const std::string enter = "\r", tab = "\t", down = "\n", up = "\v", right
 inline const std::string cancel = "\33T", finish = "\33K", close = "\33F", previous = "\33J";
 inline const std::string first_row = "\33S", last_row = "\33E", export_grid = "\33X";
 inline const std::string help = "\1@\r", command = "\1B\r", stop_all = "\1G\r", info = "\1H\r";
+inline constexpr int left_upwards = 8;  // comes with the text of a field
 }  // namespace client_keys
 
 struct client_message {
@@ -87,10 +88,14 @@ class scripted_client {
     // --- answering the request ---
     void press(const std::string& bytes);
     void reply(const std::string& letter_and_fields);  // reply("r5S") sends ESC n r 5 S CR
-    void enter(const std::string& text);               // the field's new text, and Enter
-    void click(const std::string& label);              // the field that shows it
+    void enter(const std::string& text,
+               int left_by = 0);           // the field's new text, and Enter or another way out
+    void click(const std::string& label);  // the field that shows it
     // Leaves the field with a new text by a click on another one.
     void enter_and_click(const std::string& text, const std::string& label);
+    // Makes this the only filter of a grid's column.
+    void filter(std::int64_t column, int operation, const std::string& values, int highlight_mode = 0,
+                const std::string& colours = "");
 
     // --- what the user sees, once a request has come ---
     client_window& window();                       // of the request

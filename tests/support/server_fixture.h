@@ -19,6 +19,7 @@
 
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/sockets.h"
+#include "tests/support/file_text.h"
 #include "tests/support/own_network.h"
 
 inline constexpr char session_user[] = "nobody";
@@ -43,8 +44,7 @@ struct file_server : testing::Test {
     void TearDown() override {
         if (folder.empty()) return;
         EXPECT_EQ(run({server_program, "-s"}), 0);
-        std::ifstream file(messages());
-        const std::string text{std::istreambuf_iterator<char>(file), {}};
+        const std::string text = file_text(messages());
         EXPECT_EQ(text.find("Sanitizer"), text.npos) << text;
         std::filesystem::remove_all(folder);
     }

@@ -228,3 +228,18 @@ bool terminal::echoes() const {
     if (tcgetattr(line_descriptor, &modes) != 0) return false;
     return (modes.c_lflag & ECHO) && (modes.c_lflag & ICANON) && (modes.c_oflag & OPOST);
 }
+
+void press(terminal& user, const std::string& typed, const std::string& awaited) {
+    user.type(typed);
+    user.wait_for(awaited);
+}
+
+void answer(terminal& user, const std::string& question, const std::string& typed) {
+    user.wait_for(question);
+    user.type(typed);
+}
+
+void acknowledge(terminal& user, const std::string& message) {
+    answer(user, message, "\r");
+    user.wait_until_gone(message);
+}

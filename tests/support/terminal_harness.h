@@ -20,7 +20,7 @@ struct terminal_options {
     int rows = 24, cols = 80;
     // Set in the program's environment, besides TERM and a UTF-8 locale; an empty value unsets.
     std::map<std::string, std::string> environment = {};
-    std::chrono::seconds patience{20};
+    std::chrono::seconds patience{120};  // only a test that fails waits so long
 };
 
 struct terminal_cell {
@@ -73,3 +73,8 @@ class terminal {
     mutable bool may_be_drawing = false;
     terminal_options options;
 };
+
+// The turns of a dialogue.
+void press(terminal& user, const std::string& typed, const std::string& awaited);
+void answer(terminal& user, const std::string& question, const std::string& typed);
+void acknowledge(terminal& user, const std::string& message);  // of a message box

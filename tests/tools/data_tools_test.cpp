@@ -32,11 +32,6 @@ struct data_tools : testing::Test {
     bool has(const std::string& name) const { return std::filesystem::exists(firm.directory / name); }
 };
 
-void answer(terminal& user, const std::string& question, const std::string& keys) {
-    user.wait_for(question);
-    user.type(keys);
-}
-
 TEST_F(data_tools, objfiles_creates_resets_and_deletes) {
     terminal user = start("objfiles");
     answer(user, "Name of object:", "nothing\r");

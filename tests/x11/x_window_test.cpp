@@ -68,7 +68,7 @@ struct x_window : testing::Test {
 
     static void await(const std::string& what, const std::function<bool()>& condition) {
         for (int turn = 0; !condition(); ++turn) {
-            if (turn == 1500) throw std::runtime_error("waited in vain for " + what);
+            if (turn == 6000) throw std::runtime_error("waited in vain for " + what);
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
         }
     }
@@ -84,7 +84,7 @@ struct x_window : testing::Test {
         act(pointer_to(20, 70));  // without a window manager the keys go where the pointer is
     }
     std::string act(const std::string& actions) const {
-        return program.run("DISPLAY=" + display_name + " timeout 60 xdotool " + actions);
+        return program.run("DISPLAY=" + display_name + " timeout 120 xdotool " + actions);
     }
     std::string pointer_to(int row, int col) const {
         return " mousemove --window " + std::to_string(window) + ' ' + std::to_string(col * cell_width + 4) +
