@@ -279,7 +279,7 @@ TEST(storms, whoever_comes_while_indexes_come_and_go_finds_the_file_locked_or_wh
     clock_type::time_point end =
         clock_type::now() + std::chrono::microseconds(static_cast<long>(storm_seconds() * 5e5));
     int opened = 0, error = 0;
-    while (clock_type::now() < end && error == 0) {
+    while ((clock_type::now() < end || opened == 0) && error == 0) {
         int handle = isopen(path, ISINOUT + ISMANULOCK);
         error = handle < 0 && iserrno != ISERR_LOCKED ? iserrno : 0;
         if (handle < 0) continue;

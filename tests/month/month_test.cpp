@@ -74,26 +74,26 @@ END
 
     terminal ann = site.at_terminal("ann", "zorspl desk"), bob = remote_desk(site);
     for (terminal* clerk : {&ann, &bob}) clerk->wait_for(menu);
-    reply(bob, "ce1004\rCafé Müller\rBath\r", question);
-    reply(bob, "y\r" + cancel + cancel, menu);
+    press(bob, "ce1004\rCafé Müller\rBath\r", question);
+    press(bob, "y\r" + cancel + cancel, menu);
     // Both have a transaction open when the web shop calls.
-    reply(ann, "oe7\r24/11/2026\r1004\ry\rb-100\r3\r", question);
-    reply(bob, "oe8\r24/11/2026\r1001\ry\rb-100\r5\r", question);
+    press(ann, "oe7\r24/11/2026\r1004\ry\rb-100\r3\r", question);
+    press(bob, "oe8\r24/11/2026\r1001\ry\rb-100\r5\r", question);
     ann.wait_for("37.50");
     bob.wait_for("62.50");
     EXPECT_EQ(web_order("new-order=9, buyer=1003, wanted=\"B-100\", pieces=2"), "status=0 (costs=\"25\")");
     EXPECT_EQ(web_order("new-order=10, buyer=1003, wanted=\"D-450\", pieces=2"), "status=1 (costs=\"0\")");
-    for (terminal* clerk : {&ann, &bob}) reply(*clerk, "y\r", asks_for_item);
-    for (terminal* clerk : {&ann, &bob}) reply(*clerk, cancel, "Remove");
-    reply(bob, "c6\ry\r" + cancel + cancel, menu);
+    for (terminal* clerk : {&ann, &bob}) press(*clerk, "y\r", asks_for_item);
+    for (terminal* clerk : {&ann, &bob}) press(*clerk, cancel, "Remove");
+    press(bob, "c6\ry\r" + cancel + cancel, menu);
     bob.type("q");
     EXPECT_EQ(bob.wait_for_end(), 0);
-    reply(ann, "c4\ry\r", "50.00");
+    press(ann, "c4\ry\r", "50.00");
 
     // Ann's next line is in the file, and its stock not yet booked, when her program dies.
     terminal carl = site.at_terminal("carl", "zorspl stocktaking");
     carl.wait_for("Spanners on the shelf");
-    reply(ann, "es-005\r1\ry\r", "WAITING FOR items");
+    press(ann, "es-005\r1\ry\r", "WAITING FOR items");
     kill(ann.process(), SIGKILL);
     EXPECT_EQ(ann.wait_for_end(), 128 + SIGKILL);
     carl.type("2\r");
@@ -123,14 +123,14 @@ void run_the_month_end(const firm& site) {
 
     terminal carl = site.at_terminal("carl", "zorprint");
     carl.wait_for("Enter a spool file name");
-    reply(carl, "\r\r", "Print Show Remove");
-    reply(carl, "s", "Café Müller          Bath");
-    reply(carl, "n", "End of Report");
+    press(carl, "\r\r", "Print Show Remove");
+    press(carl, "s", "Café Müller          Bath");
+    press(carl, "n", "End of Report");
     EXPECT_HOLDS(carl.screen(), "All customers                             " + all_customers);
-    reply(carl, cancel, "Remove the report ?");
+    press(carl, cancel, "Remove the report ?");
     carl.type("n");
     carl.wait_until_gone("Remove the report ?");
-    reply(carl, "p", "Remove the report ?");
+    press(carl, "p", "Remove the report ?");
     carl.hang_up();
     carl.wait_for_end();
     EXPECT_HOLDS(site.run("cat ../paper"), all_customers);
@@ -139,10 +139,10 @@ void run_the_month_end(const firm& site) {
                        printf 'Month end\nThe figures of November.\n' | zorsendmail -a ~/november.html ann)");
     terminal ann = site.at_terminal("ann", "-C ~ zormail -r");
     ann.wait_for("The figures of November.");
-    reply(ann, "x", "Email Address");
-    reply(ann, "a", "Extract Attachments");
-    reply(ann, "e", "Attachments processed");
-    reply(ann, enter, "Appointments");
+    press(ann, "x", "Email Address");
+    press(ann, "a", "Extract Attachments");
+    press(ann, "e", "Attachments processed");
+    press(ann, enter, "Appointments");
     leave(ann);
     EXPECT_HOLDS(site.as("ann", "cmp ~/november.html ~carl/november.html && cat ~/november.html"),
                  all_customers);
@@ -204,7 +204,7 @@ void give_customers_a_telephone(const firm& site) {
 
     terminal ann = site.at_terminal("ann", "zorspl customer_form");
     ann.wait_for("Baker & Sons");
-    reply(ann, "c\rOtley\r0113 4960\ry\r", "Otley");
+    press(ann, "c\rOtley\r0113 4960\ry\r", "Otley");
     ann.wait_until_gone(question);
     leave(ann);
 }

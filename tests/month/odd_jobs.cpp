@@ -28,7 +28,7 @@ void use_the_small_tools(const firm& site) {
 
     terminal carl = site.at_terminal("carl", "zorexec objfiles -o items");
     carl.wait_for("total records = 4");
-    reply(carl, cancel, "Press RETURN to continue");
+    press(carl, cancel, "Press RETURN to continue");
     carl.type(enter);
     EXPECT_EQ(carl.wait_for_end(), 0);
 }
@@ -70,7 +70,7 @@ void keep_a_mirror(const firm& site) {
     terminal root = site.at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
         mount --bind ../mirror_log ../log && cd ../data && exec zorroll -m localhost')");
     root.wait_for("Continue? [Y/N]");
-    reply(root, "y\r", "Catching Up");
+    press(root, "y\r", "Catching Up");
     site.wait_until_true("cmp ../log/books ../mirror_log/books");
     site.as("root", "zorcplog -s");
     root.wait_for("Enter Y to re-connect, or N to abort");
@@ -85,9 +85,9 @@ void build_an_enquiry(const firm& site) {
     site.as("bob", "echo 'select town from customers' > ~/towns.enq");
     terminal bob = site.at_terminal("bob", "zorenq ~/towns.enq");
     bob.wait_for("Comment ");
-    reply(bob, "w", "WHERE CONDITION");
-    reply(bob, "ccust-no = 1003" + finish + "a", "Comment ");
-    reply(bob, cancel, "Save changes ?");
+    press(bob, "w", "WHERE CONDITION");
+    press(bob, "ccust-no = 1003" + finish + "a", "Comment ");
+    press(bob, cancel, "Save changes ?");
     bob.type("y");
     EXPECT_EQ(bob.wait_for_end(), 0);
     EXPECT_EQ(site.as("bob", "zorsql -l ~/towns"), "\"York\"\r\n");
@@ -107,8 +107,8 @@ void paint(const firm& site) {
 
     terminal report = site.at_terminal("carl", "-C ~ zorr_pnt owed.enq");
     report.wait_for("whole report");
-    reply(report, down + enter, "Less %");
-    reply(report, "oj9r-\rZZ", "whole report");
+    press(report, down + enter, "Less %");
+    press(report, "oj9r-\rZZ", "whole report");
     leave(report);
     EXPECT_HOLDS(site.as("carl", "cat ~/owed.enq"), "9\"-\"");
 }

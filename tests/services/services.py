@@ -63,11 +63,16 @@ def wait_for(condition):
 
 
 def free_ports(count):
-    holders = [socket.create_server(("127.0.0.1", 0)) for _ in range(count)]
-    ports = [holder.getsockname()[1] for holder in holders]
-    for holder in holders:
-        holder.close()
-    return ports
+    """Below those that the system hands out, or another test's connection could take one meanwhile."""
+    ports = set()
+    while len(ports) < count:
+        port = random.SystemRandom().randrange(10000, 27000)
+        try:
+            socket.create_server(("127.0.0.1", port)).close()
+            ports.add(port)
+        except OSError:
+            pass
+    return list(ports)
 
 
 def own_processes():

@@ -1,5 +1,6 @@
 // A clerk's small program, for the tests of menus, forms, lists, boxes, children and notices as a user meets
 // them. Its menu stands on the last line of the window; every answer is told on the message line.
+#include <signal.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -111,10 +112,15 @@ static void pop_up() {
     info_msg("colour %d", colour);
 }
 
-// A long computation that lets notices through only at its end.
+// A long computation that lets notices through only at its end. It goes on for a while after a signal.
 static void compute() {
     not_safe();
+    sigset_t all, usual;
+    sigfillset(&all);
+    sigprocmask(SIG_BLOCK, &all, &usual);
     info_msg("computing");
+    sigsuspend(&usual);
+    sigprocmask(SIG_SETMASK, &usual, nullptr);
     for (int i = 0; i < 40; i++) usleep(10000);
     info_msg("computed");
     safe();
