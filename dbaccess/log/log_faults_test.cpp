@@ -14,8 +14,8 @@ struct all_files {
     driver_file new_indexed{"inew", 40}, new_text{"tnew", 40};
 };
 
-file_contents contents() {
-    return file_contents({"indexed", "sequential", "text", "inew", "tnew"});
+stored_files contents() {
+    return stored_files({"indexed", "sequential", "text", "inew", "tnew"});
 }
 
 int open_all(all_files& f) {
@@ -74,7 +74,7 @@ struct outcome {
 class every_step : public record_layer, public testing::WithParamInterface<one_change> {
   protected:
     scratch_directory fast{"/dev/shm"};
-    std::optional<file_contents> before;
+    std::optional<stored_files> before;
 
     void SetUp() override {
         record_layer::SetUp();
@@ -151,7 +151,7 @@ class every_step : public record_layer, public testing::WithParamInterface<one_c
     }
 
     void check(const outcome& seen, pid_t writer) {
-        const file_contents found = contents();
+        const stored_files found = contents();
         const bool undoing = seen.half_undone || (is("rollback") && !seen.ended);
         const auto stopped =
             undoing ? std::set{static_cast<std::uint32_t>(writer)} : std::set<std::uint32_t>{};
@@ -167,7 +167,7 @@ class every_step : public record_layer, public testing::WithParamInterface<one_c
         }
     }
 
-    void check_answer(const outcome& seen, const file_contents& found, const std::string& types) {
+    void check_answer(const outcome& seen, const stored_files& found, const std::string& types) {
         if (is("commit") || is("begin")) {
             EXPECT_EQ(types.ends_with(is("begin") ? "BW " : "CW "), seen.result == 0) << types;
         } else if (is("rollback")) {

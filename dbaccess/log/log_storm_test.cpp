@@ -81,7 +81,7 @@ class log_storm : public record_layer, public testing::WithParamInterface<int> {
         if (storm->undoing[writer].exchange(false))
             undoing.insert(static_cast<std::uint32_t>(children[writer]));
     }
-    static file_contents contents() { return file_contents({"ifrom", "ito", "text"}); }
+    static stored_files contents() { return stored_files({"ifrom", "ito", "text"}); }
 };
 
 }  // namespace
@@ -92,7 +92,7 @@ TEST_P(log_storm, the_log_has_what_the_files_have) {
     for (driver_file* file : {&files.from, &files.to}) ASSERT_EQ(file->open(mode_create) | file->close(), 0);
     for (int round = 0; round * kills_in_a_round < kills; ++round) {
         for (const char* emptied : {"log", "text"}) std::ofstream{emptied};
-        const file_contents before = contents();
+        const stored_files before = contents();
         undoing.clear();
         for (int writer = 0; writer < writers; ++writer) start(writer);
         for (int killed = writers; killed < kills_in_a_round; ++killed) {

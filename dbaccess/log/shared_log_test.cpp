@@ -15,7 +15,7 @@ class log_trouble : public record_layer {
   protected:
     driver_file indexed{"indexed", 320}, fixed{"sequential", 40}, text{"text", 40};
 
-    static file_contents contents() { return file_contents({"indexed", "sequential", "text"}); }
+    static stored_files contents() { return stored_files({"indexed", "sequential", "text"}); }
     void make_files() {
         for (driver_file* file : {&indexed, &fixed, &text})
             ASSERT_EQ(file->open(mode_create) | file->write("0001one") | file->close(), 0);
@@ -61,7 +61,7 @@ class log_trouble : public record_layer {
 
 TEST_F(log_trouble, a_full_log_refuses_every_change_but_takes_the_end_of_the_transaction) {
     make_files();
-    const file_contents before = contents();
+    const stored_files before = contents();
     with_small_disk("512k", [&] {
         use_log("disk/log");
         ASSERT_EQ(indexed.open_for_changes() | fixed.open_for_changes() | text.open_for_changes(), 0);
@@ -124,7 +124,7 @@ TEST_F(log_trouble, a_rollback_on_a_full_disk_brings_every_record_back) {
         for (int number = 0; number < 4000; ++number) ASSERT_EQ(indexed.write(record(number)), 0);
         indexed.close();
         _trans_def = new_trans_def(log);
-        const auto before = file_contents({"indexed"}).records["indexed"];
+        const auto before = stored_files({"indexed"}).records["indexed"];
         ASSERT_EQ(indexed.open_for_changes() | begin_work(), 0);
         for (int number = 1000; number < 3400; ++number) {
             ASSERT_EQ(indexed.lock(record(number)), 0);
@@ -144,7 +144,7 @@ TEST_F(log_trouble, a_rollback_on_a_full_disk_brings_every_record_back) {
                   })),
                   0);
         ASSERT_EQ(roll_back_work(), 0) << iserrno;
-        auto after = file_contents({"indexed"}).records["indexed"];
+        auto after = stored_files({"indexed"}).records["indexed"];
         std::erase_if(after, [](const auto& entry) { return entry.second[4] == '!'; });
         EXPECT_TRUE(after == before);
         EXPECT_TRUE(record_types(log).ends_with("RW "));
@@ -165,7 +165,7 @@ TEST_F(log_trouble, a_rollback_that_fails_in_a_step_leaves_the_transaction_open_
 
 TEST_F(log_trouble, a_transaction_whose_log_stops_taking_records_is_undone_and_says_so_later) {
     make_files();
-    const file_contents before = contents();
+    const stored_files before = contents();
     use_log("log");
     fs::resize_file("log", 1 << 20);  // the limit is for all files
     ASSERT_EQ(indexed.open_for_changes() | begin_work(), 0);

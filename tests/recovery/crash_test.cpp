@@ -76,7 +76,7 @@ TEST_F(crash, the_books_balance_after_recovery_and_a_backup_catches_up_with_them
         EXPECT_HAS(output, "0 uncommitted transactions rolled back");
         ASSERT_TRUE(bytes() == recovered);
 
-        const file_contents books = ledgers::contents();
+        const stored_files books = ledgers::contents();
         restore();
         ASSERT_EQ(run("zorroll -F"), 0) << output << file_text("zorroll.log");
         ASSERT_TRUE(ledgers::contents() == books);

@@ -91,7 +91,7 @@ struct ledgers {
 
     static std::string account(int number, long amount) { return text_format("%04d%8ld", number, amount); }
     static long amount_of(const std::string& record) { return std::stol(record.substr(4, 8)); }
-    static file_contents contents() { return file_contents({"ileft", "iright", "text", "sfixed"}); }
+    static stored_files contents() { return stored_files({"ileft", "iright", "text", "sfixed"}); }
     static long total() {
         long sum = 0;
         for (const auto& [name, records] : contents().records)

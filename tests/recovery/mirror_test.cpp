@@ -124,7 +124,7 @@ struct mirror : firm {
     }
     bool has_same_files() const {
         fs::current_path(other + "/data");
-        const file_contents copy = ledgers::contents();
+        const stored_files copy = ledgers::contents();
         fs::current_path(data);
         return copy == ledgers::contents();
     }

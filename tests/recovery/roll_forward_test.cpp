@@ -9,7 +9,7 @@ TEST_F(roll_forward, makes_the_same_files_in_place_and_elsewhere) {
     while (programs.size() < 3)
         programs.push_back(start_program([&] { return ledgers(data).work(programs.size(), 100); }));
     for (const pid_t program : programs) ASSERT_EQ(wait_for(program), 0);
-    const file_contents books = ledgers::contents();
+    const stored_files books = ledgers::contents();
     set_locked(true);
 
     const std::string copy = folder.file("copy");
@@ -82,8 +82,8 @@ TEST_F(roll_forward, gets_through_200_files_with_64_descriptors) {
         return result | files[1].close() | files[1].erase() | files[4].erase();
     };
     const auto contents = [&] {
-        std::vector<file_contents> all;
-        for (int number = 0; number < 200; ++number) all.push_back(file_contents({name(number)}));
+        std::vector<stored_files> all;
+        for (int number = 0; number < 200; ++number) all.push_back(stored_files({name(number)}));
         return all;
     };
     back_up();

@@ -27,7 +27,7 @@ struct told_log : firm {
                                      : isdelrec(handle, number);
         isclose(handle);
     }
-    static records found(const std::string& name = "ifile") { return file_contents({name}).records[name]; }
+    static records found(const std::string& name = "ifile") { return stored_files({name}).records[name]; }
 
     void add_record(tr_records& to, const std::string& type, const std::string& items) const {
         const auto letters = static_cast<tr_rec_type>(tr_letters(type[0], type[1]));

@@ -35,12 +35,12 @@ inline std::string record_types(const std::string& path) {
 }
 
 // The files of the current directory with the given names; those of indexed files begin with an 'i'.
-struct file_contents {
+struct stored_files {
     std::map<std::string, std::map<std::int32_t, std::string>> records;
     std::map<std::string, int> keys;
     std::map<std::string, std::string> bytes;
 
-    explicit file_contents(std::initializer_list<std::string> names) {
+    explicit stored_files(std::initializer_list<std::string> names) {
         for (const std::string& name : names)
             if (name.starts_with('i'))
                 read_indexed(name);
@@ -59,14 +59,14 @@ struct file_contents {
             file[isrecnum] = record;
         isclose(handle);
     }
-    bool operator==(const file_contents&) const = default;
+    bool operator==(const stored_files&) const = default;
 };
 
 class log_model {
   public:
     // `undoing` has the writers that may have stopped halfway through a rollback: until recovery has come,
     // each record of their open transaction may be in any state that it had there.
-    log_model(file_contents start, const std::string& log_path, std::set<std::uint32_t> undoing = {})
+    log_model(stored_files start, const std::string& log_path, std::set<std::uint32_t> undoing = {})
         : files(std::move(start)), log(file_text(log_path)) {
         if (record_types(log_path).ends_with("??")) {
             faults = "the log is torn\n";
@@ -85,7 +85,7 @@ class log_model {
     }
 
     // Empty when the log tells the truth.
-    std::string differences(file_contents found) {
+    std::string differences(stored_files found) {
         for (const auto& [record, states] : unsure) {
             const auto& [name, number] = record;
             if (states.contains(found.records[name][number])) set(record, found.records[name][number]);
@@ -209,7 +209,7 @@ class log_model {
         }
     }
 
-    file_contents files;
+    stored_files files;
     std::string log, faults;
     std::map<std::tuple<std::uint32_t, int, bool>, opened> handles;
     std::map<record_name, std::set<std::string>> unsure;
