@@ -149,17 +149,19 @@ TEST(workstation, a_help_screen_hands_back_the_row_that_is_chosen) {
 }
 
 TEST(workstation, a_data_grid_shows_the_rows_that_pass_a_filter) {
+    const std::string all = "10/20/30/40 town10/town20/town30/town40 >Find Remove";
     expect_dialogue(customers(4, R"(
         SCREEN main PRIMARY cust DATA-GRID OCCURS 4 ALLOW search remove DETAIL
             ACCEPT code @ 3,3  ACCEPT town @ 3,10
         END-SCREEN)"),
-                    {{"10/20/30/40 town10/town20/town30/town40 >Find Remove", "filter 0 5 20,30"},  // between
+                    {{all, "filter 0 5 20,30"},                                  // between
                      {"20/30 town20/town30 >Find Remove", "filter 0 20 10,30"},  // not one of
                      {"20/40 town20/town40 >Find Remove", "filter 0 3 40"},      // greater
-                     {"_ _ >Find (Remove)", "filter 1 39 WN3"},                  // contains, in any case
+                     {"_ _ >Find (Remove)", "filter 0 0"},                       // off
+                     {all, "filter 1 39 WN3"},                                   // contains, in any case
                      {"30 town30 >Find Remove", "filter 1 6 %n_0"},              // like
-                     {"10/20/30/40 town10/town20/town30/town40 >Find Remove", "filter 0 2 20"},  // less
+                     {all, "filter 0 2 20"},                                     // less
                      {"10 town10 >Find Remove", "filter 0 1 ten"},
                      {"Invalid NUMERIC value for filter 'ten' >OK", "enter"},
-                     {"10/20/30/40 town10/town20/town30/town40 >Find Remove", "cancel"}});
+                     {all, "cancel"}});
 }

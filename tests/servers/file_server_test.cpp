@@ -130,7 +130,7 @@ TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
     EXPECT_EQ(client.request(io_op::write, 1, mode_in_trans, 1, customer("0001Widget")), 0);
     EXPECT_EQ(client.request(io_op::commit, 0), 0);
 
-    const std::string log = file_text(data / "log", std::ios::binary);
+    const std::string log = file_text(data / "log");
     const std::size_t path = (data / "cust").string().size() + 1;
     const std::pair<const char*, std::size_t> records[] = {{"BU", 38 + path}, {"FO", 24 + path}, {"FC", 24},
                                                            {"BW", 22},        {"FO", 24 + path}, {"IN", 48},
