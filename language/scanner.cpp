@@ -49,6 +49,7 @@ const scanner_dialect painter_dialect{
 };
 const scanner_dialect report_painter_dialect{
     .comments_in_words = true,
+    .continued_lines = true,
     .directives = true,
     .parameters = false,
     .backquotes = true,

@@ -21,7 +21,7 @@ constexpr std::size_t macro_name_length = 64;
 std::map<std::string, word_id, std::less<>> macros;
 std::set<std::string> include_files;  // entered before they are read, so that files may include each other
 std::string painted_path;
-bool skip_include_file;
+bool skip_include_file, reports_missing_file;
 
 // Takes the next word off the line. Blanks, a comment and the characters of `ends` end it.
 std::string_view take_part(std::string_view& line, std::string_view ends = {}) {
@@ -61,7 +61,7 @@ void process_include(const std::string& base, std::string_view rest) {
     if (!include_files.insert(path).second) return;
     const std::optional<source_file> file = read_source(path);
     if (!file) {
-        pmsg(lang_trans(cant_open_include_file), name);
+        if (reports_missing_file) pmsg(lang_trans(cant_open_include_file), name);
         return;
     }
     std::istringstream lines(file->text);
@@ -81,8 +81,15 @@ void collect_macros(const std::string& source_path, bool skip_include_files) {
     include_files.clear();
     painted_path = source_path;
     skip_include_file = skip_include_files;
+    reports_missing_file = true;
     gw_directive = [](std::string_view line) { process_directive(painted_path, line); };
     gw_is_macro = macro_lit;
+}
+
+void collect_structure_macros(const std::string& source_path) {
+    collect_macros(source_path, false);
+    reports_missing_file = false;
+    gw_is_macro = [](std::string_view name) { return (macro_start(name) & (endstat | endclause)) != 0; };
 }
 
 bool macro_lit(std::string_view name) {

@@ -14,6 +14,9 @@ inline constexpr int cant_open_include_file = 19110;  // a text of the program t
 // files that #include lines name beside `source_path`, unless these are to be skipped. Without this call no
 // word is a macro's name.
 void collect_macros(const std::string& source_path, bool skip_include_files);
+// The same for a painter that takes a macro in a value for a name: only those that stand for a statement or a
+// clause are read as macros. An include file that is missing is passed over in silence.
+void collect_structure_macros(const std::string& source_path);
 bool macro_lit(std::string_view name);
 
 // The keyword that the macro's text begins with, or 0. It tells a macro that stands for a statement or a

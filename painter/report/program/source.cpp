@@ -1,5 +1,6 @@
 // Reads and saves the painted file, and starts the programs that edit, check and run it.
 #include "painter/report/program/source.h"
+#include "painter/common/text/directives.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -31,6 +32,7 @@ static source_file read_or_end() {
 }
 
 static void list_sections() {
+    collect_structure_macros(source.path);
     if (init_parse(source.text) == source_state::not_a_report) tidy_up(status_failed);
 }
 

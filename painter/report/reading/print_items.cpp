@@ -39,6 +39,12 @@ bool keeps_row(const outline& text, const clause& no_new_line) {
     return !session.mm || text.words_in(no_new_line.span).front().id == kw_no;
 }
 
+// Only its first word is known, so a column that it gives counts as calculated.
+void read_macro_clause(word_id first_word, item_clauses& found) {
+    found.nocando |= first_word == kw_in || first_word == kw_col || first_word == kw_at_sign;
+    found.keeps_row |= first_word == kw_no_new_line && !session.mm;
+}
+
 item_clauses read_clauses(const outline& text, const item& words) {
     item_clauses found;
     for (const clause& next : words.clauses) {
@@ -52,6 +58,7 @@ item_clauses read_clauses(const outline& text, const item& words) {
             case kw_underline: found.attributes |= attr_underline; break;
             case kw_pic: found.picture = read_picture(next); break;
             case kw_no_new_line: found.keeps_row |= keeps_row(text, next); break;
+            case w_macro: read_macro_clause(text.words_in(next.span).front().macro_start, found); break;
             default: break;
         }
     }

@@ -5,6 +5,7 @@
 
 #include "language/compile_messages.h"
 #include "lib/program_hooks.h"
+#include "painter/common/text/directives.h"
 #include "painter/common/text/reader.h"
 #include "painter/report/canvas/canvas.h"
 #include "painter/report/model/texts.h"
@@ -25,6 +26,7 @@ struct report_test : test_screen {
 
     static source_state read_outline(const std::string& source, bool is_enquiry) {
         use_language(report_painter_dialect, is_enquiry ? report_classes : spl_classes);
+        collect_structure_macros("test.spl");
         reports.clear();
         script.assign(3, 0);  // for the warnings
         const source_state state = init_parse(source);
