@@ -97,6 +97,17 @@ class span_reader {
         return part;
     }
 
+    // Where a comment starts that the words leave open; npos when there is none.
+    std::size_t open_comment(std::string_view words) {
+        line = words;
+        for (std::size_t at = 0; at < line.size();) {
+            const std::size_t end = comment_end(at);
+            if (in_comment || line.substr(at).starts_with("//")) return at;
+            at = end > at ? end : step(at, at == 0);
+        }
+        return line.npos;
+    }
+
   private:
     std::size_t comment_end(std::size_t at) {
         if (in_directive || (!in_comment && line.substr(at).starts_with("//"))) return line.size();
@@ -271,6 +282,21 @@ std::string quoted_literal(std::string_view text, char preferred) {
     for (const char quote : {preferred, preferred == '"' ? '\'' : '"'})
         if (!is_one_of(quote, text)) return quote + std::string(text) + quote;
     return {};
+}
+
+void bracket_leading_minus(text_span value) {
+    const std::string words = atext.text(value);
+    if (words.size() < 2 || words[0] != '-' || !ends_word(words[1])) return;  // -1 and -a are single words
+    insert_text(value.end, ")");
+    insert_text(value.start, "(");
+}
+
+std::string with_comment_closed(std::string_view typed) {
+    const std::size_t start = span_reader().open_comment(typed);
+    if (start == typed.npos) return std::string(typed);
+    std::string comment(typed.substr(start + 2));
+    for (std::size_t close; (close = comment.find("*/")) != comment.npos;) comment.insert(close + 1, " ");
+    return std::string(typed.substr(0, start)) + "/*" + comment + " */";
 }
 
 text_mark::text_mark(text_position at) : place(at) {

@@ -38,6 +38,13 @@ text_position with_indentation(text_position place);
 // A text in quotes: in `preferred` unless it holds that one, then in the other; empty when it holds both.
 std::string quoted_literal(std::string_view text, char preferred = '"');
 
+// An item's value that starts with a minus would go on with whatever stands before it. Call this before the
+// words that keep the two apart are removed.
+void bracket_leading_minus(text_span value);
+
+// Typed words that end inside a comment get that comment closed, or it would swallow the words behind them.
+std::string with_comment_closed(std::string_view typed);
+
 // A position that stays with its character while the calls above change the text before it. Text inserted
 // right at the mark goes before it; a mark in text that is replaced goes to the start of the new.
 class text_mark {

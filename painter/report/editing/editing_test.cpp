@@ -66,6 +66,15 @@ TEST_F(editing, moves_items) {
     });
 }
 
+TEST_F(editing, spares_what_follows_an_item) {
+    const std::string macros =
+        "#define COUNT set n += 1\n#define TAB in col 9\n#define RULE \\\n print 'r'\n";
+    check({
+        {macros + "print 'a'\nCOUNT", [] { rem_stat(text1); }, macros + "COUNT\n"},
+        {macros + "print 'a' col 2 'b' TAB", [] { rep_cols(0, 0, 1); }, macros + "print 'a' col 3 'b' TAB\n"},
+    });
+}
+
 TEST_F(editing, sets_and_clears_clauses) {
     check({
         {"print n\n", [] { rep_attr(value1, attr_bold | attr_underline); }, "print n bold underlined\n"},
@@ -81,6 +90,7 @@ TEST_F(editing, sets_and_clears_clauses) {
         {"print n pic is 999 rounded col 2", [] { rep_pic(value1, ""); }, "print n col 2\n"},
         {"print n blank-when-zero", [] { rep_pic(value1, "9"); }, "Duplicate or incompatible clause"},
         {"print n + // c\n  1 col 2", [] { rep_expr(value1, "m"); }, "print m // c\n  col 2\n"},
+        {"print n exit", [] { rep_expr(value1, "m // why"); }, "print m /* why */ exit\n"},
         {"print 'a' col 9 n, m", [] { rep_expr(value1, "- n"); }, " Warning: Error updating text"},
         {"print  'Total'   bold", [] { retype(text1, "Sum"); }, "print  'Sum'   bold\n"},
         {"print 'a' 'b'", [] { retype(text1, "it's"); }, "print \"it's\" 'b'\n"},

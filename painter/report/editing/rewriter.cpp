@@ -64,7 +64,7 @@ void rep_string(canvas_cell literal, std::string_view text) {
 // One that starts with a minus could go on with what stands before it, instead of being an item.
 void rep_expr(canvas_cell expression, std::string_view text) {
     const std::size_t expressions = painted.sexpr.size();
-    replace_words(words_of(placed(expression)).value, text);
+    replace_words(words_of(placed(expression)).value, with_comment_closed(text));
     relay();
     if (painted.sexpr.size() < expressions) refuse(pnt_text::error_updating);
     show_on_top(expression);

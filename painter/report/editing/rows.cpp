@@ -159,7 +159,7 @@ static text_position insert_item(int row, int column, std::string_view words) {
 
 canvas_cell add_item(int row, int column, std::string_view value, std::string_view clauses) {
     if (column < options.margin) refuse(pnt_text::invalid_position);
-    std::string words = std::string(value) + " in col " + std::to_string(column - options.margin + 1);
+    std::string words = with_comment_closed(value) + " in col " + std::to_string(column - options.margin + 1);
     if (!clauses.empty()) words.append(" ").append(clauses);
     const int line = insert_item(row, column, words).line;
     relay();

@@ -2,6 +2,7 @@
 #include <optional>
 #include <string>
 
+#include "painter/common/text/splicing.h"
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/editors/editors.h"
 #include "painter/screen/editors/value_inputs.h"
@@ -57,8 +58,8 @@ void add_expr(std::string_view preset) {
     answers.dialog.line(6, screen_text::section_label, value_column, section);
     if (!answers.dialog.run() || answers.expression.text().empty()) return;
     rewrite([&] {
-        const std::string line =
-            "\tdisplay " + answers.expression.text() + " " + coord_of(cursor_position()) + "\n";
+        const std::string value = painter::with_comment_closed(answers.expression.text());
+        const std::string line = "\tdisplay " + value + " " + coord_of(cursor_position()) + "\n";
         const text_position item = section.text() == "B" ? end_before(line) : end_detail(line);
         answers.look.write_picture(item);
         answers.look.write_attributes(item);

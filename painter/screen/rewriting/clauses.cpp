@@ -54,6 +54,7 @@ static bool rescue_position(const located_item& item, const clause& parting) {
 // The item is stale afterwards, and the clause may still be there: the caller looks again.
 static void remove_clause(const located_item& item, const clause& old) {
     if (rescue_position(item, old)) return;
+    if (item.next && &old == &item.clauses.back()) painter::bracket_leading_minus(item.next->value);
     const bool keeps_position = item.statement.keyword == kw_confirm && old.keyword == kw_prompt;
     painter::remove_words(keeps_position ? text_span{old.span.start, value_of(old).end} : old.span);
 }
@@ -113,8 +114,10 @@ void add_clause(const located_item& item, const std::string& text) {
 
 // --- the calls ---
 
-void replace_as_typed(text_position place, word_id keyword, std::string_view value) {
-    if (value.empty()) return remove_all(place, keyword);
+void replace_as_typed(text_position place, word_id keyword, std::string_view typed) {
+    if (typed.empty()) return remove_all(place, keyword);
+    const std::string value =
+        keyword == kw_picture ? std::string(typed) : painter::with_comment_closed(typed);
     const located_item item(place);
     if (const clause* const old = item.find(keyword)) {
         if (is_flag(keyword)) return;

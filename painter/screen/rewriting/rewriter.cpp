@@ -115,7 +115,7 @@ void rep_string(text_position place, std::string_view text) {
 void rep_expr(text_position place, std::string_view expression) {
     const located_item item(place);
     if (item.value.empty()) refuse_change(screen_text::error_updating);
-    painter::replace_words(item.value, expression);
+    painter::replace_words(item.value, painter::with_comment_closed(expression));
 }
 
 // --- removal ---
@@ -130,6 +130,8 @@ void rem_stat(text_position place) {
     const std::optional<written_position> position = own_position(item);
     if (position && item.next && !item.next->find(kw_at_sign))
         painter::append_words(item.next->value.end, position_text(*position));
+    if (item.next && item.text.words_in({item.statement.span.start, item.span.start}).size() > 1)
+        painter::bracket_leading_minus(item.next->value);
     painter::remove_words(item.span);
 }
 

@@ -102,6 +102,11 @@ TEST_F(rewriter, each_clause_is_added_changed_and_removed_again) {
 
 TEST_F(rewriter, clauses_leave_their_neighbours_alone) {
     expect_statements({
+        {"^display a @1,2 bold -(a) @2,2", attributes(0), "display a @1,2 (-(a)) @2,2"},
+        {"^accept a @1,2 when b exit", set(kw_when, "c = '//' // a */"),
+         "accept a @1,2 when c = '//' /* a * / */ exit"},
+        {"^display a @1,2 exit", [](text_position item) { rep_expr(item, "b /* c */ + 1 /* d"); },
+         "display b /* c */ + 1 /* d */ @1,2 exit"},
         {"^accept a @1,2 bold", set(kw_picture, "zz9"), "accept a @1,2 pic zz9 bold"},
         {"^display a @1,2, b @2,2", set(kw_picture, "zz9"), "display a @1,2 pic zz9 , b @2,2"},
         {"^accept a PICTURE IS 9(3) @1,2", set(kw_picture, "z,zz9"), "accept a PICTURE IS z,zz9 @1,2"},
@@ -184,6 +189,8 @@ TEST_F(rewriter, a_removal_takes_the_words_of_its_object) {
         {"exit\n^accept a @1,2 // the a\n#ifdef X\n  bold\n#endif\n  on error exit end_on\n// next\nexit",
          rem_stat, "exit\n// the a\n#ifdef X\n#endif\n// next\nexit"},
         {"exit ^display 'a' @1,2 bold exit", rem_stat, "exit exit"},
+        {"display 'a' @1,2 ^'b' @2,2 bold - a @3,3", rem_stat, "display 'a' @1,2 (- a) @3,3"},
+        {"display ^'b' @2,2 bold - a @3,3", rem_stat, "display - a @3,3"},
         {"^display 'a' @1,2, 'b' @2,2", rem_stat, "display 'b' @2,2"},
         {"display 'a' @1,2 ^'b' @2,2 bold 'c' dim", rem_stat, "display 'a' @1,2 'c' @2,2 dim"},
         {"exit\n^DISPLAY BOX @1,2 TO @3,4 DOUBLE TITLE 'x'", rem_stat, "exit"},
