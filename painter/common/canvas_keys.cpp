@@ -1,6 +1,7 @@
 #include "painter/common/canvas_keys.h"
 
 #include <algorithm>
+#include <climits>
 
 namespace painter {
 
@@ -12,6 +13,10 @@ int read_key_at(di_window* window, int row, int column, key_reader reader) {
     const int key = reader(window);
     di_cursor_destroy(cursor);
     return key;
+}
+
+bool is_one_of(int key, std::string_view keys) {
+    return key > 0 && key <= UCHAR_MAX && keys.find(static_cast<char>(key)) != keys.npos;
 }
 
 int getrepeat(int first_digit, int& count, const std::function<int()>& next_key) {

@@ -17,7 +17,6 @@ field_list scal;
 
 namespace {
 
-constexpr std::size_t name_length = 30;
 constexpr int most_occurrences = 32767;
 constexpr field_desc one_digit = float_desc(1), any_amount = signed_float_desc(14, 4), usual_text = 40;
 
@@ -86,7 +85,6 @@ void like_clause(pnt_calc_field& field, const field_list& locals) {
     if (!is_name(getword())) return;
     const found_field model = getfield(word, locals);
     field.type = model.type;
-    field.dtype = model.dtype;
     field.desc = model.desc;
     field.like = model.like;
     if (field.occurs == 0) field.occurs = model.occurs;
@@ -210,7 +208,6 @@ found_field getfield(std::string_view name, const field_list& locals) {
     return {{.name = wanted,
              .desc = static_cast<field_desc>(get(record, dict_field::fld_desc)),
              .type = type,
-             .dtype = type,
              .occurs = std::max<int>(get(record, dict_field::fld_occurs), 1),
              .like = true},
             defined_in::dictionary};

@@ -11,11 +11,12 @@
 
 namespace painter {
 
+inline constexpr std::size_t name_length = 30;  // what follows does not count
+
 struct pnt_calc_field {
     std::string name;
     field_desc desc = 0;
     char type = 0;
-    char dtype = 0;  // the data type, where it came from the dictionary
     int occurs = 1;
     int line = 0;       // in the source; 0 for the fields of a record
     bool like = false;  // described by a field of the dictionary

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "painter/common/picture_text.h"
 
 #include <gtest/gtest.h>

@@ -9,6 +9,8 @@
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
+#include <iterator>
+#include <stdexcept>
 
 #include "lib/file_contents.h"
 #include "tests/support/own_network.h"

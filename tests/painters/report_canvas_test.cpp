@@ -1,4 +1,6 @@
 // The commands of the report painter's canvas, as its user meets them.
+#include <utility>
+
 #include "tests/painters/painter_fixture.h"
 
 namespace {

@@ -46,8 +46,10 @@ struct report_widths : painter_test {
 
 TEST_F(report_widths, in_a_program) {
     std::vector<std::string> all = values;
-    all.insert(all.end(), {"if-then-else(n in {1, 2}, m, 1)", "if-then-else(a = 'long enough', 'ab', 'cd')"});
+    all.insert(all.end(),
+               {"cash", "if-then-else(n in {1, 2}, m, 1)", "if-then-else(a = 'long enough', 'ab', 'cd')"});
     book.compile("test", fields +
+                             "field cash pic 9(3)v99 type money\n"
                              "procedure main\nset a = 'abcde' set n = 12 set d = today\n"
                              "report file 'printed' no-xml no-message\n" +
                              rows_of(all) + "end-procedure\n");

@@ -1,4 +1,6 @@
 // The screen painter's lists: thirty units, thirty objects, and the ways to a field.
+#include <utility>
+
 #include "lib/text.h"
 #include "tests/painters/painter_fixture.h"
 #include "tests/support/documentation.h"

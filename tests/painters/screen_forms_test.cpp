@@ -7,7 +7,7 @@
 #include "painter/screen/reading/unit_fixture.h"
 #include "tests/support/screen_program.h"
 
-using namespace zorpaint;
+using namespace painter::screen;
 
 namespace {
 

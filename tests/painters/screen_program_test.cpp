@@ -1,6 +1,7 @@
 // zorpaint from its command line to its end: the work copy, the save question, and the editor.
 #include <csignal>
 #include <filesystem>
+#include <utility>
 
 #include "tests/painters/painter_fixture.h"
 

@@ -4,7 +4,7 @@
 #include "painter/screen/rewriting/rewriter.h"
 #include "tests/painters/project_sources.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using project_sources = unit_test;
 
@@ -70,4 +70,4 @@ TEST_F(project_sources, open_without_errors_and_moves_can_be_taken_back) {
     EXPECT_GT(moves, 0);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

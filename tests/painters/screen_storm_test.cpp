@@ -11,7 +11,7 @@
 #include "painter/screen/reading/unit_fixture.h"
 #include "tests/painters/painter_fixture.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -184,7 +184,7 @@ struct screen_storm : unit_test {
         curr_scr = &*own;
         painter::atext = painter::line_store(range->text, own->line);
         parse(error_reports::none);
-        switch (zorpaint::paint()) {
+        switch (painter::screen::paint()) {
             case paint_result::sorted_by_row: return range->with(sorted_text(det_word, sort_order::by_row));
             case paint_result::sorted_by_column:
                 return range->with(sorted_text(det_word, sort_order::by_column));
@@ -221,4 +221,4 @@ TEST_F(screen_storm, leaves_a_source_that_compiles) {
     EXPECT_GT(changes, seed / 2);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

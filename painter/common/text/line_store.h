@@ -73,7 +73,6 @@ class text_change {
     // False, and the old text is back, when the change has made a line too long.
     [[nodiscard]] bool keep();
     bool changed() const { return !(atext == before); }
-    const line_store& old_text() const { return before; }
 
   private:
     line_store before;

@@ -47,6 +47,11 @@ void text_start() {
     set_text({});
 }
 
+word_id read_word_at(text_position start) {
+    set_text(start);
+    return getword();
+}
+
 text_span word_span() {
     if (lineno == 0) return {atext.end(), atext.end()};
     const int line = lineno - atext.first_line();

@@ -16,6 +16,8 @@ bool reading_enquiry();
 // lines, see `line_store::first_line`.
 void set_text(text_position place);
 void text_start();
+// Makes the word that starts there the current one, which reports are about.
+word_id read_word_at(text_position start);
 
 // Where the current word stands. At the end of the text it is empty and stands at `atext.end()`.
 text_span word_span();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <utility>
 
 #include "painter/common/text/items.h"
 #include "painter/common/text/reader.h"

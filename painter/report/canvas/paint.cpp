@@ -25,10 +25,6 @@ int read_key() {
     return read_key_at(session.window, session.row - session.from_row, session.col - session.from_col);
 }
 
-bool is_one_of(int key, std::string_view keys) {
-    return key > 0 && keys.find(static_cast<char>(key)) != keys.npos;
-}
-
 // --- commands that change no text ---
 
 // The second key of dd or ZZ.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <list>
+#include <utility>
 
 #include "painter/common/text/splicing.h"
 #include "painter/report/canvas/canvas.h"

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 #include <ranges>
+#include <utility>
 
 #include "painter/common/text/reader.h"
 #include "painter/common/text/splicing.h"

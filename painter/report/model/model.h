@@ -16,7 +16,8 @@ namespace painter::report {
 
 // --- the source, as `init_parse` found it ---
 
-inline constexpr int no_default_font = -1;
+inline constexpr int no_default_font = -1, last_font = 15;
+inline constexpr std::size_t longest_heading = 502;  // `ssect` has no more of one
 
 struct page_options {  // 0: not given
     int width = 0, depth = 0, length = 0, margin = 0;

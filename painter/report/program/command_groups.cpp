@@ -20,7 +20,6 @@ group_kind cmdgrp_id(std::string_view heading) {
 }
 
 bool has_heading(std::string_view heading) {
-    constexpr std::size_t longest_heading = 502;  // `ssect` has no more of one
     if (heading.size() > longest_heading) heading = heading.substr(0, heading.rfind(' ', longest_heading));
     return std::ranges::any_of(ssect, [&](const rpt_section& section) {
         return lower_case(section.heading) == lower_case(heading);

@@ -16,7 +16,7 @@ namespace {
 
 using enum pnt_text;
 
-constexpr int widest_line = 300, usual_width = 132, longest_page = 999, last_font = 15;
+constexpr int usual_width = 132, longest_page = 999;
 
 int number_of(const form_text& value) {
     return std::atoi(value.text().c_str());
@@ -40,14 +40,14 @@ struct options_form {
         length{5, std::to_string(options.length)}, margin{3, std::to_string(options.margin)},
         font{2, options.dfont == no_default_font ? "" : std::to_string(options.dfont)};
 
-    int width_form() { return check_measure(width, 1, widest_line, invalid_width); }
+    int width_form() { return check_measure(width, 1, last_report_column, invalid_width); }
     int depth_form() { return check_measure(depth, 1, longest_page, invalid_depth); }
     int length_form() {
         return check_measure(length, std::max(number_of(depth), 1), longest_page, invalid_length);
     }
     int margin_form() {
         const int taken = number_of(width) > 0 ? number_of(width) : usual_width;
-        return check_measure(margin, 1, widest_line - taken, invalid_margin);
+        return check_measure(margin, 1, last_report_column - taken, invalid_margin);
     }
     int dfont_form() {
         const bool digits = font.text().find_first_not_of("0123456789") == std::string::npos;

@@ -5,12 +5,11 @@
 #include <string>
 #include <string_view>
 
+#include "painter/common/program.h"
 #include "painter/common/source_file.h"
 #include "painter/report/model/model.h"
 
 namespace painter::report {
-
-inline constexpr int status_failed = -1;  // for `tidy_up`
 
 extern source_file source;
 

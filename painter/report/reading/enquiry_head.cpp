@@ -14,8 +14,7 @@ namespace painter::report {
 
 // Without the name of an object before it, and as far as it counts.
 static std::string column_name(std::string_view written) {
-    constexpr std::size_t significant = 30;
-    return std::string(written.substr(written.find('.') + 1, significant));
+    return std::string(written.substr(written.find('.') + 1, name_length));
 }
 
 static const pnt_calc_field* selected(std::string_view name) {

@@ -39,16 +39,14 @@ void layout_pass::read_locals(text_span head) {
         const word_id next = words[at + 1].id;
         if (words[at].id != w_name || words[at - 1].id == kw_like) continue;
         if (next != kw_pic && next != kw_type && next != kw_like && next != kw_occurs) continue;
-        set_text(words[at].span.start);
-        getword();
+        read_word_at(words[at].span.start);
         if (const auto field = fld_definition(locals)) locals.push_back(*field);
     }
 }
 
 // False when only the run time will know the count, or after an error.
 bool layout_pass::read_count(rpt_skip& skip, text_span span) {
-    set_text(span.start);
-    getword();
+    read_word_at(span.start);
     consume();
     skip.number = {word_span().end, word_span().end};
     skip.to_line = take_word(kw_to);
@@ -61,8 +59,7 @@ bool layout_pass::read_count(rpt_skip& skip, text_span span) {
     const bool in_statement = number.start < span.end;
     if (!reading_enquiry() && in_statement && (wordid != w_number || !(rest_is(kw_line) || rest_is(kw_on))))
         return false;
-    set_text(number.start);
-    getword();
+    read_word_at(number.start);
     if (!count || *count < 1) return merror(ce_numeric_value_invalid), false;
     skip.number = number;
     skip.count = *count;

@@ -1,3 +1,5 @@
+#include <tuple>
+
 #include "painter/report/reading/report_fixture.h"
 
 namespace painter::report {

@@ -1,6 +1,7 @@
 // Lays out one PRINT statement. The walker says where its items and clauses are; this gives them their
 // places.
 #include <algorithm>
+#include <utility>
 
 #include "language/compile_messages.h"
 #include "lib/values/value_format.h"

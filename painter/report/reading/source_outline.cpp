@@ -13,7 +13,6 @@ namespace painter::report {
 // --- headings ---
 
 std::string read_heading() {
-    constexpr std::size_t longest_heading = 502;
     const word_id keyword = getword();
     consume();
     std::string heading = word;
@@ -30,14 +29,13 @@ std::string read_heading() {
 }
 
 static void doscreen(const statement& unit) {
-    constexpr std::size_t longest_name = 30;
     getword();
     consume();
     getword();
     const unit_kind kind = unit.keyword == kw_screen ? unit_kind::screen
                            : unit.keyword == kw_menu ? unit_kind::menu
                                                      : unit_kind::procedure;
-    ssect.push_back({word.substr(0, longest_name), unit.span.start.line + 1, kind});
+    ssect.push_back({word.substr(0, name_length), unit.span.start.line + 1, kind});
 }
 
 // --- page options ---
@@ -63,7 +61,6 @@ static void domargin(int& option) {
 }
 
 static void dofont() {
-    constexpr int last_font = 15;
     take_word(kw_is);
     getword();
     const std::optional<int> font = whole_number();

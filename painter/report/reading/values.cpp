@@ -1,12 +1,14 @@
 // The values of print items and of calculated columns: how wide they are, and how they are written.
 #include <algorithm>
 #include <climits>
+#include <cstdlib>
 
 #include "language/compile_messages.h"
 #include "language/function_table.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "painter/common/shown_values.h"
 #include "painter/common/text/reader.h"
 #include "painter/report/reading/parser.h"
 #include "painter/report/reading/reading.h"
@@ -20,9 +22,9 @@ field_list locals;
 // To this painter's scanner a time is a name too, and so is a name with a minus before it.
 static operand_size putfield(std::string_view name) {
     if (name.find(':') != name.npos && checktime(name) >= 0) return {0, 'T'};
-    found_field field = getfield(name.substr(name.find('.') + 1), locals);
+    found_field field = getfield(name, locals);
     if (!field && name.starts_with('-')) field = getfield(name.substr(1), locals);
-    return {field.desc, field.type};
+    return {field.desc, field.shown_type()};
 }
 
 // As wide as the compilers take it to be, since that is how it will be printed.
@@ -93,16 +95,6 @@ static std::optional<bool> operand(expression_reader& reader) {
     return true;
 }
 
-// The next word and the brackets that open before it, which leave a value as it is.
-static word_id first_operand(int& brackets) {
-    peek_word();
-    const text_position start = word_span().start;
-    for (brackets = 0; take_word(kw_left_paren);) ++brackets;
-    const word_id first = peek_word();
-    if (brackets > 0) set_text(start);
-    return first;
-}
-
 read_value getexpr(value_use use, bool with_in) {
     static constexpr expression_host host{
         .field = putfield,
@@ -113,30 +105,22 @@ read_value getexpr(value_use use, bool with_in) {
         .quotient_decimals = 4,
     };
     const scoped_value quotes(put_quote, true);
-    int brackets = 0;
-    const word_id first = first_operand(brackets);
-    const bool is_number = first == w_number || first == kw_zero;
-    const bool may_be_plain = (first == w_name && !word.starts_with('-')) || (is_number && reading_enquiry());
-    const bool is_negative = first == w_number && word_desc & fd_signed;
-    const bool is_date =
-        first == w_number && word.find_first_not_of("+-.0123456789") != word.npos && checkdate(word) >= 0;
+    const first_operand first = peek_operand();
+    const bool is_number = first.id == w_number || first.id == kw_zero;
+    const bool may_be_plain = first.is_field || (is_number && reading_enquiry());
     expression_reader reader(host);
-    if (is_date) reader.size.type = 'D';
+    if (first.is_date) reader.size.type = 'D';
     reader.in_allowed = with_in;
     reader.text_length = use == value_use::printed ? printed_length : column_length;
     read_value value{.sound = reader.read(), .size = reader.size, .text = {}};
-    value.is_plain = may_be_plain && value.size.terms == brackets + 1;
-    value.size.is_signed |= is_negative;
+    value.is_plain = may_be_plain && first.is_all_of(value.size);
+    value.size.is_signed |= first.is_negative_number;
     for (const std::string& line : reader.lines) value.text += line;
     return value;
 }
 
 field_desc read_value::desc() const {
-    constexpr int most_digits = 18;
-    if (size.alphasize > 0) return static_cast<field_desc>(std::min(size.alphasize, fd_packed - 1));
-    if (is_plain) return float_desc(size.ints, size.decs) | (size.is_signed ? fd_signed : 0);
-    const int places = std::min(size.decs, most_digits);
-    return signed_float_desc(std::min(size.ints + 1, most_digits - places), places);
+    return shown_descriptor(size, is_plain);
 }
 
 std::optional<int> whole_number() {

@@ -7,7 +7,7 @@
 #include "painter/screen/editors/form.h"
 #include "painter/screen/program/session.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 window_owner open_list_window() {
     constexpr int rows = 23;
@@ -37,4 +37,4 @@ std::optional<std::string> ask_line(screen_text title, screen_text prompt, const
     return std::string(trimmed(answer.text()));
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -9,7 +9,7 @@
 #include "painter/common/browsing/pick_list.h"
 #include "painter/screen/model/messages.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // Over the canvas. The program ends when there is no room for it.
 window_owner open_list_window();
@@ -29,4 +29,4 @@ bool is_definition(const std::string& name, const std::string& clauses);
 // Adds a definition to the unit's header, or before the unit. False when the change was refused.
 bool add_definition(const std::string& name, const std::string& clauses, bool is_local);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

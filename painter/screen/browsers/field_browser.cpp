@@ -10,7 +10,7 @@
 #include "painter/screen/editors/editors.h"
 #include "painter/screen/model/model.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::browse_entries;
 using painter::browse_entry;
@@ -35,11 +35,11 @@ const painter::pnt_object* source_object(const std::string& name) {
 
 browse_entries entries_of_unit_objects() {
     browse_entries entries;
-    for (const pnt_screen_object& object : curr_scr->objects) {
-        const bool is_in_dictionary = read_object(any_dictionary, object.name) >= 0;
-        if (is_in_dictionary ? painter::may_see_object(any_dictionary, object.name)
-                             : source_object(object.name) != nullptr)
-            entries.push_back({object.name});
+    for (const std::string& object : curr_scr->objects) {
+        const bool is_in_dictionary = read_object(any_dictionary, object) >= 0;
+        if (is_in_dictionary ? painter::may_see_object(any_dictionary, object)
+                             : source_object(object) != nullptr)
+            entries.push_back({object});
     }
     if (entries.empty()) painter::tell_no_objects();
     return entries;
@@ -107,7 +107,7 @@ class field_browser {
 
 field_browser::field_browser(painter::browsed_dictionary& in_use) : dictionary(in_use) {
     if (curr_scr->objects.empty()) return;
-    cobj = curr_scr->objects.front().name;
+    cobj = curr_scr->objects.front();
     shown = curr_scr->objects.size() == 1 ? list_kind::fields : list_kind::unit_objects;
 }
 
@@ -156,7 +156,6 @@ void field_browser::open_object(const painter::pick_list& list) {
 }
 
 void field_browser::take(const std::optional<browse_entry>& chosen) {
-    enum { yes, no };
     if (chosen && !valid_input_fld(chosen->name))
         message("%s '%s' %s", text_of(screen_text::using_field), chosen->name.c_str(),
                 text_of(screen_text::may_cause_errors));
@@ -223,4 +222,4 @@ void get_a_field() {
                                 : add_field(browser.field.subscripted());
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

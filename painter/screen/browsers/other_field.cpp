@@ -11,16 +11,11 @@
 #include "painter/screen/browsers/browser_parts.h"
 #include "painter/screen/rewriting/rewriter.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
-enum answer { yes, no };
 using complaint = std::optional<screen_text>;
-
-int ask(screen_text question, answer preset) {
-    return yes_no_box(text_of(screen_text::yes_no_box), preset, text_of(question));
-}
 
 complaint fieldval(std::string name) {
     return checkname(name) == name_good ? complaint() : screen_text::invalid_other_name;
@@ -35,7 +30,7 @@ complaint subval(const std::string& typed, int highest) {
 
 // False when cancelled.
 bool define_field(const std::string& name) {
-    const int is_local = ask(screen_text::local_field_question, no);
+    const int is_local = ask_yes_no(screen_text::local_field_question, no);
     if (is_local < 0) return false;
     const auto defval = [&](const std::string& typed) {
         return is_definition(name, typed) ? complaint() : screen_text::errors_in_definition;
@@ -73,7 +68,7 @@ std::optional<painter::browse_entry> get_other() {
     if (!typed) return std::nullopt;
     painter::browse_entry field{lower_case(*typed)};
     if (!painter::getfield(field.name, curr_scr->locals)) {
-        const int create = ask(screen_text::create_field_question, yes);
+        const int create = ask_yes_no(screen_text::create_field_question, yes);
         if (create < 0 || (create == yes && !define_field(field.name))) return std::nullopt;
     }
     const painter::found_field known = painter::getfield(field.name, curr_scr->locals);
@@ -86,4 +81,4 @@ std::optional<painter::browse_entry> get_other() {
     return field;
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -13,7 +13,7 @@
 #include "painter/screen/program/session.h"
 #include "painter/screen/program/source_names.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -147,4 +147,4 @@ void showscreens() {
     acknowledge(text_of(screen_text::no_units));
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -10,7 +10,7 @@
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/canvas/layers.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -78,4 +78,4 @@ void draw_background() {
         for (int column = 0; column <= last_col;) column = draw_run(row, column);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

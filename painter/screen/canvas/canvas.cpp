@@ -6,7 +6,7 @@
 
 #include "painter/screen/canvas/layers.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 static painter::overlap_grid scr_q(canvas_rows, canvas_columns);
 static std::vector<painter::overlap_node> entered;  // all that are in the queues
@@ -165,7 +165,7 @@ void rotate_field(int row, int column) {
 // --- the review area ---
 
 bool in_review_area(const pnt_item& item) {
-    return (item.flags & detail_section) && curr_scr->in_review_rows(curr_scr->as_written(item.at).row);
+    return item.section == detail_section && curr_scr->in_review_rows(curr_scr->as_written(item.at).row);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -10,7 +10,7 @@
 
 struct di_window;
 
-namespace zorpaint {
+namespace painter::screen {
 
 inline constexpr int canvas_rows = 23, canvas_columns = 132;
 
@@ -62,4 +62,4 @@ std::uint32_t conv_attr(int attributes);
 std::string convert_to_string(std::string_view text);  // without its quotes, if it starts with one
 bool is_trailing_colon(std::string_view text);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

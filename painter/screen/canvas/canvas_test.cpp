@@ -1,6 +1,6 @@
 #include "painter/screen/reading/unit_fixture.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 struct canvas : unit_test {
     static void show(const std::string& text) {
@@ -93,4 +93,4 @@ TEST_F(canvas, keeps_other_units_as_a_background) {
     EXPECT_EQ(line(0), "");
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -15,7 +15,7 @@
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/canvas/layers.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 di_window* full_win;
 
@@ -270,4 +270,4 @@ void show_yx(int row, int column) {
     disp_textf(full_win, 0, status_row(), view_last_col - before_last_column, "(%03d:%03d)", row, column);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -5,7 +5,7 @@
 
 #include "painter/screen/model/model.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // The cells of an object that shows.
 struct object_run {
@@ -32,4 +32,4 @@ void draw_box(const box_outline& box);
 // Whether a field or expression that starts there could not be told from what the display shows before it.
 bool runs_into_neighbour(int row, int column);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -6,7 +6,7 @@
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/model/screen_texts.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 static constexpr int page_rows = 22, first_column = 1, tab_width = 8;
 
@@ -39,4 +39,4 @@ void showtext() {
     ackmsg();
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

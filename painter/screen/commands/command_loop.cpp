@@ -1,6 +1,5 @@
 // The paint run: reads a key at the cursor, carries out its command, and brings the display up to date.
 #include <algorithm>
-#include <climits>
 #include <cstring>
 #include <utility>
 
@@ -15,7 +14,7 @@
 #include "painter/screen/model/messages.h"
 #include "painter/screen/reading/parser.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 
@@ -207,10 +206,6 @@ constexpr command commands[] = {
     {"y", translate_command},
 };
 
-bool is_one_of(int key, std::string_view keys) {
-    return key > 0 && key <= UCHAR_MAX && keys.find(static_cast<char>(key)) != keys.npos;
-}
-
 void run_command(int key) {
     const auto found =
         std::ranges::find_if(commands, [key](const command& each) { return is_one_of(key, each.keys); });
@@ -344,4 +339,4 @@ paint_result paint(bool resume) {
     return result;
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -6,7 +6,7 @@
 #include "painter/screen/commands/paint.h"
 #include "painter/screen/rewriting/rewriter.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // --- commands of several steps ---
 
@@ -70,4 +70,4 @@ void clear_state_word();
 
 std::optional<paint_result> ask_to_save();  // none: back to painting
 
-}  // namespace zorpaint
+}  // namespace painter::screen

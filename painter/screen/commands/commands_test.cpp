@@ -3,7 +3,7 @@
 #include "painter/screen/commands/paint.h"
 #include "painter/screen/reading/unit_fixture.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -26,7 +26,7 @@ struct commands : unit_test {
     static std::string after(const std::string& source, const std::string& keys) {
         load(source);
         add_keys(keys + "ZZ");
-        zorpaint::paint();
+        painter::screen::paint();
         EXPECT_TRUE(script.empty());
         return painter::atext.text();
     }
@@ -37,7 +37,7 @@ struct commands : unit_test {
         add_keys(keys);
         std::string screen;
         script.emplace_back(di_key_enter);  // `seen` is taken when a key is read
-        EXPECT_THROW(zorpaint::paint(), std::runtime_error);
+        EXPECT_THROW(painter::screen::paint(), std::runtime_error);
         for (const std::string& row : seen) screen += trimmed(row) + '\n';
         return screen;
     }
@@ -150,7 +150,7 @@ TEST_F(commands, the_answers_to_the_save_question) {
         load(screen_of("display 'a' @1,1"));
         script = each.keys;
         det_word = 0;
-        EXPECT_EQ(zorpaint::paint(), each.result);
+        EXPECT_EQ(painter::screen::paint(), each.result);
         EXPECT_EQ(det_word, each.sorted);
         EXPECT_TRUE(script.empty());
     }
@@ -160,8 +160,8 @@ TEST_F(commands, a_double_click_changes_what_it_hits_but_not_during_a_transfer) 
     load(screen_of("display 'a' @1,1 'b' @4,7"));
     x_mouse_row = 3, x_mouse_col = 6;
     script = {'t', di_key_lookup, di_key_enter, 'l', 't', di_key_lookup, "c", di_key_enter, 'Z', 'Z'};
-    zorpaint::paint();
+    painter::screen::paint();
     EXPECT_EQ(painter::atext.text(), screen_of("display 'a' @4,8 'c' @4,7"));
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -5,7 +5,7 @@
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/commands/commands.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 static int wrapped(int value, int last) {
     return (value + last + 1) % (last + 1);
@@ -58,4 +58,4 @@ void next_prev(int direction) {
     }
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -4,7 +4,7 @@
 #include "language/keywords.h"
 #include "painter/screen/model/model.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 enum class paint_result { discard, save, sorted_by_row, sorted_by_column };
 
@@ -25,4 +25,4 @@ void mode();
 // Deletes a field, expression, text, option or box from the text. False when it was refused.
 bool delete_object(canvas_cell object);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

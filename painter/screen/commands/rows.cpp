@@ -1,13 +1,13 @@
 // Opens and closes rows and columns, deletes objects, and changes the attributes of a text.
 #include <algorithm>
 
-#include "display/widgets/dialogs.h"
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/commands/commands.h"
 #include "painter/screen/editors/editors.h"
+#include "painter/screen/model/messages.h"
 #include "painter/screen/reading/parser.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 static constexpr int any_column = 254;  // also what lies right of the canvas moves with its row
 
@@ -53,10 +53,9 @@ static bool is_occupied(canvas_area area) {
 }
 
 static bool confirms_removal() {
-    constexpr int yes = 0, no = 1;
     clear_state_word();
     recomm = remode = true;
-    return yes_no_box(text_of(screen_text::yes_no_box), no, text_of(screen_text::confirm_row_removal)) == yes;
+    return ask_yes_no(screen_text::confirm_row_removal, no) == yes;
 }
 
 // What others cover in these rows goes too: it would be left in the row that moves up.
@@ -89,4 +88,4 @@ void line_attr() {
         rewrite([&] { rep_attr(place_of(object), *attributes); });
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

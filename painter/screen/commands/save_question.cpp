@@ -7,7 +7,7 @@
 #include "painter/screen/commands/commands.h"
 #include "painter/screen/editors/form.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 word_id det_word;
 
@@ -73,4 +73,4 @@ std::optional<paint_result> ask_to_save() {
     }
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -6,7 +6,7 @@
 #include "painter/screen/commands/commands.h"
 #include "painter/screen/editors/editors.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -122,4 +122,4 @@ void mode() {
     disp_refresh(_msg_win);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -8,7 +8,7 @@
 #include "painter/screen/model/messages.h"
 #include "painter/screen/rewriting/insertion.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 pending_command pending;
 
@@ -156,4 +156,4 @@ void new_cor() {
     finish([&] { rep_box(place_of(pending.object), first, opposite); });
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

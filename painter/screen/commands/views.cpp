@@ -10,7 +10,7 @@
 #include "painter/screen/editors/form.h"
 #include "painter/screen/model/messages.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 void toggle_translation_view() {
     trans_lang_flag = !trans_lang_flag;
@@ -82,4 +82,4 @@ int give_help() {
     return 0;
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -10,7 +10,7 @@
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/rewriting/insertion.h"
 
-namespace zorpaint {
+namespace painter::screen {
 namespace {
 
 constexpr int bottom_row = 23, input_length = 37;
@@ -28,7 +28,7 @@ bool colval(form_input& input) {
 pnt_confirm standard_confirm() {
     pnt_confirm confirm;
     confirm.text = text_of(screen_text::standard_confirm);
-    confirm.at = {bottom_row, last_col - static_cast<int>(confirm.text.size()) - 3};
+    confirm.at = usual_confirm_place(confirm.text);
     return confirm;
 }
 
@@ -137,4 +137,4 @@ void paint_conf() {
     rewrite([&] { exists ? mod_conf_text(place_of(object), answers) : add_confirm(answers); });
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

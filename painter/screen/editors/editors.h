@@ -5,7 +5,7 @@
 #include <optional>
 #include <string_view>
 
-namespace zorpaint {
+namespace painter::screen {
 
 // --- display texts and menu options ---
 
@@ -43,4 +43,4 @@ bool language_option();
 void field_help_option();
 void menu_help_option();
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -9,7 +9,7 @@
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/rewriting/insertion.h"
 
-namespace zorpaint {
+namespace painter::screen {
 namespace {
 
 // What follows an expression may be the user's own clauses, so it only gets a warning.
@@ -83,4 +83,4 @@ void mod_expr() {
     });
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

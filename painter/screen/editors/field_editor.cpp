@@ -13,7 +13,7 @@
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/rewriting/insertion.h"
 
-namespace zorpaint {
+namespace painter::screen {
 namespace {
 
 constexpr int line_length = 79;
@@ -190,4 +190,4 @@ bool valid_input_fld(std::string_view name) {
     return type != 'X' && type != 'J';
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -6,8 +6,9 @@
 #include "display/widgets/owned_window.h"
 #include "lib/letter_case.h"
 #include "painter/screen/editors/literals.h"
+#include "painter/screen/model/messages.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 form_input::form_input(int length, std::string_view start)
     : editable(std::ssize(start) <= length), typed(length, start), original(start) {}
@@ -108,7 +109,7 @@ int bit_input::applied_to(int bits) const {
 }
 
 bool agrees_to(screen_text question) {
-    return yes_no_box(text_of(screen_text::yes_no_box), 0, text_of(question)) == 0;
+    return ask_yes_no(question, yes) == yes;
 }
 
 void show_help_window(std::string_view text) {
@@ -122,4 +123,4 @@ void show_help_window(std::string_view text) {
     while (di_input_char(window.get()) != di_key_enter && !must_backout);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

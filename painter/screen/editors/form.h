@@ -12,7 +12,7 @@
 #include "lib/text.h"
 #include "painter/screen/model/screen_texts.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // A value that is longer than its input is shown as far as it fits and can't be edited.
 class form_input {
@@ -94,4 +94,4 @@ bool agrees_to(screen_text question);
 // Stays at the bottom of the screen until Enter is pressed.
 void show_help_window(std::string_view text);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

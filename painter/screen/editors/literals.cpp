@@ -7,7 +7,7 @@
 #include "painter/common/text/splicing.h"
 #include "painter/screen/reading/parser.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 static bool is_quote(char character) {
     return character == '"' || character == '\'';
@@ -55,4 +55,4 @@ std::optional<std::string> fmt_expr_lit(std::string_view text) {
     return plain_literal(text, '\'');
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

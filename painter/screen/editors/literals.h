@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-namespace zorpaint {
+namespace painter::screen {
 
 std::optional<std::string> plain_literal(std::string_view text, char quote = '"');
 // The user may have typed the quotes himself, or the first of them.
@@ -16,4 +16,4 @@ std::optional<std::string> fmt_expr_lit(std::string_view text);
 
 bool starts_with_quote(std::string_view text);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -10,7 +10,7 @@
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/rewriting/insertion.h"
 
-namespace zorpaint {
+namespace painter::screen {
 namespace {
 
 constexpr int form_columns = 80, input_column = 12;
@@ -113,4 +113,4 @@ void mod_opt() {
     if (dialog.run_with_buttons()) rewrite([&] { change_option(place_of(object), inputs); });
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

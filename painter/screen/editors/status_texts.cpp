@@ -7,7 +7,7 @@
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/editors/editors.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 static void show_status(int column, int width, std::string_view text) {
     disp_text(full_win, 0, status_row(), column, fitted(text, width));
@@ -34,4 +34,4 @@ void show_opt(int number) {
     show_help_source(option.clauses.help.empty() ? "" : "H");
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

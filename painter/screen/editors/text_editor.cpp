@@ -10,7 +10,7 @@
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/rewriting/insertion.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // The cells that a text may take from where the object at the cursor starts.
 static int find_avaible_length() {
@@ -78,4 +78,4 @@ void insert_option(bool change) {
     if (text && !object) add_text(*text);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

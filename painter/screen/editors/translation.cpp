@@ -15,7 +15,7 @@
 #include "painter/screen/program/source_names.h"
 #include "painter/screen/reading/parser.h"
 
-namespace zorpaint {
+namespace painter::screen {
 namespace {
 
 enum text_kind : char { display_text = 'D', option_text = 'O', help_text = 'H' };
@@ -214,4 +214,4 @@ void menu_help_option() {
         translate_help(screen_text::option_help_title, option->clauses.help);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -10,7 +10,7 @@
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/editors/editors.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // None when a letter stands for no attribute. The bell has no letter, and stays as it was.
 static std::optional<int> attributes_of(std::string_view letters, int present) {
@@ -96,4 +96,4 @@ void write_bit(text_position item, word_id keyword, int bit, int old_bits, int b
     if ((old_bits ^ bits) & bit) replace(item, keyword, bits & bit ? " " : "");
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -7,7 +7,7 @@
 #include "painter/screen/editors/form.h"
 #include "painter/screen/rewriting/rewriter.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 inline constexpr int value_column = 28, value_length = 27, answer_length = 7;
 
@@ -43,4 +43,4 @@ class value_inputs {
 // Adds or removes a clause without operands when its bit differs.
 void write_bit(text_position item, word_id keyword, int bit, int old_bits, int bits);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

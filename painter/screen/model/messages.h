@@ -9,7 +9,7 @@
 #include "lib/program_hooks.h"
 #include "painter/screen/model/screen_texts.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 inline void cmessage(std::string_view text) {
     clrmsg();
@@ -33,4 +33,10 @@ inline void mess(std::string_view text) {
         message_box(text_of(screen_text::message_box_title), text);
 }
 
-}  // namespace zorpaint
+// A box with the two buttons; when it is left by a key, that key's code.
+enum yes_or_no { yes, no };
+inline int ask_yes_no(screen_text question, yes_or_no preset) {
+    return yes_no_box(text_of(screen_text::yes_no_box), preset, text_of(question));
+}
+
+}  // namespace painter::screen

@@ -1,6 +1,8 @@
 #include "painter/screen/model/model.h"
 
-namespace zorpaint {
+#include <algorithm>
+
+namespace painter::screen {
 
 std::vector<painter::pnt_object> pobj;
 std::list<pnt_screen> sscr;
@@ -12,6 +14,11 @@ int last_row = 21, last_col = 79, view_last_col = 79;
 bool wide_mode, verbose = true;
 bool attr_on, show_pic, length_on, trans_lang_flag;
 bool second, changed, clrs, recomm, remode;
+
+position usual_confirm_place(std::string_view prompt) {
+    constexpr int bottom_row = 23, behind_prompt = 3;
+    return {bottom_row, std::max(last_col - static_cast<int>(prompt.size()) - behind_prompt, 1)};
+}
 
 pnt_text* unit_objects::text_item(canvas_cell object) {
     switch (object.kind) {
@@ -36,4 +43,4 @@ pnt_item& unit_objects::item(canvas_cell object) {
     }
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -4,13 +4,14 @@
 
 #include <list>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "lib/values/field_desc.h"
 #include "painter/common/definitions.h"
 #include "painter/common/overlap_queue.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // --- units ---
 
@@ -22,11 +23,6 @@ struct position {
     bool operator==(const position&) const = default;
 };
 
-struct pnt_screen_object {
-    std::string name;
-    bool in_first_dictionary = false;
-};
-
 inline constexpr int own_button_sizes = -1;  // each option is as wide as its text
 
 // A screen, menu, procedure or API routine.
@@ -36,7 +32,7 @@ struct pnt_screen {
     int column = 0;  // from 0
     int kind = 0;    // unit_kind bits
     painter::field_list locals = {};
-    std::vector<pnt_screen_object> objects = {};  // of PRIMARY or FROM
+    std::vector<std::string> objects = {};  // of PRIMARY or FROM
     std::vector<std::string> select_fields = {};
     position window_first = {}, window_last = {};  // its corners as written
     int origin_row = 0, origin_column = 0;  // added to written positions: 4 and 9 for RELATIVE TO @5,10
@@ -79,15 +75,10 @@ enum object_kind {
 // Names an object by its kind and its index in that table. The numbers hold until the next parse.
 using painter::canvas_cell;
 
-enum object_flag {
+enum section_bit {
     before_section = 0x1,
     detail_section = 0x2,
     after_section = 0x4,
-    section_flags = 0x7,
-    field_of_source = 0x8,   // defined in the program's text
-    field_undefined = 0x10,  // neither there nor in a dictionary
-    repeated_literal = 0x100,
-    single_quoted = 0x400,
 };
 
 enum attribute_bit {
@@ -135,7 +126,7 @@ struct pnt_item {
     // starts.
     int text_line = 0, text_column = 0;
     int order = 0;       // among those of its kind in its section, from 1
-    int flags = 0;       // object_flag
+    int section = 0;     // a section_bit
     int attributes = 0;  // attribute_bit
     clause_values clauses;
 };
@@ -147,7 +138,7 @@ struct pnt_field : pnt_item {
     int subscript = no_subscript;
     std::string subscript_text;  // "[i + 1]"
     int width = 0;
-    char type = 'N', data_type = 0;
+    char type = 'N';
     field_desc desc = 0, picture_desc = 0;  // the latter is 0 without a valid picture
     bool like = false;                      // described by a dictionary
 };
@@ -189,6 +180,9 @@ struct pnt_confirm : pnt_text {  // its text is the prompt, the standard one whe
     int indent() const { return has_position ? indent_when_placed() : -1; }
 };
 
+// Where a confirm stands unless it says otherwise: at the right end of the bottom row.
+position usual_confirm_place(std::string_view prompt);
+
 struct pnt_box : pnt_item {
     position first, second;  // its corners as written
     bool of_window = false;  // it has no corners of its own
@@ -228,4 +222,4 @@ extern bool changed;         // the unit's text, in this paint run
 extern bool clrs;            // the canvas must be drawn again
 extern bool recomm, remode;  // so must the status line's command word, its kind word
 
-}  // namespace zorpaint
+}  // namespace painter::screen

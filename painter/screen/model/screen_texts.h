@@ -3,7 +3,7 @@
 
 #include "lib/site/message_texts.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 enum class screen_text {
 #define SCREEN_TEXT(name, number, text) name = number,
@@ -25,4 +25,4 @@ inline const char* text_of(screen_text name) {
     return lang_trans(static_cast<int>(name));
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -8,7 +8,7 @@
 #include "painter/screen/model/messages.h"
 #include "spool/spool.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 constexpr std::size_t longest_piece = 199, tab_width = 8;
 
@@ -42,4 +42,4 @@ void spool_listing(std::string_view text) {
             text_format("%s '%s'", text_of(screen_text::cant_create_spool_file), report.path.c_str()));
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -3,9 +3,9 @@
 
 #include <string_view>
 
-namespace zorpaint {
+namespace painter::screen {
 
 // Writes the lines into a new spool file, and tells the user its name or the failure.
 void spool_listing(std::string_view text);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -21,7 +21,7 @@
 #include "painter/screen/program/work_copy.h"
 #include "painter/screen/reading/parser.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 using painter::source_range;
@@ -141,12 +141,10 @@ ending re_name2spl() {
 }
 
 ending browse_units() {
-    enum { yes, no };
     showscreens();
     if (!pnt_file->differs()) return ending::done;
     stop_exit_all();
-    const int answer =
-        yes_no_box(text_of(screen_text::yes_no_box), yes, text_of(screen_text::save_source_question));
+    const int answer = ask_yes_no(screen_text::save_source_question, yes);
     return answer == yes ? re_name2spl() : answer == no ? ending::done : ending::go_on;
 }
 
@@ -206,4 +204,4 @@ int paint_source(bool skip_include_files) {
     return end == ending::done ? 0 : status_failed;
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -1,12 +1,11 @@
 // A session of the screen painter on one source, and what it does with a unit: paint, edit and print it.
 #pragma once
 
+#include "painter/common/program.h"
 #include "painter/screen/model/messages.h"
 #include "painter/screen/model/model.h"
 
-namespace zorpaint {
-
-inline constexpr int status_failed = -1;
+namespace painter::screen {
 
 // Paints the source that `names` tells of. Gives the program's exit status.
 int paint_source(bool skip_include_files);
@@ -17,4 +16,4 @@ bool put_behind();  // into the background; false when it can't be read
 void doed();
 void doprint();
 
-}  // namespace zorpaint
+}  // namespace painter::screen

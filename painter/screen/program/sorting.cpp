@@ -15,7 +15,7 @@
 #include "painter/screen/reading/reading.h"
 #include "painter/screen/rewriting/located_item.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 using painter::section_kind;
@@ -162,4 +162,4 @@ std::string sorted_text(word_id kind, sort_order order) {
     return sorter(kind, order).run();
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

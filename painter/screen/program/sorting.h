@@ -5,7 +5,7 @@
 
 #include "language/keywords.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 enum class sort_order { by_row, by_column };
 
@@ -14,4 +14,4 @@ enum class sort_order { by_row, by_column };
 // one that is sorted. Nothing leaves or enters a block or an #if.
 std::string sorted_text(word_id kind, sort_order order);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -4,7 +4,7 @@
 
 #include "painter/screen/reading/unit_fixture.h"
 
-namespace zorpaint {
+namespace painter::screen {
 namespace {
 
 using enum sort_order;
@@ -63,4 +63,4 @@ TEST_F(sorting, an_option_keeps_its_statements_and_gains_none) {
 }
 
 }  // namespace
-}  // namespace zorpaint
+}  // namespace painter::screen

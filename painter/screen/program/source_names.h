@@ -3,7 +3,7 @@
 
 #include <string>
 
-namespace zorpaint {
+namespace painter::screen {
 
 struct source_names {
     std::string splname;   // the source, with ".spl"
@@ -14,4 +14,4 @@ struct source_names {
 };
 inline source_names names;
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -10,7 +10,7 @@
 
 #include "lib/new_file.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 static bool is_named(const file_descriptor& file, const std::string& path) {
     struct stat opened, named;
@@ -97,4 +97,4 @@ bool work_copy::remove() {
     return !held || is_kept || unlink(path.c_str()) == 0 || errno == ENOENT;
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -10,7 +10,7 @@
 #include "lib/descriptor.h"
 #include "painter/common/source_file.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 class work_copy {
   public:
@@ -41,4 +41,4 @@ class work_copy {
     bool is_on_disk = false, is_kept = false;
 };
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -8,7 +8,7 @@
 #include "painter/screen/model/screen_texts.h"
 #include "painter/screen/reading/reading.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -137,4 +137,4 @@ void check_clauses(const painter::outline& text, word_id statement, const painte
     }
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

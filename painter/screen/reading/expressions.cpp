@@ -1,18 +1,15 @@
 // How wide an expression is when it is shown, and of what type.
 #include <algorithm>
-#include <utility>
 
 #include "enquiry/common/expression_text.h"
 #include "language/compile_messages.h"
 #include "language/function_table.h"
-#include "lib/values/dates.h"
+#include "painter/common/shown_values.h"
 #include "painter/common/text/reader.h"
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/reading/reading.h"
 
-namespace zorpaint {
-
-static constexpr int most_digits = 18;
+namespace painter::screen {
 
 // For the host's plain functions, while an expression is read.
 static const pnt_screen* unit_being_read;
@@ -62,20 +59,6 @@ static void report(int compile_error) {
     painter::merror(compile_error == ce_syntax ? ce_subscript_invalid : compile_error);
 }
 
-// The word behind the brackets that open at the reader's place.
-static word_id first_operand(int& brackets) {
-    for (brackets = 0; painter::take_word(kw_left_paren);) ++brackets;
-    return painter::peek_word();
-}
-
-// As the compiler has it: a field keeps its size, any other number gets a sign and a digit to spare.
-static field_desc descriptor_of(const expression_size& size, bool is_field) {
-    if (size.alphasize > 0) return static_cast<field_desc>(size.alphasize);
-    if (is_field) return (size.is_signed ? signed_float_desc : float_desc)(size.ints, size.decs);
-    const int decs = size.type == 'D' || size.type == 'T' ? 0 : std::min(size.decs, most_digits);
-    return signed_float_desc(std::min(size.ints + 1, most_digits - decs), decs);
-}
-
 shown_expression getexpr(const pnt_screen& unit, painter::text_position start, bool in_is_operator) {
     static constexpr expression_host host{
         .field = putfield,
@@ -87,20 +70,16 @@ shown_expression getexpr(const pnt_screen& unit, painter::text_position start, b
     };
     unit_being_read = &unit;
     met_undefined_field = false;
-    int brackets = 0;
-    painter::set_text(start);
-    const word_id first = first_operand(brackets);
-    const bool has_name = painter::is_name(first) && !word.starts_with('-');
-    const bool has_date =
-        first == w_number && word.find_first_not_of("+-.0123456789") != word.npos && checkdate(word) >= 0;
-    painter::set_text(start);
+    set_text(start);
+    const first_operand first = peek_operand();
     expression_reader reader(host);
     reader.in_allowed = in_is_operator;
-    if (has_date) reader.size.type = 'D';
+    if (first.is_date) reader.size.type = 'D';
     const bool valid = reader.read();
-    const expression_size& size = reader.size;
-    const bool is_field = has_name && size.terms == brackets + 1;
-    return {size.terms, descriptor_of(size, is_field), size.type, valid, met_undefined_field};
+    expression_size& size = reader.size;
+    const bool is_field = first.is_field && first.is_all_of(size);
+    if (!is_field && (size.type == 'D' || size.type == 'T')) size.decs = 0;
+    return {size.terms, shown_descriptor(size, is_field), size.type, valid, met_undefined_field};
 }
 
 typed_expression read_typed_expression(std::string_view text) {
@@ -113,4 +92,4 @@ typed_expression read_typed_expression(std::string_view text) {
     return {value.terms, value.valid && getword() == w_end, value.desc, value.type};
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -11,7 +11,7 @@
 #include "painter/screen/model/messages.h"
 #include "painter/screen/reading/reading.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 using painter::outline;
@@ -43,10 +43,8 @@ static bool settle_errors(error_reports reports) {
         ackmsg();
         return true;
     }
-    constexpr int yes = 0;
     move_to_reports();
-    return yes_no_box(text_of(screen_text::yes_no_box), yes, text_of(screen_text::paint_despite_errors)) ==
-           yes;
+    return ask_yes_no(screen_text::paint_despite_errors, yes) == yes;
 }
 
 static void check_blocks(const outline& text, int unit, error_reports reports) {
@@ -141,7 +139,7 @@ const pnt_item* find(canvas_cell object) {
     for (const canvas_cell candidate : now.in_text_order) {
         if (candidate.kind != object.kind) continue;
         const pnt_item &sought = painted.item(object), &found = now.item(candidate);
-        if (found.order != sought.order || !(found.flags & sought.flags & section_flags)) continue;
+        if (found.order != sought.order || found.section != sought.section) continue;
         st_line = found.text_line;
         st_col = found.text_column;
         return &found;
@@ -173,4 +171,4 @@ int end_edit() {
     return atext.size();
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -7,7 +7,7 @@
 #include "painter/common/parse_errors.h"
 #include "painter/screen/model/model.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::error_reports;
 
@@ -37,4 +37,4 @@ struct typed_expression {
 };
 typed_expression read_typed_expression(std::string_view text);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

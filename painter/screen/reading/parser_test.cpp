@@ -4,7 +4,7 @@
 
 #include "painter/screen/reading/unit_fixture.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using parser = unit_test;
 
@@ -36,7 +36,7 @@ TEST_F(parser, reads_the_header) {
                          std::string(window) + " review occurs 5 by 2 review colour 0"));
         EXPECT_EQ(curr_scr->select_fields, (std::vector<std::string>{"a", "n"}));
         ASSERT_EQ(curr_scr->objects.size(), 2u);
-        EXPECT_EQ(curr_scr->objects[1].name, "two");
+        EXPECT_EQ(curr_scr->objects[1], "two");
         EXPECT_EQ(curr_scr->on_canvas(curr_scr->window_first), (position{6, 12}));
         EXPECT_EQ(curr_scr->window_last, (position{9, 40}));
         EXPECT_EQ(curr_scr->kind, screen_unit | review_unit);
@@ -101,7 +101,7 @@ TEST_F(parser, keeps_clause_values_for_the_forms) {
     const pnt_field& field = painted.sfld[0];
     EXPECT_EQ(field.subscript_text, "[n + 1]");
     EXPECT_EQ(field.subscript, computed_subscript);
-    EXPECT_EQ(field.flags, detail_section | field_of_source);
+    EXPECT_EQ(field.section, detail_section);
     EXPECT_EQ(field.attributes, attr_bold | attr_underline);
     const clause_values& said = field.clauses;
     EXPECT_EQ(said.bits, clause_optional | clause_upper_case);
@@ -209,4 +209,4 @@ TEST_F(parser, types_what_the_user_typed) {
     EXPECT_EQ(painter::atext, before);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -9,14 +9,10 @@
 #include "painter/common/text/items.h"
 #include "painter/screen/model/model.h"
 
-namespace zorpaint {
-
-inline constexpr std::size_t name_length = 30;  // what follows does not count
+namespace painter::screen {
 
 // --- words ---
 
-// Makes the word that starts there the current one, which reports are about.
-word_id read_word_at(painter::text_position start);
 void report_at(painter::text_position word_start, int compile_error);
 
 int word_index(const painter::outline& text,
@@ -58,4 +54,4 @@ bool read_value_clause(const painter::outline& text, const painter::clause& clau
 // Reports what is wrong with the clauses of an ACCEPT or an OPTION.
 void check_clauses(const painter::outline& text, word_id statement, const painter::item& item);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -12,16 +12,13 @@
 #include "painter/screen/model/screen_texts.h"
 #include "painter/screen/reading/reading.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
-using painter::atext;
 using painter::clause;
 using painter::item;
 using painter::text_position;
-
-constexpr int confirm_row = 23, behind_confirm = 3;
 
 // A row or column of 0 is not given, or not a whole number.
 bool is_given(position place) {
@@ -113,7 +110,7 @@ void object_reader::begin(pnt_item& object, const item& source, text_position st
     object.at = on_canvas(written_position(source));
     object.text_line = start.line;
     object.text_column = start.column;
-    object.flags = section;
+    object.section = section;
     for (const clause& each : source.clauses) read_value_clause(text, each, object);
 }
 
@@ -194,10 +191,7 @@ void object_reader::doaccept(const item& source, text_position start) {
     field.name = full_name.substr(0, full_name.find('.') + 1 + name_length);
     begin(field, source, start);
     const painter::found_field found = painter::getfield(full_name, unit.locals);
-    if (found.where != painter::defined_in::dictionary)
-        field.flags |= found ? field_of_source : field_undefined;
     field.type = found.shown_type();
-    field.data_type = found.dtype;
     field.desc = found.desc;
     field.like = found.like;
     read_subscript(source, field);
@@ -231,9 +225,6 @@ void object_reader::dis_line(const item& source, text_position start, std::strin
     pnt_line line;
     begin(line, source, start);
     line.text = std::move(literal);
-    const painter::source_word& written = text.words_in(source.value).back();
-    if (written.id == w_repeat) line.flags |= repeated_literal;
-    if (atext.text(written.span).ends_with('\'')) line.flags |= single_quoted;
     line.anchor = anchor_of(source);
     add(objects.sline, line_object, std::move(line));
     acc_prompt(source);
@@ -305,9 +296,9 @@ void object_reader::doconfirm(const item& source, text_position start) {
     }
     confirm.has_position = is_given(confirm.at);
     if (confirm.text.empty()) confirm.text = text_of(screen_text::standard_confirm);
-    if (confirm.at.row == 0) confirm.at.row = confirm_row;
-    if (confirm.at.column == 0)
-        confirm.at.column = std::max(last_col - static_cast<int>(confirm.text.size()) - behind_confirm, 1);
+    const position usual = usual_confirm_place(confirm.text);
+    if (confirm.at.row == 0) confirm.at.row = usual.row;
+    if (confirm.at.column == 0) confirm.at.column = usual.column;
     if (!objects.sconf.exists) objects.in_text_order.push_back({confirm_object, 0});
     objects.sconf = std::move(confirm);
 }
@@ -349,4 +340,4 @@ unit_objects read_objects(const painter::outline& text, int unit_index, pnt_scre
     return std::move(reader.objects);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

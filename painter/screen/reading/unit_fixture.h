@@ -11,7 +11,7 @@
 #include "painter/screen/reading/parser.h"
 #include "tests/support/test_screen.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 struct unit_test : test_screen {
     static inline std::string reports;
@@ -55,4 +55,4 @@ struct unit_test : test_screen {
     }
 };
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -2,15 +2,13 @@
 // that mean nothing to the canvas are passed over.
 #include <algorithm>
 
-#include "dbaccess/dictionary/dictionary.h"
-#include "enquiry/common/picking/dictionary_lists.h"
 #include "language/compile_messages.h"
 #include "painter/common/parse_errors.h"
 #include "painter/common/text/reader.h"
 #include "painter/screen/model/screen_texts.h"
 #include "painter/screen/reading/reading.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -119,7 +117,7 @@ void header_reader::local_fields() {
 bool header_reader::add_object() {
     if (!at_name()) return report(ce_object_name_expected), false;
     const std::string name = take_name();
-    if (pass == header_pass::painting) unit.objects.push_back({name, read_object(-1, name) == 0});
+    if (pass == header_pass::painting) unit.objects.push_back(name);
     return true;
 }
 
@@ -271,4 +269,4 @@ std::optional<pnt_screen> read_header(const painter::outline& text, int unit_ind
     return reader.unit;
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

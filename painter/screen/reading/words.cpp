@@ -6,15 +6,10 @@
 #include "painter/common/text/reader.h"
 #include "painter/screen/reading/reading.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 using painter::source_word;
-
-word_id read_word_at(painter::text_position start) {
-    painter::set_text(start);
-    return getword();
-}
 
 void report_at(painter::text_position word_start, int compile_error) {
     read_word_at(word_start);
@@ -63,4 +58,4 @@ std::optional<int> get_coord(const painter::outline& text, painter::text_span va
     return std::clamp(number, is_literal ? -far_outside : 1, far_outside);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

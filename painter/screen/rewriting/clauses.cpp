@@ -1,12 +1,13 @@
 // Rewrites, adds and removes the clauses of an item, its attribute words among them.
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 #include "language/scanner.h"
 #include "painter/common/text/splicing.h"
 #include "painter/screen/rewriting/located_item.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 using painter::clause;
@@ -213,4 +214,4 @@ void rep_attr(text_position place, int attributes) {
     }
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

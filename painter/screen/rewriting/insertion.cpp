@@ -5,7 +5,7 @@
 #include "painter/common/text/splicing.h"
 #include "painter/screen/rewriting/located_item.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::no_statement;
 using painter::section_kind;
@@ -92,4 +92,4 @@ text_position end_before(std::string_view lines) {
     return unit.insert(first.first_word, "before\n", std::string(lines) + resumption);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

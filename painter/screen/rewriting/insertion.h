@@ -3,7 +3,7 @@
 
 #include "painter/screen/rewriting/rewriter.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 // Add whole lines, each with its line feed, as the last statements of a section, which is made when the unit
 // lacks it. They return where the first new statement starts, for `replace` and its kin.
@@ -19,4 +19,4 @@ inline position cursor_position() {
     return {cursor.row + 1, cursor.col + 1};
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -6,7 +6,7 @@
 #include "painter/common/text/items.h"
 #include "painter/screen/rewriting/rewriter.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::text_span;
 
@@ -36,4 +36,4 @@ void add_clause(const located_item& item, const std::string& text);
 // The walk's entry for the unit being painted; refuses the change when the text holds none.
 int painted_unit(const painter::outline& text);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -9,7 +9,7 @@
 #include "painter/screen/rewriting/insertion.h"
 #include "painter/screen/rewriting/located_item.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 using painter::clause;
@@ -215,4 +215,4 @@ void rep_all_coord(canvas_area area, int rows, int columns) {
     }
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

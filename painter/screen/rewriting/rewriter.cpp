@@ -10,7 +10,7 @@
 #include "painter/screen/reading/parser.h"
 #include "painter/screen/rewriting/located_item.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::atext;
 
@@ -135,4 +135,4 @@ void rem_stat(text_position place) {
     painter::remove_words(item.span);
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -14,7 +14,7 @@
 #include "painter/screen/model/model.h"
 #include "painter/screen/model/screen_texts.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 using painter::text_position;
 
@@ -75,4 +75,4 @@ void rep_all_coord(canvas_area area, int rows, int columns);
 // Removes an ACCEPT, a box, an item of a DISPLAY, or an option with its statements.
 void rem_stat(text_position item);
 
-}  // namespace zorpaint
+}  // namespace painter::screen

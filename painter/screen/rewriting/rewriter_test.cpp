@@ -4,7 +4,7 @@
 #include "painter/screen/reading/unit_fixture.h"
 #include "painter/screen/rewriting/insertion.h"
 
-namespace zorpaint {
+namespace painter::screen {
 
 namespace {
 
@@ -249,4 +249,4 @@ TEST_F(rewriter, a_refused_change_leaves_all_of_the_text) {
     }
 }
 
-}  // namespace zorpaint
+}  // namespace painter::screen

@@ -1,0 +1,33 @@
+#include "painter/common/shown_values.h"
+
+#include <algorithm>
+
+#include "lib/values/dates.h"
+#include "painter/common/text/reader.h"
+
+namespace painter {
+
+first_operand peek_operand() {
+    peek_word();
+    const text_position start = word_span().start;
+    first_operand first;
+    while (take_word(kw_left_paren)) ++first.brackets;
+    first.id = peek_word();
+    first.is_field = is_name(first.id) && !word.starts_with('-');
+    if (first.id == w_number) {
+        first.is_negative_number = word_desc & fd_signed;
+        first.is_date = word.find_first_not_of("+-.0123456789") != word.npos && checkdate(word) >= 0;
+    }
+    if (first.brackets > 0) set_text(start);
+    return first;
+}
+
+field_desc shown_descriptor(const expression_size& size, bool is_plain) {
+    constexpr int most_digits = 18;
+    if (size.alphasize > 0) return static_cast<field_desc>(std::min(size.alphasize, fd_packed - 1));
+    if (is_plain) return (size.is_signed ? signed_float_desc : float_desc)(size.ints, size.decs);
+    const int places = std::min(size.decs, most_digits);
+    return signed_float_desc(std::min(size.ints + 1, most_digits - places), places);
+}
+
+}  // namespace painter
