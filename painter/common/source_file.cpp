@@ -6,21 +6,18 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "lib/descriptor.h"
+#include "lib/file_contents.h"
 #include "lib/new_file.h"
 
 namespace painter {
 
 std::optional<source_file> read_source(const std::string& path) {
-    const file_descriptor file(path, O_RDONLY);
-    source_file source{path, {}};
-    const auto take = [&](std::string_view block) {
-        source.text += block;
-        return true;
-    };
-    if (!file || !read_blocks(file.get(), take)) return {};
-    return source;
+    std::optional<std::string> text = file_contents(path);
+    if (!text) return {};
+    return source_file{path, std::move(*text)};
 }
 
 static std::string with_last_line_feed(std::string text) {
