@@ -3,19 +3,7 @@
 
 #include "lib/site/message_texts.h"
 
-enum class tx {
-#define UTILITY_TEXT(name, number, text) name = number,
-#include "dbutil/utility_texts.inc"
-#undef UTILITY_TEXT
-};
-
-inline constexpr message_text utility_texts[] = {
-// for `hooks.texts`
-#define UTILITY_TEXT(name, number, text) {number, text},
-#include "dbutil/utility_texts.inc"
-#undef UTILITY_TEXT
-};
-
-inline const char* text_of(tx name) {
-    return lang_trans(static_cast<int>(name));
-}
+#define TEXT_NAMES tx
+#define TEXT_TABLE utility_texts
+#define TEXT_ROWS "dbutil/utility_texts.inc"
+#include "lib/site/text_table.inc"

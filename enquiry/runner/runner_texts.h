@@ -8,23 +8,10 @@
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
 
-enum class runner_text {
-    cant_create = 6021,  // one of the libraries' own
-#define RUNNER_TEXT(name, number, text) name = number,
-#include "enquiry/runner/runner_texts.inc"
-#undef RUNNER_TEXT
-};
-
-inline constexpr message_text runner_texts[] = {
-// for `hooks.texts`
-#define RUNNER_TEXT(name, number, text) {number, text},
-#include "enquiry/runner/runner_texts.inc"
-#undef RUNNER_TEXT
-};
-
-inline const char* text_of(runner_text name) {
-    return lang_trans(static_cast<int>(name));
-}
+#define TEXT_NAMES runner_text
+#define TEXT_TABLE runner_texts
+#define TEXT_ROWS "enquiry/runner/runner_texts.inc"
+#include "lib/site/text_table.inc"
 
 inline void mess(const std::string& text) {
     message_box(text_of(runner_text::message_box), text);

@@ -5,14 +5,9 @@
 
 namespace painter {
 
-enum class browser_text {
-#define BROWSER_TEXT(name, number, text) name = number,
-#include "painter/common/browsing/browser_texts.inc"
-#undef BROWSER_TEXT
-};
-
-inline const char* text_of(browser_text name) {
-    return lang_trans(static_cast<int>(name));
-}
+#define TEXT_NAMES browser_text
+#define TEXT_TABLE browser_texts
+#define TEXT_ROWS "painter/common/browsing/browser_texts.inc"
+#include "lib/site/text_table.inc"
 
 }  // namespace painter
