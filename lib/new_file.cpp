@@ -20,9 +20,13 @@ bool sync_file(const std::string& path) {
     return file && fsync(file.get()) == 0;
 }
 
+static std::string directory_of(const std::string& path) {
+    return path.substr(0, path.rfind('/') + 1) + ".";
+}
+
 // A directory that can't be read, or a file system that doesn't sync them, is no reason to give up.
 bool sync_directory_of(const std::string& path) {
-    return sync_file(path.substr(0, path.rfind('/') + 1) + ".") || errno == EACCES || errno == EINVAL;
+    return sync_file(directory_of(path)) || errno == EACCES || errno == EINVAL;
 }
 
 new_file::new_file(const std::string& final_path) : path(final_path) {
@@ -59,26 +63,30 @@ static bool take_over_rights(int file, const std::string& path, mode_t new_mode)
     return fchmod(file, old.st_mode & 0777) == 0;
 }
 
-// The part that needs new room on the disk is written first, and taken back when there is none.
-static bool overwrite_file(const std::string& path, std::string_view content) {
-    const file_descriptor opened(path, O_WRONLY);
-    const int file = opened.get();
-    const off_t old_size = opened ? lseek(file, 0, SEEK_END) : -1;
+// New room on the disk is taken first, and given back when there is not enough.
+bool overwrite_file(int file, std::string_view content) {
+    const off_t old_size = lseek(file, 0, SEEK_END);
     if (old_size < 0) return false;
-    const std::size_t common = std::min(content.size(), static_cast<std::size_t>(old_size));
-    if (!write_all(file, content.substr(common)) || fsync(file) != 0) {
+    std::string padded(content);
+    padded.resize(std::max(content.size(), static_cast<std::size_t>(old_size)), '\n');
+    if (!write_all(file, std::string(padded.size() - static_cast<std::size_t>(old_size), '\n')) ||
+        fsync(file) != 0) {
         const int reason = errno;
         if (ftruncate(file, old_size) == 0) errno = reason;
         return false;
     }
-    return lseek(file, 0, SEEK_SET) == 0 && write_all(file, content.substr(0, common)) &&
+    return lseek(file, 0, SEEK_SET) == 0 && write_all(file, padded) &&
            ftruncate(file, std::ssize(content)) == 0 && fsync(file) == 0;
 }
 
-bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {
+static std::string behind_links(const std::string& path) {
     std::error_code missing;
     const std::string resolved = std::filesystem::canonical(path, missing);
-    const std::string& target = missing ? path : resolved;
+    return missing ? path : resolved;
+}
+
+bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {
+    const std::string target = behind_links(path);
     int reason = 0;
     {
         new_file file(target);
@@ -94,8 +102,57 @@ bool replace_file(const std::string& path, std::string_view content, mode_t new_
 bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode) {
     if (replace_file(path, content, new_mode)) return true;
     const int reason = errno;
-    if ((reason == EACCES || reason == EPERM) && access(path.c_str(), F_OK) == 0)
-        return overwrite_file(path, content);
+    if ((reason == EACCES || reason == EPERM) && access(path.c_str(), F_OK) == 0) {
+        const file_descriptor file(path, O_WRONLY);
+        return file && overwrite_file(file.get(), content);
+    }
     errno = reason;
     return false;
+}
+
+// Nothing can be put in the place of a device or a pipe. Neither of the file behind /dev/stdout, which its
+// caller goes on writing. Gives nothing for other files.
+static std::optional<file_descriptor> open_stream(const std::string& path) {
+    struct stat file, output;
+    if (stat(path.c_str(), &file) != 0) return std::nullopt;
+    if (fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev && output.st_ino == file.st_ino)
+        return file_descriptor(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
+    if (S_ISREG(file.st_mode)) return std::nullopt;
+    return file_descriptor(path, O_WRONLY | O_NOCTTY);
+}
+
+bool write_named_output(const std::string& path, std::string_view content, mode_t new_mode) {
+    std::optional<file_descriptor> stream = open_stream(path);
+    if (!stream) return replace_or_overwrite_file(path, content, new_mode);
+    return *stream && write_all(stream->get(), content) && stream->close();
+}
+
+// In a sticky directory only its owner can put something in a file's place.
+static bool is_kept_for_its_owner(const std::string& path) {
+    struct stat file, directory;
+    return geteuid() != 0 && stat(path.c_str(), &file) == 0 && file.st_uid != geteuid() &&
+           stat(directory_of(path).c_str(), &directory) == 0 && (directory.st_mode & S_ISVTX);
+}
+
+bool named_output::open(const std::string& path) {
+    beside.reset();
+    if (std::optional<file_descriptor> stream = open_stream(path)) {
+        direct = std::move(*stream);
+        return static_cast<bool>(direct);
+    }
+    const std::string target = behind_links(path);
+    int reason = EPERM;
+    if (!is_kept_for_its_owner(target)) {
+        if (beside.emplace(target) && take_over_rights(beside->descriptor(), target, 0666)) return true;
+        reason = errno;
+        beside.reset();
+    }
+    errno = reason;
+    if (reason != EACCES && reason != EPERM) return false;
+    direct = file_descriptor(path, O_WRONLY | O_CREAT | O_TRUNC);
+    return static_cast<bool>(direct);
+}
+
+bool named_output::finish() {
+    return beside ? beside->put_in_place() : direct.close();
 }

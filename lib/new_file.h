@@ -2,6 +2,7 @@
 // writer has left there is written over by the next.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -35,7 +36,28 @@ class new_file {
 // less the umask, is for a file that doesn't exist yet.
 bool replace_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);
 
-// The same for a file that may lie in a directory of somebody else's, where nothing can be put in its place.
-// There it is written over. A full disk still leaves it as it was, but a crash may leave old and new mixed:
-// so this is not for what can't be made again.
+// Gives an open text file this content where nothing can be put in its place. A full disk leaves it as it
+// was. The text goes in with one write, so a killed writer leaves the old lines or the new ones, perhaps with
+// empty ones behind. Only a power cut, or a kill within that write, can leave old and new pages mixed.
+bool overwrite_file(int file, std::string_view content);
+
+// `replace_file` for a file that may lie in a directory of somebody else's. There it is written over: so this
+// is not for what can't be made again.
 bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);
+
+// The same for a name that the user gave, which may also be a device, a pipe or the standard output.
+bool write_named_output(const std::string& path, std::string_view content, mode_t new_mode = 0666);
+
+// Such an output that is written piece by piece. What was there stays until `finish`, and what was not
+// finished is removed, wherever a file can be put in another's place.
+class named_output {
+  public:
+    bool open(const std::string& path);
+    explicit operator bool() const { return descriptor() >= 0; }
+    int descriptor() const { return beside ? beside->descriptor() : direct.get(); }
+    bool finish();
+
+  private:
+    std::optional<new_file> beside;
+    file_descriptor direct;
+};

@@ -122,7 +122,7 @@ int view_line_option(arguments given) {
 }
 
 int text_line_option(arguments given) {
-    const output_format format = take_option(given, "-h") ? output_format::html : output_format::text;
+    const converted_form format = take_option(given, "-h") ? converted_form::html : converted_form::text;
     const bool quiet = take_option(given, "-q");
     if (given.size() < 2) return status_usage;
     _no_output = quiet;

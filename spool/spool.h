@@ -20,6 +20,7 @@
 #include "spool/drill_links.h"
 #include "spool/line_code.h"
 
+class report_screen;
 struct print_pc;
 struct xml_sections;
 struct xml_view;
@@ -90,7 +91,8 @@ struct spool_ctx {
     bool numbered = false;   // the file is one of the report directory
     int write_error = 0;     // the `errno` of the first write that failed
     print_pc* print_ctx = nullptr;
-    di_window* window = nullptr;
+    di_window* window = nullptr;  // what `sf_window` was
+    std::shared_ptr<report_screen> screen;
     std::string out_buf;
 
     std::vector<char> page_line;  // one line, or with sf_full_page `length` of them
@@ -106,7 +108,7 @@ struct spool_ctx {
     spool_ctx& operator=(const spool_ctx&) = delete;
     ~spool_ctx();
 
-    bool is_open() const { return fd >= 0 || set_aside || print_ctx || window; }
+    bool is_open() const { return fd >= 0 || set_aside || print_ctx || screen; }
     bool is_xml() const { return !(flags & sf_plain_text); }
 };
 

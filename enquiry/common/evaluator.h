@@ -7,6 +7,7 @@
 
 #include "compiler/expressions/expressions.h"
 #include "runtime/functions/functions.h"
+#include "lib/values/value_format.h"
 
 struct program_values {
     void (*push_field)(std::uint32_t number, code_link subscript) = nullptr;
@@ -16,6 +17,11 @@ struct program_values {
     // Runs an operation that only this program emits, and gives the one after which to go on.
     code_link (*own_operation)(code_link operation) = nullptr;
 };
+
+inline field_argument whole_field(const std::uint8_t* first, int occurs, field_desc desc, char type) {
+    return {first, static_cast<std::uint16_t>(occurs), static_cast<std::uint16_t>(bytesize(desc)), desc,
+            type};
+}
 
 // Before anything is compiled. It empties the compiler's areas and sets the word classes of the 4GL.
 void start_evaluator(const operand_supplier& operands, const program_values& values);

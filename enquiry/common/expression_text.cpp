@@ -7,9 +7,10 @@
 
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
+#include "enquiry/common/result_size.h"
 #include "lib/scoped_value.h"
 
-static constexpr int deepest_nesting = 100, most_digits = 18;
+static constexpr int deepest_nesting = 100;
 
 void expression_size::add(field_desc desc) {
     if (is_numeric(desc)) {
@@ -87,7 +88,8 @@ bool expression_reader::set() {
 
 static operand_size as_wide_as(const expression_size& widest) {
     if (!widest.numeric()) return {static_cast<field_desc>(widest.alphasize), widest.type};
-    const int ints = std::min(widest.ints, most_digits), decs = std::min(widest.decs, most_digits - ints);
+    const int ints = std::min(widest.ints, most_result_digits),
+              decs = std::min(widest.decs, most_result_digits - ints);
     const bool is_signed = widest.type != 'D' && widest.type != 'T';
     return {is_signed ? signed_float_desc(ints, decs) : float_desc(ints, decs), widest.type};
 }

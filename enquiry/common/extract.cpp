@@ -79,6 +79,6 @@ xtr_fault xtr_reader::read_columns() {
         if (!is_sound(column, length)) return xtr_fault::bad_column;
         described.push_back(std::move(column));
     }
-    if (length > 0) records = record_reader(file.get(), static_cast<std::size_t>(length), position);
+    if (length > 0) records = block_reader(file.get(), static_cast<std::size_t>(length), position);
     return xtr_fault::none;
 }

@@ -81,5 +81,5 @@ class xtr_reader {
     file_descriptor file;
     int count = 0, length = 0;
     std::vector<xtr_column> described;
-    record_reader records;
+    block_reader records;
 };

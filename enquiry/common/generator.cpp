@@ -37,7 +37,6 @@ static di_window* own_window;  // of a listing that is wider than the screen
         sf_allow_backout = false;
         close_spec(0);
         fin_sf(sf);
-        html_flush(htm);
         close_err_file();
         if (errflg != 0 && _batched) err_print("\n");
         if (errflg != 0 && main_win) press_return(std_win);

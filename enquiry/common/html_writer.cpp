@@ -1,8 +1,6 @@
 // The tags of a generated web page, and its format file.
 #include "enquiry/common/html_writer.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <map>
@@ -57,8 +55,8 @@ void html_format(html_writer& page, const std::string& path) {
 
 // --- the file ---
 
-void html_flush(html_writer& page) {
-    if (page.file && page.write_error == 0 && !write_all(page.file.get(), page.held))
+static void html_flush(html_writer& page) {
+    if (page.file && page.write_error == 0 && !write_all(page.file.descriptor(), page.held))
         page.write_error = errno;
     page.held.clear();
 }
@@ -70,8 +68,7 @@ void html_markup(html_writer& page, std::string_view markup) {
 }
 
 int html(html_writer& page, std::string_view title) {
-    page.file = file_descriptor(page.path, O_WRONLY | O_CREAT | O_TRUNC);
-    if (!page.file) return -1;
+    if (!page.file.open(page.path)) return -1;
     page.font_open = page.preformatted_open = page.table_open = false;
     html_markup(page, "<HTML>\n<HEAD>\n<TITLE>" + html_escaped(title) + "</TITLE>\n</HEAD>\n");
     html_markup(page, "<BODY BGCOLOR=" + page.page_colour + ">\n");
@@ -83,7 +80,7 @@ int html_end(html_writer& page) {
     if (page.preformatted_open) html_markup(page, "</PRE>\n");
     html_markup(page, "</BODY>\n</HTML>\n");
     html_flush(page);
-    if (!page.file.close() && page.write_error == 0) page.write_error = errno;
+    if (page.write_error == 0 && !page.file.finish()) page.write_error = errno;
     errno = page.write_error;
     return page.write_error == 0 ? 0 : -1;
 }

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "lib/descriptor.h"
+#include "lib/new_file.h"
 
 struct html_font {
     std::string colour = "#000000";
@@ -23,7 +23,7 @@ struct html_writer {
 
     bool font_open = false, preformatted_open = false, table_open = false;
 
-    file_descriptor file;
+    named_output file;
     std::string held;     // not yet written
     int write_error = 0;  // the `errno` of the first write that failed
 };
@@ -32,11 +32,10 @@ struct html_writer {
 // message.
 void html_format(html_writer& page, const std::string& path);
 
-// Creates the file and writes its head: 0, or -1 with `errno` set.
+// Begins the file and writes its head: 0, or -1 with `errno` set. An earlier page stays until `html_end`.
 int html(html_writer& page, std::string_view title);
 // Closes an open table or preformatted block, the page and the file: 0, or -1 with `errno` set.
 int html_end(html_writer& page);
-void html_flush(html_writer& page);
 
 void html_markup(html_writer& page, std::string_view markup);  // as it stands
 void html_text(html_writer& page, std::string_view text);      // a line, without its trailing blanks

@@ -23,13 +23,13 @@ bool block_writer::flush() {
     return written;
 }
 
-record_reader::record_reader(int descriptor, std::size_t record_length, std::int64_t from, std::int64_t to)
+block_reader::block_reader(int descriptor, std::size_t record_length, std::int64_t from, std::int64_t to)
     : file(descriptor), length(record_length), position(from), end(to) {
     const std::size_t wanted = std::min(record_block_size, static_cast<std::size_t>(to - from));
     block.resize(std::max(wanted / length, std::size_t{1}) * length);
 }
 
-bool record_reader::read_block() {
+bool block_reader::read_block() {
     if (position >= end || has_failed) return false;
     const std::size_t wanted = std::min(block.size(), static_cast<std::size_t>(end - position));
     const std::int64_t count = read_at(file, position, {block.data(), wanted});

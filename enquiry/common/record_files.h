@@ -37,13 +37,12 @@ class block_writer {
 };
 
 // The records between two offsets of a file that somebody else owns. The descriptor's position is not used.
-class record_reader {
+class block_reader {
   public:
     static constexpr std::int64_t end_of_file = std::numeric_limits<std::int64_t>::max();
 
-    record_reader() = default;
-    record_reader(int descriptor, std::size_t record_length, std::int64_t from,
-                  std::int64_t to = end_of_file);
+    block_reader() = default;
+    block_reader(int descriptor, std::size_t record_length, std::int64_t from, std::int64_t to = end_of_file);
 
     // Null after the last record and after a failure. The bytes stay until the next call.
     const std::uint8_t* next() {

@@ -119,7 +119,7 @@ void row_sort::write_run() {
     if (!std::ranges::all_of(places, write) || !writer.flush())
         sort_failure(text_format("error writing new work file (errno=%d)", errno));
     const std::int64_t start = std::exchange(work_size, work_size + std::ssize(entries));
-    runs.push_back({record_reader(work_file.get(), entry_length, start, work_size)});
+    runs.push_back({block_reader(work_file.get(), entry_length, start, work_size)});
     entries.clear();
 }
 

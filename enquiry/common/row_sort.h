@@ -47,7 +47,7 @@ class row_sort {
         std::uint32_t entry;
     };
     struct run {
-        record_reader entries;
+        block_reader entries;
         const std::uint8_t* current = nullptr;
     };
 

@@ -17,8 +17,6 @@
 #include "runtime/select/accumulator.h"
 #include "runtime/select/object_cursor.h"
 
-inline constexpr int most_column_digits = 18;
-
 struct query_head;
 struct query_field;
 

@@ -27,7 +27,7 @@ constexpr int key_mouse_click = di_key_lookup;
 constexpr int key_timeout = di_key_timeout;
 // Only from `get_char_all`
 constexpr int key_copy = di_key_copy, key_insert = di_key_insert, key_delete = di_key_delete;
-constexpr int key_clear_rest = di_key_clear_rest, key_accept_rest = di_key_accept_rest;
+constexpr int key_accept_rest = di_key_accept_rest;
 constexpr int key_backspace = di_key_backspace, key_tab = di_key_tab;
 
 extern bool no_echo;  // `get_input` doesn't show what is typed

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 #include <utility>
 
 #include "display/process/pager.h"
@@ -12,12 +13,47 @@
 #include "mail/oldscreen/output.h"
 #include "spool/screen_print.h"
 #include "spool/spool.h"
+#include "spool/writer/report_screen.h"
 
 namespace oldscreen {
 
 static constexpr std::uint32_t report_flags = sf_plain_text | sf_short_number;
 
+WINDOW* sf_window;
+
+namespace {
+
+class cell_screen final : public report_screen {
+  public:
+    explicit cell_screen(WINDOW* shown_in) : window(shown_in) {}
+
+    int height() const override { return window->lines; }
+    int width() const override { return window->cols; }
+    int row() const override { return cursor_row; }
+
+    void clear() override {
+        wclear(window);
+        go_to_row(0);
+    }
+    void go_to_row(int row) override { cursor_row = row; }
+    void put(std::string_view text) override {
+        put_text(window, 0, cursor_row, 0, text);
+        wrefresh(window);
+    }
+    bool user_goes_on() override {
+        msgflag = 1;  // as if a message stood there
+        return ackmsg() >= 0;
+    }
+
+  private:
+    WINDOW* window;
+    int cursor_row = 0;
+};
+
+}  // namespace
+
 int open_report(spool_ctx& report, std::string_view title) {
+    if (sf_window) return spool_to_screen(report, std::make_shared<cell_screen>(sf_window));
     report.flags |= report_flags;
     return spool(report, title);
 }
@@ -98,7 +134,7 @@ int wrun_child(const arg_vector& arguments, WINDOW* window, int frame) {
     return cell_pager(window, frame).run(arguments);
 }
 
-int run_child_window(const arg_vector& arguments, int rows, int cols, int row, int col, int frame) {
+int run_child(const arg_vector& arguments, int rows, int cols, int row, int col, int frame) {
     if (_batched) return do_child(arguments);
     const owned_window window(newwin(rows, cols, row, col));
     if (window) return wrun_child(arguments, window.get(), frame);

@@ -49,15 +49,9 @@ bool append_whole(int file, std::string_view bytes) {
     return false;
 }
 
-static bool write_to_device(const std::string& path, std::string_view bytes) {
-    file_descriptor file(path, O_WRONLY);
-    return file && write_all(file.get(), bytes) && file.close();
-}
-
 bool write_user_file(const std::string& path, std::string_view bytes, int mode) {
-    struct stat status {};
-    if (stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) return write_to_device(path, bytes);
-    if (!replace_or_overwrite_file(path, bytes, 0600)) return false;
+    if (!write_named_output(path, bytes, 0600)) return false;
+    if (std::error_code unknown; !std::filesystem::is_regular_file(path, unknown)) return true;
     if (const file_descriptor file = open_regular(path, O_RDONLY)) give_to_user(file.get(), mode);
     return true;
 }

@@ -1,6 +1,5 @@
 // zorsendmail: the mail sender of programs, reports and batch jobs. The first line of the input is the
 // subject and all the rest is the body. The status is 0 only when every recipient got the message.
-#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,7 +10,6 @@
 
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
-#include "lib/site/user_registration.h"
 #include "mail/store/delivery/delivery.h"
 #include "mail/store/message/attachments.h"
 #include "mail/store/message/header_fields.h"
@@ -76,7 +74,7 @@ class mailing {
     // Anybody can make a public list or entry, so none stands in for a user or a login.
     bool send_to(const std::string& name, bool may_be_list = true) {
         std::string host;
-        if (user_entry entry; get_zor_user(name, entry) == 0 || getpwnam(name.c_str())) {
+        if (is_user_or_login(name)) {
             get_default_host(name, host);
             return deliver(name, host);
         }
@@ -84,8 +82,8 @@ class mailing {
             return send_to_all(name, members);
         const auto entry = std::ranges::find(books, name, &mail_help_entry::name);
         const std::string address = entry == books.end() ? name : get_email_name(*entry);
-        if (const std::size_t mark = address.find_first_of("@!."); mark != address.npos)
-            return deliver(address.substr(0, mark), address.substr(mark));
+        if (const address_parts to = parts_of_address(address); !to.host.empty())
+            return deliver(to.name, to.host);
         if (entry != books.end() && !entry->host.empty()) return deliver(name, entry->host);
         mail_message("User '%s' is not found", name.c_str());
         return false;

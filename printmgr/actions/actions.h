@@ -54,7 +54,7 @@ viewing type_xml_file(const std::string& name);
 
 void text_file(report_list& list);
 enum class text_result { created, incomplete, not_written };
-text_result write_text_file(report_list& list, const std::string& path, output_format format,
+text_result write_text_file(report_list& list, const std::string& path, converted_form format,
                             page_breaks breaks);
 void send2zorterm(report_list& list);
 void hp_form_file();

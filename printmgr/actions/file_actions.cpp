@@ -10,7 +10,7 @@
 #include "printmgr/screens/validators.h"
 
 // The file is touched only when a report has been converted.
-text_result write_text_file(report_list& list, const std::string& path, output_format format,
+text_result write_text_file(report_list& list, const std::string& path, converted_form format,
                             page_breaks breaks) {
     std::string content;
     const outcome converted = for_chosen_reports(list, [&](report_file& report) {
@@ -21,7 +21,7 @@ text_result write_text_file(report_list& list, const std::string& path, output_f
     if (converted.done == 0) return text_result::incomplete;
     if (!write_output_file(path, content)) return text_result::not_written;
     if (converted.failed > 0) return text_result::incomplete;
-    mess(format == output_format::html ? txt::html_file : txt::text_file, in_quotes(path), txt::created);
+    mess(format == converted_form::html ? txt::html_file : txt::text_file, in_quotes(path), txt::created);
     return text_result::created;
 }
 
@@ -36,7 +36,7 @@ void text_file(report_list& list) {
          {txt::form_feeds_prompt, 2, column, remove_form_feeds, number_width, yesnoval, txt::form_feeds_help},
          {txt::html_prompt, 3, column, html, number_width, yesnoval, txt::html_help}}};
     while (form_accepted(form) && !path.empty()) {
-        const output_format format = html.letter() == 'Y' ? output_format::html : output_format::text;
+        const converted_form format = html.letter() == 'Y' ? converted_form::html : converted_form::text;
         const page_breaks breaks =
             remove_form_feeds.letter() == 'Y' ? page_breaks::empty_lines : page_breaks::form_feeds;
         if (write_text_file(list, path.str(), format, breaks) != text_result::not_written) return;
@@ -57,14 +57,14 @@ void send2zorterm(report_list& list) {
               {txt::format_prompt, 2, 10, letter, 2, xmltxtval, txt::format_help, {}, &has_format}}}) ||
         name.empty())
         return;
-    const output_format of_xml = letter.letter() == 'H'   ? output_format::html
-                                 : letter.letter() == 'T' ? output_format::text
-                                                          : output_format::as_stored;
+    const converted_form of_xml = letter.letter() == 'H'   ? converted_form::html
+                                  : letter.letter() == 'T' ? converted_form::text
+                                                           : converted_form::as_stored;
     show_progress(phrase(txt::transferring));
     // All is converted first: whatever reached the screen during the transfer would land in the file.
     std::string content;
     const outcome converted = for_chosen_reports(list, [&](report_file& report) {
-        return convert_report(report, report.facts.is_xml ? of_xml : output_format::text,
+        return convert_report(report, report.facts.is_xml ? of_xml : converted_form::text,
                               page_breaks::form_feeds, content);
     });
     const bool sent = converted.done > 0 && send_to_pc(name.str(), content);

@@ -9,7 +9,7 @@ void xtra_menu(workplace& place) {
     buttons entries = {
         {txt::xtra_text, txt::xtra_text_help, [&] { text_file(list); }},
         {txt::xtra_pcl, txt::xtra_pcl_help, hp_form_file},
-        {txt::xtra_fax, txt::xtra_fax_help, [] { mess(txt::not_available); }},
+        {txt::xtra_fax, txt::xtra_fax_help, [] { mess(txt::no_fax); }},
         {txt::xtra_mail, txt::xtra_mail_help, [&] { mail_reports(list); }},
         {txt::xtra_pc, txt::xtra_pc_help, [&] { send2zorterm(list); }},
         {txt::xtra_form_type, txt::xtra_form_type_help, [&] { form_type(place.setup); }},

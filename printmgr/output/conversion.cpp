@@ -1,15 +1,11 @@
 #include "printmgr/output/conversion.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
 
+#include "curses/pc_transfer.h"
 #include "display/process/child_process.h"
-#include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
@@ -112,25 +108,32 @@ static void send2stream_html(report_file& report, std::string& output) {
 
 // --- XML reports ---
 
-static std::optional<std::string> run_converters(const std::string& name, output_format format) {
-    if (format == output_format::as_stored) return stored_contents(name);
+// A converter says itself why it fails, and `errno` has nothing to add.
+static bool has_converted(const arg_vector& command) {
+    const int status = do_childw(command);
+    if (status != -1) errno = 0;
+    return status == 0;
+}
+
+static std::optional<std::string> run_converters(const std::string& name, converted_form format) {
+    if (format == converted_form::as_stored) return stored_contents(name);
     work_files files;
     const std::string report = files.local_report(name);
     const std::string html = report.empty() ? "" : files.path_for(sibling_name(name, ".tmphtm"));
-    if (html.empty() || do_childw({talvenbin + "xsltpage", "-Q", "-IN", report, "-OUT", html}) != 0)
+    if (html.empty() || !has_converted({talvenbin + "xsltpage", "-Q", "-IN", report, "-OUT", html}))
         return std::nullopt;
-    if (format == output_format::html) return file_contents(html);
+    if (format == converted_form::html) return file_contents(html);
     const std::string text = files.path_for(sibling_name(name, ".tmptxt"));
-    if (do_childw({talvenbin + "pagetext", "-t", html, text}) != 0) return std::nullopt;
+    if (!has_converted({talvenbin + "pagetext", "-t", html, text})) return std::nullopt;
     return file_contents(text);
 }
 
-static bool send2stream_xml(const std::string& name, output_format format, page_breaks breaks,
+static bool send2stream_xml(const std::string& name, converted_form format, page_breaks breaks,
                             std::string& output) {
     const std::optional<std::string> converted = run_converters(name, format);
     if (!converted) {
         const int error = errno;
-        mess(txt::cannot_send, in_quotes(name), errno_note(error));
+        mess_str(phrase(txt::cannot_send, in_quotes(name)) + (error != 0 ? ' ' + errno_note(error) : ""));
         return false;
     }
     for (const char byte : *converted) {
@@ -142,12 +145,12 @@ static bool send2stream_xml(const std::string& name, output_format format, page_
     return true;
 }
 
-bool convert_report(report_file& report, output_format format, page_breaks breaks, std::string& output) {
+bool convert_report(report_file& report, converted_form format, page_breaks breaks, std::string& output) {
     if (report.facts.is_xml) return send2stream_xml(report.facts.name, format, breaks, output);
     if (!has_a_body(report.facts)) return false;
     const std::size_t size_before = output.size();
     report.goto_page(1);
-    if (format == output_format::html)
+    if (format == converted_form::html)
         send2stream_html(report, output);
     else
         send2stream(report, breaks, output);
@@ -156,22 +159,6 @@ bool convert_report(report_file& report, output_format format, page_breaks break
 }
 
 // --- Destinations ---
-
-static bool is_standard_output(const struct stat& file) {
-    struct stat output {};
-    return fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev && output.st_ino == file.st_ino;
-}
-
-// What is written to a device or a pipe can't be put in its place. Neither can the file behind /dev/stdout,
-// which its caller goes on writing.
-static bool write_or_replace(const std::string& path, std::string_view content) {
-    struct stat status {};
-    const bool exists = stat(path.c_str(), &status) == 0;
-    if (exists && is_standard_output(status)) return write_all(STDOUT_FILENO, content);
-    if (!exists || S_ISREG(status.st_mode)) return replace_or_overwrite_file(path, content);
-    file_descriptor device(path, O_WRONLY | O_NOCTTY);
-    return device && write_all(device.get(), content) && device.close();
-}
 
 // `zorprint -t *.xml out` names the second report as the output.
 static bool holds_a_report(const std::string& path) {
@@ -186,7 +173,7 @@ bool write_output_file(const std::string& path, std::string_view content) {
         mess(phrase(txt::sorry) + ',', txt::report_word, in_quotes(path), txt::may_not_overwrite);
         return false;
     }
-    if (write_or_replace(path, content)) return true;
+    if (write_named_output(path, content)) return true;
     const int error = errno;
     const bool was_created = error == ENOSPC || error == EDQUOT || error == EFBIG || error == EIO;
     mess(was_created ? txt::error_writing : txt::cannot_create, in_quotes(path), errno_note(error));
@@ -194,11 +181,9 @@ bool write_output_file(const std::string& path, std::string_view content) {
 }
 
 bool send_to_pc(const std::string& name, std::string_view content) {
-    constexpr std::string_view transfer_start = "\33dP", transfer_end = "\24";
     tmp_end_disp_int();
     std::fflush(stdout);
-    const bool sent = write_all(STDOUT_FILENO, std::string(transfer_start) + name + '\r') &&
-                      write_all(STDOUT_FILENO, content) && write_all(STDOUT_FILENO, transfer_end);
+    const bool sent = transfer_to_pc(name, content);
     const int error = errno;
     disp_refresh_all(1);
     if (!sent) mess(txt::error_writing, in_quotes(name), errno_note(error));

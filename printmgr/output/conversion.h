@@ -8,12 +8,12 @@
 
 std::string re_format(std::string_view coded);  // the characters of a line, boxes drawn with | - +
 
-enum class output_format { text, html, as_stored };  // as_stored: an XML report as it is; others as text
+enum class converted_form { text, html, as_stored };  // as_stored: an XML report as it is; others as text
 enum class page_breaks { form_feeds, empty_lines, nothing };
 
 // Appends the whole report, or after a message nothing. A text report behind another starts with a page
 // break.
-bool convert_report(report_file& report, output_format format, page_breaks breaks, std::string& output);
+bool convert_report(report_file& report, converted_form format, page_breaks breaks, std::string& output);
 
 // False after a message; a file that was there stays as it was then.
 bool write_output_file(const std::string& path, std::string_view content);

@@ -32,7 +32,7 @@ void addressees::clear() {
 
 bool send2mail(report_file& report) {
     std::string text;
-    if (!convert_report(report, output_format::text, page_breaks::nothing, text)) return false;
+    if (!convert_report(report, converted_form::text, page_breaks::nothing, text)) return false;
     if (!report.facts.is_xml) mail_add_line("");
     std::istringstream lines(std::move(text));
     for (std::string line; std::getline(lines, line);) mail_add_line(line);

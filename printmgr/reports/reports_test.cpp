@@ -127,6 +127,6 @@ TEST_F(reports, a_damaged_file_is_listed_viewed_and_converted) {
             straight += std::to_string(line.level) + re_format(line.coded) + '|';
         for (int page = report.pages_seen(); page > 0; --page) by_pages.insert(0, page_of(report, page));
         ASSERT_EQ(by_pages, straight) << round;
-        ASSERT_TRUE(convert_report(report, output_format::html, page_breaks::nothing, html));
+        ASSERT_TRUE(convert_report(report, converted_form::html, page_breaks::nothing, html));
     }
 }

@@ -11,6 +11,7 @@
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/evaluator.h"
 #include "enquiry/common/extract.h"
+#include "enquiry/common/result_size.h"
 #include "language/compile_messages.h"
 #include "lib/values/value_stack.h"
 #include "reports/list/list_section.h"
@@ -62,8 +63,7 @@ list_column* new_column() {
 void newfield(list_column& column, field_desc storage_kind) {
     column.shown = form_of_value(storage_kind);
     const int places = decimals(column.shown.desc);
-    column.desc = shape.alpha() ? column.shown.desc
-                                : make_desc(storage_kind | fd_signed, most_stored_digits - places, places);
+    column.desc = shape.alpha() ? column.shown.desc : result_desc(storage_kind, most_result_digits, places);
 }
 
 bool read_operator(assignment& set) {

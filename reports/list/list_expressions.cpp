@@ -7,6 +7,7 @@
 
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/evaluator.h"
+#include "enquiry/common/result_size.h"
 #include "language/compile_messages.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -101,9 +102,7 @@ void push_operand(std::uint32_t number, code_link) {
 
 field_argument load_top_field(std::uint32_t number, bool) {
     const list_column& column = *operands[number - 1].column;
-    return {const_cast<std::uint8_t*>(current_record) + column.offset,
-            static_cast<std::uint16_t>(column.occurs), static_cast<std::uint16_t>(bytesize(column.desc)),
-            column.desc, column.shown.type};
+    return whole_field(current_record + column.offset, column.occurs, column.desc, column.shown.type);
 }
 
 }  // namespace
@@ -129,9 +128,7 @@ shown_form form_of_value(field_desc storage_kind) {
         form.desc = static_cast<field_desc>(std::min(shape.size, longest_text));
         form.type = 'A';
     } else {
-        const int places = std::min(shape.decs, most_stored_digits);
-        form.desc = make_desc(storage_kind | fd_signed, std::min(shape.ints + 1, most_stored_digits - places),
-                              places);
+        form.desc = result_desc(storage_kind, shape.ints + 1, shape.decs);
         form.type = shape.type;
     }
     return form;

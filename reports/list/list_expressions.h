@@ -7,8 +7,6 @@
 #include "compiler/output/emission.h"
 #include "reports/list/list_columns.h"
 
-inline constexpr int most_stored_digits = 18;
-
 struct list_expression {
     code_link chain = 0;
 };

@@ -2,10 +2,12 @@
 #include "reports/list/list_section.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "enquiry/common/generator.h"
 #include "language/compile_messages.h"
+#include "lib/program_hooks.h"
 #include "reports/list/section_words.h"
 
 list_section section;
@@ -176,12 +178,20 @@ static void mark_subtotals_in_lines() {
             section.unique_records && !node.column->suppressed && node.breaks == section.record_set;
 }
 
+// Without a source the extract is listed as it is. One that exists asks for more than that.
+static void open_source() {
+    if (open_spec(generator.source) == 0) return;
+    if (errno == ENOENT) return open_text(generator.source, "");
+    dispmsg("%s '%s'", lang_trans(lt_cant_open), generator.source.c_str());
+    tidy_up(-1);
+}
+
 void read_section() {
     constexpr int usual_width = 132, usual_depth = 60;
     sf.width = usual_width;
     sf.depth = usual_depth;
     start_expressions();
-    if (open_spec(generator.source) != 0) open_text(generator.source, "");
+    open_source();
     set_word_classes(list_classes);
     skip_to_section();
     while (take_any_word() != w_end) statement(wordid);

@@ -4,6 +4,7 @@
 
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/generator.h"
+#include "enquiry/common/result_size.h"
 #include "lib/values/value_format.h"
 #include "reports/report/parsing.h"
 #include "reports/report/values.h"
@@ -18,13 +19,11 @@ struct item_in_work {
 };
 
 field_desc desc_of_value(const rpt_print_item& item) {
-    constexpr int most_digits = 18;
     if (item.only_column) return item.only_column->desc;
     if (const code_link literal = single_literal(item.value))
         return get_code(literal, op_literal_operands::desc);
     if (shape.alpha()) return 0;
-    const int places = std::min(shape.decs, most_digits);
-    return signed_float_desc(std::min(shape.ints + 1, most_digits - places), places);
+    return result_desc(fd_float, shape.ints + 1, shape.decs);
 }
 
 bool compile_value(item_in_work& work) {

@@ -5,6 +5,7 @@
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
+#include "spool/writer/report_screen.h"
 #include "spool/xml/document.h"
 #include "spool/xml/sections.h"
 
@@ -44,7 +45,7 @@ void reset_sf(spool_ctx& report) {
 // --- spool files and printers ---
 
 static bool is_coded(const spool_ctx& report) {
-    return !report.is_xml() && !report.window && !(report.flags & sf_to_file);
+    return !report.is_xml() && !report.screen && !(report.flags & sf_to_file);
 }
 
 void change_attr(spool_ctx& report, report_attr attributes) {
@@ -107,30 +108,22 @@ static void put_plain_line(spool_ctx& report) {
         report.out_buf += is_below_blank(c) && c != '\n' && c != '\r' && c != '\f' ? plain_character(c) : c;
 }
 
-void raise_report_window(di_window* window) {
-    if (window == _top_win) return;
-    di_set_top_win(window);
-    if (!zorclient_mode) disp_refresh_all(0);
-}
-
-static void turn_window(di_window* window) {
-    raise_report_window(window);
-    if (press_return(window) < 0 && sf_allow_backout) tidy_up(0);
-    disp_clear(window);
-    disp_move(window, 0, 0);
+static void turn_window(report_screen& screen) {
+    screen.raise();
+    if (!screen.user_goes_on() && sf_allow_backout) tidy_up(0);
+    screen.clear();
 }
 
 // The last row is for the OK button, and the last column stays free.
 static void put_window_line(spool_ctx& report) {
-    di_window* const window = report.window;
-    std::string text(report.line.data(), std::min<int>(report.width, window->width - 1));
+    report_screen& screen = *report.screen;
+    std::string text(report.line.data(), std::min<int>(report.width, screen.width() - 1));
     reset_sf(report);  // a user who backs out doesn't want to see it at the program's end either
-    raise_report_window(window);
-    if (window->cursor_row >= window->height - 1) turn_window(window);
+    screen.raise();
+    if (screen.row() >= screen.height() - 1) turn_window(screen);
     for (char& c : text)
         if (is_below_blank(c)) c = c == box_old_horizontal ? '+' : plain_character(c);
-    disp_text(window, 0, -1, -1, strip_trail(text));
-    disp_refresh(window);
+    screen.put(strip_trail(text));
 }
 
 // --- all ---
@@ -139,7 +132,7 @@ int put_sf(spool_ctx& report) {
     if ((report.flags & sf_full_xml) || !report.is_open()) return -1;
     if (report.is_xml())
         put_sf_xml_line(report);
-    else if (report.window)
+    else if (report.screen)
         put_window_line(report);
     else if (report.flags & sf_to_file)
         put_plain_line(report);
@@ -150,8 +143,8 @@ int put_sf(spool_ctx& report) {
 }
 
 static void end_line(spool_ctx& report) {
-    if (di_window* const window = report.window)
-        return disp_move(window, std::min(window->cursor_row + 1, window->height - 1), 0);
+    if (report_screen* const screen = report.screen.get())
+        return screen->go_to_row(std::min(screen->row() + 1, screen->height() - 1));
     if (!report.is_xml()) {
         report.out_buf += '\n';
     } else {
@@ -198,8 +191,8 @@ int page_sf(spool_ctx& report, bool soft) {
     report.line_no = 1;
     ++report.page_no;
     ++report.page_count;
-    if (report.window) {
-        turn_window(report.window);
+    if (report.screen) {
+        turn_window(*report.screen);
     } else if (report.flags & sf_full_xml) {
         page_sf_xml(report, soft);
     } else if (report.is_xml()) {

@@ -19,6 +19,7 @@
 #include "spool/printing/printing.h"
 #include "spool/view/xml_view.h"
 #include "spool/writer/output.h"
+#include "spool/writer/report_screen.h"
 #include "spool/xml/document.h"
 #include "spool/xml/stylesheets.h"
 
@@ -47,6 +48,7 @@ static void choose_kind(spool_ctx& report) {
     else
         choose_view(report);
     report.window = sf_window;
+    report.screen = report_screen_of(sf_window);
 }
 
 static int default_depth() {
@@ -56,11 +58,11 @@ static int default_depth() {
 
 static void settle_sizes(spool_ctx& report) {
     constexpr int footer_room = 6, usual_width = 132;
-    if (report.length < 1) report.length = report.window ? report.window->height - 1 : 0;
+    if (report.length < 1) report.length = report.screen ? report.screen->height() - 1 : 0;
     if (report.depth == 0 && report.length == 0) report.depth = default_depth();
     if (report.depth == 0)
         report.depth = report.length > footer_room ? report.length - footer_room : report.length;
-    if (report.width < 1) report.width = report.window ? report.window->width : usual_width;
+    if (report.width < 1) report.width = report.screen ? report.screen->width() : usual_width;
 }
 
 static bool make_lines(spool_ctx& report) {
@@ -102,12 +104,11 @@ static int open_printer(spool_ctx& report) {
 }
 
 static int open_destination(spool_ctx& report) {
-    if (report.window) {
+    if (report.screen) {
         ackmsg();
-        disp_move(report.window, 0, 0);
-        disp_clear(report.window);
-        raise_report_window(report.window);
-        disp_refresh(report.window);
+        report.screen->clear();
+        report.screen->raise();
+        report.screen->put({});
         return 0;
     }
     if ((report.flags & sf_to_printer) && !report.is_xml()) return open_printer(report);
@@ -118,7 +119,7 @@ static int open_destination(spool_ctx& report) {
 // --- the head ---
 
 static bool has_text_head(const spool_ctx& report) {
-    return !report.is_xml() && !report.window && !(report.flags & (sf_to_file | sf_to_printer));
+    return !report.is_xml() && !report.screen && !(report.flags & (sf_to_file | sf_to_printer));
 }
 
 // A line end in it would push the lines of the head out of their places.
@@ -154,6 +155,7 @@ static void release(spool_ctx& report) {
     if (viewed_report == &report) viewed_report = nullptr;
     report.set_aside = false;
     report.window = nullptr;
+    report.screen.reset();
     report.line = {};
     report.line_attr = {};
     report.line_link = {};
@@ -187,18 +189,16 @@ static int give_up(spool_ctx& report) {
     return -1;
 }
 
-int spool(spool_ctx& report, di_text title) {
+static void forget_last_run(spool_ctx& report) {
     constexpr std::uint32_t lasting = sf_plain_text | sf_spool_only | sf_viewed | sf_full_xml | sf_full_page |
                                       sf_view_only | sf_to_file | sf_to_printer | sf_short_number |
                                       sf_by_pages;
-    if (report.print_ctx) return print_set_pc(report.print_ctx);
-    if (report.set_aside) return reopen_report_file(report);
-    if (report.fd >= 0) return 0;
-
     report.flags &= lasting;
     report.write_error = 0;
     report.numbered = false;
-    choose_kind(report);
+}
+
+static int start_report(spool_ctx& report, di_text title) {
     settle_sizes(report);
     if (!make_lines(report)) {
         errno = ENOMEM;
@@ -210,8 +210,25 @@ int spool(spool_ctx& report, di_text title) {
     return 0;
 }
 
+int spool(spool_ctx& report, di_text title) {
+    if (report.print_ctx) return print_set_pc(report.print_ctx);
+    if (report.set_aside) return reopen_report_file(report);
+    if (report.fd >= 0) return 0;
+    forget_last_run(report);
+    choose_kind(report);
+    return start_report(report, title);
+}
+
+int spool_to_screen(spool_ctx& report, std::shared_ptr<report_screen> screen) {
+    forget_last_run(report);
+    report.flags |= sf_plain_text;
+    report.screen = std::move(screen);
+    return start_report(report, nullptr);
+}
+
 int set_aside_sf(spool_ctx& report) {
     report.window = nullptr;
+    report.screen.reset();
     if (report.fd < 0) return 0;
     flush_sf(report);
     close_report_file(report);
@@ -229,7 +246,7 @@ static void end_print_job(spool_ctx& report) {
 
 int fin_sf(spool_ctx& report) {
     if (!report.is_open()) return 0;
-    if (report.window) raise_report_window(report.window);
+    if (report.screen) report.screen->raise();
     if (report.set_aside && reopen_report_file(report) != 0) sf_note_loss(report);
     write_buffered_page(report);
     if (report.is_xml()) end_xml(report);

@@ -24,9 +24,6 @@ void patch_status(spool_ctx& report, char status);
 int create_report_file(spool_ctx& report);
 int reopen_report_file(spool_ctx& report);
 
-// Between two lines of a report the program may have asked its user something, or called another program.
-void raise_report_window(di_window* window);
-
 int used_columns(const spool_ctx& report);  // of the current line: behind them it is as `reset_sf` leaves it
 void change_attr(spool_ctx& report, report_attr attributes);
 void write_buffered_page(spool_ctx& report);

@@ -161,6 +161,9 @@ check 'SIGTERM reaches the generator' "$(signalled_at TERM 'select town from cus
     ulimit -f 100
     says "$endless order by b.filling desc" 'errno=27*/255' -b
     says "$endless" 'Error writing to*/255' -b
+    echo 'last month' > q.prn
+    says "$endless format is csv" "Error writing to 'q.prn'*/255" -b
+    check 'a failed export leaves the earlier one' "$(cat q.prn*)" 'last month'
     exit $failed
 ) || failed=1
 truncate -s 1000 many.dat

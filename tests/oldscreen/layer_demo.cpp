@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <map>
 
@@ -12,6 +13,7 @@
 #include "lib/site/user_registration.h"
 #include "mail/oldscreen/file_browser.h"
 #include "mail/oldscreen/oldscreen.h"
+#include "spool/spool.h"
 
 using namespace oldscreen;
 using std::to_string;
@@ -100,6 +102,21 @@ static std::string stacked() {
            to_string(WL_create_win(no_border, 1, 81, 0, 0));
 }
 
+static std::string report() {
+    WINDOW* const window = oldscreen::sf_window = newwin(4, 12, 3, 0);
+    spool_ctx lines;
+    open_report(lines, "Not shown");
+    for (const std::string_view text : {"one", "two\31\34", "three is cut", "four"}) {
+        std::ranges::copy(text, lines.line.begin());
+        put_sf(lines);
+        skip_sf(lines, 1);
+    }
+    fin_sf(lines);
+    get_char(window);
+    delwin(window);
+    return to_string(lines.length) + " " + to_string(lines.width) + lines.path;
+}
+
 int main(int, char** arguments) {
     const std::map<std::string, std::function<std::string()>> scenes = {
         {"field", field},
@@ -113,6 +130,7 @@ int main(int, char** arguments) {
         {"list", list},
         {"browser", browser},
         {"stacked", stacked},
+        {"report", report},
         {"shell", [] { return get_char(stdscr), to_string(shell("read word; exit ${#word}") >> 8); }},
     };
     hooks.tidy_up = [](int status) {

@@ -258,6 +258,19 @@ TEST_F(equipped_screens, the_mouse_chooses_options_rows_and_fields) {
     form.expect("Al\r" + mouse('c', 11, 34) + "\rc" + press(12, 33) + "9\r", "0 Al,Paris,9 2");
 }
 
+TEST_F(old_screens, a_report_in_a_window_waits_when_that_is_full) {
+    scene user(site, "report");
+    user.wait_for("PRESS <");
+    EXPECT_EQ(user.find("two|-").row, 4);
+    EXPECT_EQ(user.find("three is cu ").row, 5);
+    EXPECT_LT(user.find("four").row, 0);
+    user.type("\r");
+    user.wait_for("four");
+    EXPECT_EQ(user.find("four").row, 3);
+    EXPECT_LT(user.find("three").row, 0);
+    user.expect("x", "3 12");
+}
+
 TEST_F(equipped_screens, a_notice_doesnt_cut_the_line_of_the_run_program_key) {
     scene user(site, "field");
     user.wait_for("Type a name");

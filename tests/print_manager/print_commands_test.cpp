@@ -66,11 +66,11 @@ TEST_F(print_commands, a_failure_leaves_the_report_unprinted_and_the_old_file_wh
     stand_in("spooler", "exit 3");
     stand_in("pagetext", "echo half > \"$3\"; exit 1");
     stand_in("zorsendmail", "cat > /dev/null; exit 1");
-    const std::pair<std::string, const char*> cases[] = {
+    const std::pair<std::string, std::string> cases[] = {
         {"zorprint -p laser", "0 reports printed"},
         {"zorprint '#P1' laser", "Error printing file"},
         {"zorprint -b -m a@b.example", "0 reports mailed"},
-        {"zorprint -t " + ledger + " ../kept", "Can't send report"},
+        {"zorprint -t " + ledger + " ../kept", "Can't send report '" + ledger + "'\n"},
         {"(ulimit -f 1; zorprint -t '#P1' ../kept)", "Error writing to '../kept'"},
         {"(ulimit -f 1; zorprint '#P1' lp)", "Error writing to print file/device"}};
     for (const auto& [command, message] : cases) {

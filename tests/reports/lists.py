@@ -275,6 +275,15 @@ class Lists(unittest.TestCase):
             os.environ['ZORXMLREPORTS'] = as_xml
             status, shown = self.zorlst('', counted(20000), option + ' q.enq q.xtr out', preexec_fn=limit_files)
             self.assertEqual((status, shown), (255, "Cannot write to the file 'out' (errno=27)"))
+        with open('out', 'w') as page:
+            page.write('last month')
+        self.zorlst('', counted(20000), '-h q.enq q.xtr out', preexec_fn=limit_files)
+        with open('out') as page:
+            self.assertEqual((page.read(), os.path.exists('out.new~')), ('last month', False))
+
+    def test_only_a_missing_source_counts_as_empty(self):
+        self.assertEqual(self.zorlst('', words='-b none.enq q.xtr out'), (0, ''))
+        self.assertEqual(self.zorlst('', words='-b tmp q.xtr out'), (255, "can't open 'tmp'"))
 
     def test_a_signal_ends_the_list_with_its_number(self):
         self.write('sort desc n', counted(20000))

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "enquiry/common/picking/answers.h"
+#include "enquiry/common/picking/questions.h"
 #include "lib/letter_case.h"
 
 namespace zorenq {
@@ -17,13 +18,9 @@ answer_series::~answer_series() {
 }
 
 int ask_in_box(std::string_view question, std::span<menu_button> buttons, int preset) {
-    constexpr int least_columns = 24, margin = 2;
-    stop_exit_all();
-    const int columns =
-        std::min(std::max(static_cast<int>(question.size()) + 2 * margin, least_columns), DISP_COLS);
-    const window_owner window = open_builder_window(5, columns, 9, (DISP_COLS - columns) / 2);
+    const window_owner window =
+        open_question_box({}, question, static_cast<int>(builder_text::cant_define_window));
     if (!window) return di_key_cancel;
-    disp_text(window.get(), 0, 1, margin, question);
     for (;;) {
         const int key = di_get_mode(window.get(), buttons, preset, true, 0);
         if (key >= 0) return key;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "enquiry/builder/model/reading.h"
+#include "enquiry/common/result_size.h"
 #include "lib/scoped_value.h"
 
 namespace zorenq {
@@ -174,10 +175,8 @@ expression_reader new_expression() {
 }
 
 static field_desc desc_of(const expression_size& size) {
-    constexpr int most_digits = 18;
     if (!size.numeric()) return static_cast<field_desc>(std::max(size.alphasize, 1));
-    const int decs = std::min(size.decs, most_digits);
-    return make_desc(fd_binary | fd_signed, std::min(size.ints + (size.terms > 1), most_digits - decs), decs);
+    return result_desc(fd_binary, size.ints + (size.terms > 1), size.decs);
 }
 
 // An INPUT without a type takes that of the field that it is stored in.

@@ -94,18 +94,11 @@ struct record_fields {
 static std::optional<record_fields> read_record(int dictionary, std::string_view object) {
     const scoped_value records(dict);
     const scoped_value current(curr_dict);
-    if ((dictionary = read_object(dictionary, object)) < 0) return std::nullopt;
-    const auto number = get(dict.obj.data(), dict_object::obj_id);
-    dict.rec.fill(0);
-    put(dict.rec.data(), dict_record::obj_id, number);
-    pos_record(dictionary, 1);
     record_fields record;
-    while (nxt_record(dictionary) >= 0 && get(dict.rec.data(), dict_record::obj_id) == number) {
-        if (get_field_numbered(dictionary, get(dict.rec.data(), dict_record::fld_id)))
-            record.fields.push_back(field_in_buffer());
-        else
-            record.is_whole = false;
-    }
+    const record_state state =
+        for_each_field(dictionary, object, [&] { record.fields.push_back(field_in_buffer()); });
+    if (state == record_state::no_object) return std::nullopt;
+    record.is_whole = state == record_state::whole;
     return record;
 }
 

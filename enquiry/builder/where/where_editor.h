@@ -1,4 +1,5 @@
-// The screen on which the where condition is typed, put together from a list of fields, or handed to the grid.
+// The screen on which the where condition is typed, put together from a list of fields, or handed to the
+// grid.
 #pragma once
 
 namespace zorenq {

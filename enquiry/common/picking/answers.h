@@ -15,9 +15,9 @@ extern bool sel_mouse;  // a click elsewhere ends an answer with di_key_mouse_se
 extern bool modify;
 extern bool answer_finished;  // the latest answer was ended by the finish key, whether or not it was typed
 
-// All three give the answer's length, or a key code: cancel, previous, up (for left too) or a click; `answer` then
-// stays as it was. It may be the default itself. A width of 0 reaches to column 77. A default that is longer
-// than the width comes back whole when it is not typed over.
+// All three give the answer's length, or a key code: cancel, previous, up (for left too) or a click; `answer`
+// then stays as it was. It may be the default itself. A width of 0 reaches to column 77. A default that is
+// longer than the width comes back whole when it is not typed over.
 
 // Insists on an answer.
 int getanswer(di_window* window, int row, int column, int width, std::string_view default_answer,

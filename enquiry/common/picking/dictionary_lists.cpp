@@ -60,20 +60,31 @@ int nearest_name(const std::vector<std::string>& names, std::string_view text) {
     return static_cast<int>(found - names.begin()) - (found == names.end() && !names.empty());
 }
 
+record_state for_each_field(int dictionary, std::string_view object, const std::function<void()>& take) {
+    if ((dictionary = read_object(dictionary, object)) < 0) return record_state::no_object;
+    const int id = get(dict.obj.data(), dict_object::obj_id);
+    dict.rec.fill(0);
+    put(dict.rec.data(), dict_record::obj_id, id);
+    pos_record(dictionary, first_key);
+    record_state state = record_state::whole;
+    while (nxt_record(dictionary) >= 0 && get(dict.rec.data(), dict_record::obj_id) == id) {
+        if (get_field_numbered(dictionary, get(dict.rec.data(), dict_record::fld_id)))
+            take();
+        else
+            state = record_state::field_missing;
+    }
+    return state;
+}
+
 std::optional<std::vector<browse_field>> load_fields(int dictionary, std::string_view object,
                                                      bool each_occurrence) {
-    if ((dictionary = read_object(dictionary, object)) < 0) return std::nullopt;
-    const int id = get(dict.obj.data(), dict_object::obj_id);
-    put(dict.rec.data(), dict_record::obj_id, id);
-    put(dict.rec.data(), dict_record::rec_offset, 0);
-    pos_record(dictionary, first_key);
     std::vector<browse_field> fields;
-    while (nxt_record(dictionary) >= 0 && get(dict.rec.data(), dict_record::obj_id) == id) {
-        if (!get_field_numbered(dictionary, get(dict.rec.data(), dict_record::fld_id))) continue;
+    const record_state state = for_each_field(dictionary, object, [&] {
         browse_field field = field_in_hand();
         for (; field.occurrence <= (each_occurrence ? field.occurrences : 1); ++field.occurrence)
             fields.push_back(field);
-    }
+    });
+    if (state == record_state::no_object) return std::nullopt;
     return fields;
 }
 

@@ -2,6 +2,7 @@
 // -1 for any. All of these use the records in `dict`.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -26,6 +27,10 @@ int read_field(int dictionary, std::string_view name);
 std::vector<std::string> load_objects(int dictionary);
 // The first name that is not below the text over the text's length, or else the last.
 int nearest_name(const std::vector<std::string>& names, std::string_view text);
+
+// Calls `take` with each field of the object's record in the dictionary's field buffer.
+enum class record_state { whole, field_missing, no_object };
+record_state for_each_field(int dictionary, std::string_view object, const std::function<void()>& take);
 
 // The object's fields in record order, an array as one entry or as one for each occurrence. None when there
 // is no such object.

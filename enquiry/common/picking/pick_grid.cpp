@@ -2,26 +2,11 @@
 #include "enquiry/common/picking/pick_grid.h"
 
 #include "curses/curses.h"
+#include "display/widgets/page_markers.h"
 
 namespace {
 
 constexpr int rows = pick_grid::rows;
-
-struct page_marker {
-    di_key key;
-    int column, last_column;
-    std::string_view label;
-
-    void show(di_window* window) const {
-        const int width = static_cast<int>(label.size());
-        activate_field(define_field(di_button_field, window, key, 0, 1, width, 0, column), label);
-    }
-    bool is_clicked(const di_window* window) const {
-        const int at = x_mouse_col - window->col;
-        return x_mouse_row == window->row && at >= column && at <= last_column;
-    }
-};
-constexpr page_marker back_marker{100, 69, 73, " <-- "}, forward_marker{101, 75, 79, " --> "};
 
 int line_of(const pick_grid& grid) {
     return grid.current % rows;
@@ -91,9 +76,9 @@ bool steer_grid(const di_window* window, pick_grid& grid, int key) {
         case di_key_left: turns_back ? grid.turn_page(-1) : left_o(grid); break;
         case di_key_right: turns_on ? grid.turn_page(1) : right_o(grid); break;
         case di_key_mouse_select:
-            if (back_marker.is_clicked(window) && grid.has_page_before())
+            if (back_marker.is_clicked(window, 0) && grid.has_page_before())
                 grid.turn_page(-1);
-            else if (forward_marker.is_clicked(window) && grid.has_page_after())
+            else if (forward_marker.is_clicked(window, 0) && grid.has_page_after())
                 grid.turn_page(1);
             else
                 mouse_o(window, grid);
@@ -104,8 +89,8 @@ bool steer_grid(const di_window* window, pick_grid& grid, int key) {
 }
 
 void show_page_markers(di_window* window, const pick_grid& grid) {
-    disp_clear_area(window, 0, back_marker.column, 1, forward_marker.last_column - back_marker.column + 1,
-                    di_clear_all);
-    if (grid.has_page_before()) back_marker.show(window);
-    if (grid.has_page_after()) forward_marker.show(window);
+    disp_clear_area(window, 0, back_marker.column, 1,
+                    forward_marker.column + forward_marker.width() - back_marker.column, di_clear_all);
+    if (grid.has_page_before()) back_marker.show(window, 0);
+    if (grid.has_page_after()) forward_marker.show(window, 0);
 }

@@ -4,28 +4,33 @@
 #include <algorithm>
 
 #include "display/widgets/menus.h"
-#include "display/widgets/owned_window.h"
 #include "enquiry/common/picking/answers.h"
 #include "lib/site/message_texts.h"
 
-static window_owner open_question(const question_texts& texts, int rows, int columns, int row,
+static window_owner open_question(int no_window_text, int rows, int columns, int row,
                                   std::string_view title) {
     window_owner window = open_owned_window(0, rows, columns, row, (DISP_COLS - columns) / 2, title);
-    if (!window) info_str(lang_trans(texts.no_window));
+    if (!window) info_str(lang_trans(no_window_text));
+    return window;
+}
+
+window_owner open_question_box(std::string_view title, std::string_view question, int no_window_text) {
+    constexpr int rows = 5, first_row = 9, least_columns = 24, margin = 2;
+    stop_exit_all();
+    const int columns =
+        std::min(std::max(static_cast<int>(question.size()) + 2 * margin, least_columns), DISP_COLS);
+    window_owner window = open_question(no_window_text, rows, columns, first_row, title);
+    if (window) disp_text(window.get(), 0, 1, margin, question);
     return window;
 }
 
 int ask_confirmation(const question_texts& texts, std::string_view title, std::string_view question,
                      bool yes_preselected) {
-    constexpr int least_columns = 24, margin = 2, button_row = 3;
+    constexpr int button_row = 3;
     constexpr int yes_label = 4, no_label = 5, cancel_label = 7;
     enum { yes_button, no_button };
-    stop_exit_all();
-    const int columns =
-        std::min(std::max(static_cast<int>(question.size()) + 2 * margin, least_columns), DISP_COLS);
-    const window_owner window = open_question(texts, 5, columns, 9, title);
+    const window_owner window = open_question_box(title, question, texts.no_window);
     if (!window) return -1;
-    disp_text(window.get(), 0, 1, margin, question);
     menu_button buttons[] = {{button_row, 2, yes_label, texts.yes_help},
                              {button_row, 9, no_label, texts.no_help},
                              {button_row, 15, cancel_label, texts.cancel_help}};
@@ -38,7 +43,7 @@ int ask_confirmation(const question_texts& texts, std::string_view title, std::s
 
 std::optional<std::string> ask_name(const question_texts& texts, std::string_view prompt) {
     constexpr int rows = 5;
-    const window_owner window = open_question(texts, rows, DISP_COLS, 18, {});
+    const window_owner window = open_question(texts.no_window, rows, DISP_COLS, 18, {});
     if (!window) return std::nullopt;
     disp_box(window.get(), 0, 0, 0, rows, window->width);
     disp_text(window.get(), 0, 2, 2, prompt);

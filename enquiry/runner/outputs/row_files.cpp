@@ -8,8 +8,10 @@
 #include <cstdio>
 #include <utility>
 
+#include "enquiry/common/result_size.h"
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
+#include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -24,12 +26,11 @@ void file_failure(runner_text what, const std::string& name) {
 // These outputs have no widths to keep to, so a number that has outgrown its column's digits, as a large sum
 // does, is written whole and not as 2.0E+9.
 static std::string number_text(const std::uint8_t* field, const xtr_column& column) {
-    constexpr int most_digits = 18;
     double value = 0;
     get_val(field, column.desc, value);
     int integers = integer_digits(column.desc);
     if (std::string_view("DTJL").find(column.type) == std::string_view::npos)
-        while (integers < most_digits && std::abs(value) >= power10(integers)) ++integers;
+        while (integers < most_result_digits && std::abs(value) >= power10(integers)) ++integers;
     return fmt_val(value, make_desc(column.desc & ~fd_integers, integers, 0), column.type);
 }
 
@@ -49,37 +50,41 @@ namespace {
 
 class output_file {
   public:
-    output_file(std::string path, int flags, mode_t mode)
-        : name(std::move(path)), file(name, O_WRONLY | O_CREAT | flags, mode), writer(file.get()) {
-        if (!file) file_failure(runner_text::cant_create, name);
+    // `descriptor` is what an open has just given.
+    output_file(std::string path, int descriptor) : name(std::move(path)), writer(descriptor) {
+        if (descriptor < 0) file_failure(runner_text::cant_create, name);
     }
     template <class Bytes>
     void write(const Bytes& bytes) {
         check(writer.write(bytes));
     }
-    void close() { check(writer.flush() && file.close()); }
-
-  private:
+    void flush() { check(writer.flush()); }
     void check(bool written) const {
         if (!written) file_failure(runner_text::error_writing_to, name);
     }
 
+  private:
     std::string name;
-    file_descriptor file;
     block_writer writer;
 };
 
 class extract_output final : public row_output {
   public:
     extract_output(const xtr_columns& columns, const std::string& name)
-        : length(record_length(columns)), file(name, O_TRUNC | O_NOFOLLOW, 0600) {
+        : length(record_length(columns)),
+          opened(name, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600),
+          file(name, opened.get()) {
         file.write(xtr_heading(columns, length));
     }
     void write(const std::uint8_t* row) override { file.write(const_bytes(row, row + length)); }
-    void finish() override { file.close(); }
+    void finish() override {
+        file.flush();
+        file.check(opened.close());
+    }
 
   private:
     int length;
+    file_descriptor opened;
     output_file file;
 };
 
@@ -118,12 +123,18 @@ class line_maker {
     std::string line;
 };
 
+// Not a member: a run that fails ends without leaving its scopes, and the unfinished file must go then too.
+named_output exported;
+
 class text_file_output final : public row_output {
   public:
-    text_file_output(const xtr_columns& columns, separated_by separator, std::string name)
-        : lines(columns, separator), file(std::move(name), O_TRUNC, 0666) {}
+    text_file_output(const xtr_columns& columns, separated_by separator, const std::string& name)
+        : lines(columns, separator), file(name, exported.open(name) ? exported.descriptor() : -1) {}
     void write(const std::uint8_t* row) override { file.write(lines.line_of(row)); }
-    void finish() override { file.close(); }
+    void finish() override {
+        file.flush();
+        file.check(exported.finish());
+    }
 
   private:
     line_maker lines;

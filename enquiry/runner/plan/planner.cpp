@@ -179,6 +179,16 @@ int planner::prev_join(const object_order& order, std::size_t position, const in
     return -1;
 }
 
+// What an order of the objects earns. Some of it counts once for each object that is still to come.
+namespace worth {
+constexpr int join = 1000, later_join = 100, join_to_the_last = 200, join_behind_a_join = 100;
+constexpr int each_to_come = 30;
+constexpr long most_for_a_smaller_partner = 10;
+constexpr int unindexed_start = 5000, start_with_one_record = 10000;
+constexpr int range = 200, first_range = 800, range_behind_a_join = 50;
+constexpr int no_sort = 80, ordered_column = 40;
+}  // namespace worth
+
 int planner::object_points(const object_order& order, std::size_t position, const index_choice& chosen,
                            order_state& state) const {
     const query_object& object = *order[position];
@@ -187,22 +197,32 @@ int planner::object_points(const object_order& order, std::size_t position, cons
     if (chosen.index) ++state.indexed;
     if (score.joined) {
         const int partner = prev_join(order, position, *chosen.index);
-        int points = 1000 + 100 * place + (partner == place - 1 ? 200 : state.joined_in_a_row > 0 ? 100 : 0);
+        int points = worth::join + worth::later_join * place;
+        if (partner == place - 1)
+            points += worth::join_to_the_last;
+        else if (state.joined_in_a_row > 0)
+            points += worth::join_behind_a_join;
         ++state.joined_in_a_row;
         const long fewer = partner >= 0 ? order[static_cast<std::size_t>(partner)]->records : 0;
         if (fewer > 0 && object.records > fewer)
-            points += (static_cast<int>(std::min(object.records / fewer, 10L)) + 30) * left;
+            points += (static_cast<int>(std::min(object.records / fewer, worth::most_for_a_smaller_partner)) +
+                       worth::each_to_come) *
+                      left;
         return points;
     }
-    if (state.indexed == 0) return 5000;
+    if (state.indexed == 0) return worth::unindexed_start;
     if (object.records <= 1 || score.constant) {
         if (state.indexed == 1) state.indexed = 0;
-        return place == 0 ? 10000 : state.joined_in_a_row == 0 ? 30 * left : 0;
+        return place == 0                   ? worth::start_with_one_record
+               : state.joined_in_a_row == 0 ? worth::each_to_come * left
+                                            : 0;
     }
     if (state.joined_in_a_row == 0)
-        return score.limited ? 30 * left + 200 + (state.indexed <= 1 ? 800 : 0) : 0;
+        return score.limited
+                   ? worth::each_to_come * left + worth::range + (state.indexed <= 1 ? worth::first_range : 0)
+                   : 0;
     if (!score.limited && !score.exact) state.joined_in_a_row = 0;
-    return score.limited ? 50 : 0;
+    return score.limited ? worth::range_behind_a_join : 0;
 }
 
 plan planner::try_order(const object_order& order) const {
@@ -218,8 +238,8 @@ plan planner::try_order(const object_order& order) const {
         progress = chosen.progress;
     }
     tried.needs_sort = progress.entries < head.row_order.size();
-    if (!head.row_order.empty() && !tried.needs_sort) tried.points += 80 * (tried.joins + 1);
-    tried.points += 40 * static_cast<int>(progress.entries);
+    if (!head.row_order.empty() && !tried.needs_sort) tried.points += worth::no_sort * (tried.joins + 1);
+    tried.points += worth::ordered_column * static_cast<int>(progress.entries);
     return tried;
 }
 

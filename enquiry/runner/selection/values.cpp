@@ -58,8 +58,7 @@ static void push_field(std::uint32_t number, code_link subscript) {
 
 static field_argument load_top_field(std::uint32_t number, bool) {
     const query_field& field = field_numbered(number);
-    return {value_of(field), static_cast<std::uint16_t>(field.occurs),
-            static_cast<std::uint16_t>(field.length), field.desc, field.type};
+    return whole_field(value_of(field), field.occurs, field.desc, field.type);
 }
 
 const program_values enquiry_values{

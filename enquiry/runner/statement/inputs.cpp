@@ -7,6 +7,7 @@
 #include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
 #include "display/display.h"
+#include "enquiry/common/result_size.h"
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/statement/statement.h"
 #include "enquiry/runner/statement/statement_parts.h"
@@ -152,9 +153,9 @@ static void widen(query_field& column, field_desc value) {
     if (is_numeric(column.desc) != is_numeric(value)) return;
     if (is_numeric(value)) {
         const int digits =
-            std::min(std::max(integer_digits(column.desc), integer_digits(value)), most_column_digits);
+            std::min(std::max(integer_digits(column.desc), integer_digits(value)), most_result_digits);
         const int places = std::max(decimals(column.desc), decimals(value));
-        column.desc = signed_float_desc(digits, std::min(places, most_column_digits - digits));
+        column.desc = signed_float_desc(digits, std::min(places, most_result_digits - digits));
     } else {
         column.desc = std::max(column.desc, value);
     }

@@ -5,6 +5,7 @@
 #include "compiler/definitions/name_checks.h"
 #include "compiler/expressions/expressions.h"
 #include "enquiry/common/evaluator.h"
+#include "enquiry/common/result_size.h"
 #include "enquiry/runner/statement/statement_parts.h"
 #include "language/function_table.h"
 #include "lib/scoped_value.h"
@@ -14,11 +15,9 @@ static void take_shape(query_field& column) {
     constexpr int longest_text = fd_packed - 1;  // that a descriptor can tell
     column.type = column.dtype = shape.type;
     if (shape.numeric()) {
-        const int places = std::min(shape.decs, most_column_digits);
         const int digits = shape.ints + (get_code(column.expression, op_record::next) != 0);
-        const bool is_signed = shape.type != 'D' && shape.type != 'T';
-        column.desc = make_desc(is_signed ? fd_binary | fd_signed : fd_binary,
-                                std::min(digits, most_column_digits - places), places);
+        column.desc = result_desc(fd_binary, digits, shape.decs);
+        if (shape.type == 'D' || shape.type == 'T') column.desc &= ~fd_signed;
     } else {
         column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
         if (column.type != 'S') column.type = column.dtype = 'A';

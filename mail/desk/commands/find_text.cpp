@@ -63,7 +63,7 @@ bool found_reader::do_find_subject(found_subject& entry) {
 }
 
 bool found_reader::drop_if_deleted() {
-    if (!(current_message().flags & mail_deleted)) return false;
+    if (current >= std::ssize(found) || !(current_message().flags & mail_deleted)) return false;
     found.erase(found.begin() + current);
     return true;
 }
@@ -91,7 +91,7 @@ int found_reader::do_find_mailfile(int entry) {
         do_read_mailfile({[&](int direction) { return step(direction); },
                           [&] {
                               follow_new_folders();
-                              found[current] = entry_for(topic_pane.current);
+                              if (current < std::ssize(found)) found[current] = entry_for(topic_pane.current);
                           }});
     } else {
         oldscreen::message_box("Unable to find subject");

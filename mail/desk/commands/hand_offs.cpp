@@ -6,7 +6,7 @@
 #include <cerrno>
 
 #include "curses/extras.h"
-#include "lib/descriptor.h"
+#include "curses/pc_transfer.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "mail/desk/commands/subject_commands.h"
@@ -58,14 +58,12 @@ static bool can_transfer() {
 }
 
 static bool send_to_pc(const std::string& name, const subjects& chosen) {
-    constexpr std::string_view start_of_file = "\033dP", end_of_file = "\024";
     std::string content;
     for (const mail_msg* message : chosen) content.append(message->separator).append(message->text());
     info_msg("Transfer In Progress (%ld bytes) - Please wait ...", static_cast<long>(content.size()));
     tmp_endwin();
     flush_terminal();
-    const bool written = write_all(STDOUT_FILENO, std::string(start_of_file) + name + '\r') &&
-                         write_all(STDOUT_FILENO, content) && write_all(STDOUT_FILENO, end_of_file);
+    const bool written = transfer_to_pc(name, content);
     const int error = errno;
     wrefresh(curscr);
     clrmsg();

@@ -1,6 +1,5 @@
 // zormail NAME...: the standard input becomes a message. Its first line is the subject, and field lines that
 // follow it at once belong to the header.
-#include <pwd.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -53,12 +52,12 @@ static std::string compose(std::string_view input) {
 static bool send_to(const std::string& given, std::string_view text) {
     const std::string name = get_full_name(given);
     std::string host;
-    if (user_entry entry; get_zor_user(name, entry) == 0 || getpwnam(name.c_str())) {
+    if (is_user_or_login(name)) {
         if (check_for_host) get_default_host(name, host);
         return write_mail(name, host, text, false);
     }
-    const std::size_t mark = name.find_first_of("@!.");
-    if (mark != name.npos) return write_mail(name.substr(0, mark), name.substr(mark), text, false);
+    if (const address_parts to = parts_of_address(name); !to.host.empty())
+        return write_mail(to.name, to.host, text, false);
     mail_message("User '%s' is not found", name.c_str());
     return false;
 }

@@ -5,7 +5,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include "lib/descriptor.h"
@@ -30,16 +29,6 @@ static bool read_regular_file(int file, std::string& text) {
     return read_rest(file, text);
 }
 
-static bool overwrite_file(int file, std::size_t old_size, std::string_view text) {
-    if (text.size() > old_size && !write_at(file, old_size, text.substr(old_size))) {
-        const int reason = errno;
-        if (ftruncate(file, static_cast<off_t>(old_size)) == 0) errno = reason;
-        return false;
-    }
-    return write_at(file, 0, text.substr(0, old_size)) &&
-           ftruncate(file, static_cast<off_t>(text.size())) == 0 && fsync(file) == 0;
-}
-
 bool change_locked_file(const std::string& path, list_scope scope, const text_change& change) {
     if (!create_shared_file(path, scope) && errno != EEXIST) return false;
     file_descriptor file(path, O_RDWR | O_NONBLOCK | (scope == list_scope::own ? 0 : O_NOFOLLOW));
@@ -48,7 +37,7 @@ bool change_locked_file(const std::string& path, list_scope scope, const text_ch
     const std::string after = change(before);
     if (after == before) return true;
     if (scope == list_scope::own) return replace_file(path, after);
-    return overwrite_file(file.get(), before.size(), after) && file.close();
+    return overwrite_file(file.get(), after) && file.close();
 }
 
 bool change_shared_file(const std::string& path, list_scope scope, const text_change& change) {

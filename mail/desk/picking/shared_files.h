@@ -4,7 +4,7 @@
 //     has added meanwhile stay.
 //  2. A private file is replaced by renaming. A public one is changed in place, since its directory is sticky
 //     and the file may be another user's; it is made with mode 0666 and never opened through a link.
-//  3. A public file grows before anything in it is overwritten, so a full disk leaves it as it was.
+//  3. What a full disk or a kill can do to a public file, `overwrite_file` says. Readers skip empty lines.
 #pragma once
 
 #include <functional>

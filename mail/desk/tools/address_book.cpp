@@ -9,6 +9,7 @@
 
 #include "mail/desk/picking/shared_files.h"
 #include "mail/oldscreen/message_line.h"
+#include "mail/store/boxes/mail_lock.h"
 #include "mail/store/message/mail_text.h"
 #include "mail/store/session.h"
 
@@ -63,7 +64,9 @@ bool address_book::write() {
             if (!before.contains(line) && !here.contains(line)) text += line;
         return text;
     };
-    if (!(scope == list_scope::own ? change_shared_file : change_locked_file)(path, scope, merge)) {
+    // The public book's lock is the caller's.
+    const mail_lock lock = scope == list_scope::own ? create_pub_lock(path) : mail_lock();
+    if ((scope == list_scope::own && !lock) || !change_locked_file(path, scope, merge)) {
         dispmsg("Can't open '%s' - error %d", path.c_str(), errno);
         return false;
     }

@@ -23,6 +23,13 @@ void add_in_status(std::string& text);
 std::string gen_to(std::string_view name, std::string_view host);  // the "To:" lines of the sender's copy
 std::string gen_cc(std::string_view recipient, std::string_view host);
 
+bool is_user_or_login(const std::string& name);
+struct address_parts {
+    std::string name, host;
+};
+// As `write_mail` takes them: the host begins at the first '@', '!' or '.', and is empty when there is none.
+address_parts parts_of_address(const std::string& address);
+
 bool smtp_host(std::string_view text);  // has the form of an Internet or UUCP address
 // A name and its host as one address. The host may be the rest of one ("@host"), a whole one, or a name.
 std::string mail_address(std::string_view name, std::string_view host);

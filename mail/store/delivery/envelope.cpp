@@ -4,6 +4,7 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "dbaccess/remote/sockets.h"
@@ -70,6 +71,16 @@ std::string gen_cc(std::string_view recipient, std::string_view host) {
         if (entry.selected && entry.name != recipient && entry.address != mail_address(recipient, host))
             names.push_back(entry.name);
     return '\n' + name_lines(names, "Cc: ", "Cc: ");
+}
+
+bool is_user_or_login(const std::string& name) {
+    user_entry entry;
+    return get_zor_user(name, entry) == 0 || getpwnam(name.c_str());
+}
+
+address_parts parts_of_address(const std::string& address) {
+    const std::size_t mark = std::min(address.find_first_of("@!."), address.size());
+    return {address.substr(0, mark), address.substr(mark)};
 }
 
 bool smtp_host(std::string_view text) {
