@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "compiler/expressions/expressions.h"
-#include "runtime/functions/functions.h"
 #include "lib/values/value_format.h"
+#include "runtime/functions/functions.h"
 
 struct program_values {
     void (*push_field)(std::uint32_t number, code_link subscript) = nullptr;
@@ -18,7 +18,7 @@ struct program_values {
     code_link (*own_operation)(code_link operation) = nullptr;
 };
 
-inline field_argument whole_field(const std::uint8_t* first, int occurs, field_desc desc, char type) {
+inline field_argument argument_for(const std::uint8_t* first, int occurs, field_desc desc, char type) {
     return {first, static_cast<std::uint16_t>(occurs), static_cast<std::uint16_t>(bytesize(desc)), desc,
             type};
 }

@@ -289,13 +289,13 @@ TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
 }
 
 TEST_F(mail_store, the_pick_lists_are_sorted_and_hold_no_lock_files) {
-    put(pubnotedir + "LStaff", "bob\nx@y.org\n");
+    put(pubnotedir + "LStaff", "bob\nx@y.org\n\nnobody\nno-such-login\n");
     put(pubnotedir + "LStaff.lok", "");
     put(notedir + ".internet", "Carl:c@c.org:y\nhidden:h@h.org\n");
-    ASSERT_TRUE(load_names() && select_users(pubnotedir + "LStaff"));
+    ASSERT_TRUE(load_names() && select_users(pubnotedir + "LStaff") && load_names(true));
     std::string names;
     for (const pick_entry& entry : user_name_list) names += entry.name + (entry.selected ? "* " : " ");
-    EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 x@y.org* ");
+    EXPECT_EQ(names, "ann annabel bob* Carl Staff 9to5 x@y.org* nobody* ");
     EXPECT_EQ(get_full_name("anna") + get_full_name("ann"), "annabelann");
     put(root + "lib/zoruser", "rootling\n");
     EXPECT_EQ(get_full_name("root"), "root");

@@ -102,7 +102,7 @@ void push_operand(std::uint32_t number, code_link) {
 
 field_argument load_top_field(std::uint32_t number, bool) {
     const list_column& column = *operands[number - 1].column;
-    return whole_field(current_record + column.offset, column.occurs, column.desc, column.shown.type);
+    return argument_for(current_record + column.offset, column.occurs, column.desc, column.shown.type);
 }
 
 }  // namespace

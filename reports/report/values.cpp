@@ -102,7 +102,7 @@ static void pushaggr(std::uint32_t number) {
 
 static field_argument load_top_field(std::uint32_t number, bool) {
     const rpt_column& column = column_of(number);
-    return whole_field(fld_addr(column, 0), column.occurs, column.desc, column.type);
+    return argument_for(fld_addr(column, 0), column.occurs, column.desc, column.type);
 }
 
 static report_argument report_place(std::uint32_t) {

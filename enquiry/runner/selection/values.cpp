@@ -58,7 +58,7 @@ static void push_field(std::uint32_t number, code_link subscript) {
 
 static field_argument load_top_field(std::uint32_t number, bool) {
     const query_field& field = field_numbered(number);
-    return whole_field(value_of(field), field.occurs, field.desc, field.type);
+    return argument_for(value_of(field), field.occurs, field.desc, field.type);
 }
 
 const program_values enquiry_values{

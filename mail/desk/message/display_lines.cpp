@@ -117,7 +117,7 @@ class line_builder {
         for (std::string_view rest = message.substr(header.size()); !rest.empty();) {
             const mail_line line = take_line(rest);
             const std::optional<uu_file> file = uu_header(line);
-            if (!file) {
+            if (!file || is_prose(rest)) {
                 add_line(line);
                 continue;
             }

@@ -72,6 +72,11 @@ TEST(extraction, gives_each_file_also_after_the_message_was_marked_read) {
     EXPECT_EQ(std::pair(extract_attachment(uuencoded, cat), cat.mode), std::pair(std::string("Cat"), 0755));
 }
 
+TEST(display_lines, a_sentence_that_looks_like_a_begin_line_hides_nothing) {
+    EXPECT_TRUE(
+        screen("Subject: s\n\nBegin 10 am\n\nBring the books\n").ends_with("Begin 10 am||Bring the books|"));
+}
+
 TEST(extraction, a_hidden_file_is_written_only_when_the_user_marks_it) {
     for (const std::string& text : {header + "--out\nContent-Type: image/gif; name=\"a/.forward\"\n\n|sh\n",
                                     std::string("\nbegin 644 .profile\n#0V%T\n`\nend\n")}) {

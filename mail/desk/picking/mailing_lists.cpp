@@ -122,7 +122,7 @@ void add_to_list() {
         marked.insert(entry.name);
         if (std::ranges::find(members, entry.name) == members.end()) joining.push_back(entry.name);
     }
-    // A user who is no longer registered has no entry to be marked, and drops out.
+    // A name that is neither a user, a login nor an address has no entry to be marked, and drops out.
     for (const std::string& member : members)
         if (!marked.contains(member)) leaving.insert(member);
     change_members(leaving, joining);

@@ -12,8 +12,6 @@
 #include "mail/store/services/pick_lists.h"
 #include "mail/store/session.h"
 
-constexpr std::string_view address_marks = "@!.";
-
 static bool is_whole_address(std::string_view host) {
     return smtp_host(host) && !host.starts_with('@');
 }
@@ -31,7 +29,7 @@ static pick_entry* entry_of(const addressee& who, bool is_registered) {
 bool settle_addressee(addressee& who) {
     if (who.name.empty()) return true;
     user_entry registration;
-    const bool is_local = who.host.find_first_of(address_marks) != 0;
+    const bool is_local = !smtp_host(who.host.substr(0, 1));
     const bool is_registered = is_local && get_zor_user(who.name, registration) == 0;
     if (pick_entry* const entry = entry_of(who, is_registered)) {
         entry->selected = true;
@@ -49,8 +47,8 @@ bool settle_addressee(addressee& who) {
 
 static addressee address_of(const pick_entry& entry) {
     if (!is_whole_address(entry.address)) return {entry.name, entry.address, ""};
-    const std::size_t mark = entry.address.find_first_of(address_marks);
-    return {entry.address.substr(0, mark), entry.address.substr(mark), ""};
+    const address_parts parts = parts_of_address(entry.address);
+    return {parts.name, parts.host, ""};
 }
 
 bool deliver_to_all(const addressee& who, std::string_view text) {

@@ -121,6 +121,13 @@ bool uu_trailer(mail_line line) {
     return equal_cis(line, "end\n");
 }
 
+// The code has no small letters.
+bool is_prose(std::string_view text) {
+    while (text.starts_with('\n')) text.remove_prefix(1);
+    const mail_line line = first_line(text);
+    return line.empty() || (!uu_trailer(line) && upper_case(line) != line);
+}
+
 std::string_view uu_lines(std::string_view text) {
     std::string_view rest = text;
     while (!rest.empty() && !uu_header(first_line(rest))) {

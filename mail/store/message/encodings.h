@@ -20,6 +20,7 @@ struct uu_file {
 };
 std::optional<uu_file> uu_header(mail_line line);  // none for any but a valid "begin" line
 bool uu_trailer(mail_line line);
+bool is_prose(std::string_view text);  // what follows a line such as "Begin 10 am", and encodes nothing
 // Of a text that starts after a "begin" line: the encoded lines with their trailer, and the bytes in them.
 std::string_view uu_lines(std::string_view text);
 std::string uu_decode(std::string_view text);

@@ -46,9 +46,13 @@ static void add_people(std::vector<pick_entry>& list, const mail_help_list& peop
         list.push_back({person.name, person.comment, person.host, false, is_private, person.pager});
 }
 
-// A list's member that is an e-mail address, and so has no entry among the users and the books.
-static pick_entry bare_address(const std::string& address) {
-    return {.name = address, .address = address, .selected = true};
+// A list's member that is an e-mail address or a mere login has no entry among the users and the books, and
+// gets one.
+static void select_outsider(const std::string& name) {
+    if (smtp_host(name))
+        user_name_list.push_back({.name = name, .address = name, .selected = true});
+    else if (is_user_or_login(name))
+        user_name_list.push_back({.name = name, .selected = true});
 }
 
 bool load_names(bool keep_selected) {
@@ -69,8 +73,9 @@ bool load_names(bool keep_selected) {
 
     for (const pick_entry& old : before) {
         if (!keep_selected || !old.selected) continue;
-        if (old.name == old.address && std::ranges::count(user_name_list, old.name, &pick_entry::name) == 0)
-            user_name_list.push_back(bare_address(old.address));
+        if ((old.address == old.name || old.address.empty()) && !old.is_list() &&
+            std::ranges::count(user_name_list, old.name, &pick_entry::name) == 0)
+            select_outsider(old.name);
         for (pick_entry& entry : user_name_list)
             entry.selected |=
                 entry.name == old.name && entry.detail == old.detail && entry.is_private == old.is_private;
@@ -138,7 +143,7 @@ bool select_users(const std::string& listfile) {
     std::vector<std::string> members;
     if (!read_mail_list(listfile, members)) return false;
     for (const std::string& member : members)
-        if (!select_person(member) && smtp_host(member)) user_name_list.push_back(bare_address(member));
+        if (!select_person(member)) select_outsider(member);
     return true;
 }
 
