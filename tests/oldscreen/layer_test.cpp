@@ -262,7 +262,8 @@ TEST_F(old_screens, a_report_in_a_window_waits_when_that_is_full) {
     scene user(site, "report");
     user.wait_for("PRESS <");
     EXPECT_EQ(user.find("two|-").row, 4);
-    EXPECT_EQ(user.find("three is cu ").row, 5);
+    EXPECT_EQ(user.find("three is cu").row, 5);
+    EXPECT_LT(user.find("is cut").row, 0);
     EXPECT_LT(user.find("four").row, 0);
     user.type("\r");
     user.wait_for("four");

@@ -43,6 +43,7 @@ TEST(display_lines, show_text_and_a_marker_for_each_attachment) {
         {"\f\nX-Mailer: m\n more\nTo: a\n\n" + x80 + x80 + "y\tz\n\n", "To: a||" + x80 + '|' + x80 + "|y z|"},
         {"\n " + x80 + "x  end\n", "| " + x80.substr(1) + "|xx  end|"},
         {uuencoded, "Subject: s||see||*** Unix-to-Unix attachment ***|*** cat ***|bye|"},
+        {"Subject: s\n\nBegin 10 am\n\nBring the books\n", "Subject: s||Begin 10 am||Bring the books|"},
         {nested,
          "Subject: s|caf\xe9 au lait||*** Unknown Text attachment ***|<p>|Status: new||"
          "*** JPEG Image attachment ***|*** p.jpg ***|*** A cat ***|"},
@@ -70,11 +71,6 @@ TEST(extraction, gives_each_file_also_after_the_message_was_marked_read) {
     EXPECT_EQ(files, "-=caf\xe9 au lait+=<p>+a_b=\nStatus: new\n+p.jpg=Cat");
     const found_attachment cat = shown(uuencoded).attachments.at(0);
     EXPECT_EQ(std::pair(extract_attachment(uuencoded, cat), cat.mode), std::pair(std::string("Cat"), 0755));
-}
-
-TEST(display_lines, a_sentence_that_looks_like_a_begin_line_hides_nothing) {
-    EXPECT_TRUE(
-        screen("Subject: s\n\nBegin 10 am\n\nBring the books\n").ends_with("Begin 10 am||Bring the books|"));
 }
 
 TEST(extraction, a_hidden_file_is_written_only_when_the_user_marks_it) {
