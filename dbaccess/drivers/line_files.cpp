@@ -15,7 +15,6 @@
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/bytes.h"
-#include "lib/values/stored_values.h"
 
 namespace {
 
@@ -160,26 +159,13 @@ std::string_view record_text(const io_call& call) {
     return {reinterpret_cast<const char*>(call.record), static_cast<std::size_t>(std::max(call.length, 0))};
 }
 
-// Blanks are no packed number. They may be its last bytes, though, so only one that the line doesn't reach at
-// all is empty.
-void empty_packed_fields(const io_call& call, std::size_t from) {
-    for (const object_field& field : call.object->fields) {
-        if (!is_numeric(field.desc) || !(field.desc & fd_packed)) continue;
-        for (std::size_t at = field.offset; at < std::size_t{field.offset} + field.width(); at += field.size)
-            if (at >= from && at + field.size <= record_text(call).size())
-                set_null_val(call.record + at, field.desc, field.type, 1);
-    }
-}
-
 int text_records(const io_call& call, int kind) {
     if (call.op == io_op::write) return write_line(call, record_text(call), kind);
     if (call.op != io_op::read) return io_text_file(call);
     static std::string line;
     if (text_read_line(call, record_text(call).size(), line) != 0) return -1;
-    const std::size_t length = line.size();
     line.resize(record_text(call).size(), ' ');
     std::memcpy(call.record, line.data(), line.size());
-    if (call.object && length < line.size()) empty_packed_fields(call, length);
     return 0;
 }
 
