@@ -245,7 +245,6 @@ void export_clause(code_link routine) {
     add_bits(routine, screen_rec::s_options, screen_rec::exported);
     const code_link before = get_code(0, op_header::h_exports);
     const code_link entry = getbss(export_rec::size);
-
     put_code(entry, export_rec::ordinal, before == 0 ? 0 : get_code(before, export_rec::ordinal) + 1);
     put_code(entry, export_rec::routine, routine);
     prepend_record(code_at(0, op_header::h_exports), export_rec::next, entry);

@@ -134,7 +134,6 @@ code_link add_link(std::string_view library) {
     for (const code_link entry : code_list(newest, library_rec::next))
         if (code_text(get_code(entry, library_rec::name)) == library) return entry;
     code_link entry = getbss(library_rec::size);
-
     if (newest != 0) put_code(entry, library_rec::ordinal, get_code(newest, library_rec::ordinal) + 1);
     put_code(entry, library_rec::name, putstr(library));
     prepend_record(code_at(0, op_header::h_libraries), library_rec::next, entry);

@@ -1,4 +1,5 @@
-// zorcopy: its start, what it refuses, and the copy of one file. See copy_run.h and docs/operator/moving_data.md.
+// zorcopy: its start, what it refuses, and the copy of one file. See copy_run.h and
+// docs/operator/moving_data.md.
 #include <sys/stat.h>
 
 #include <new>

@@ -36,7 +36,9 @@ struct runner_run {
     }
     bool has_window() const { return !is_filter() && html == html_form::none && !checks_text_only(); }
     // -b with -c: nothing is asked, no data file is opened, and the run is no session.
-    bool checks_text_only() const { return check_only && _batched; }
+    bool checks_text_only() const {
+        return check_only && _batched && !is_filter() && html == html_form::none;
+    }
 };
 inline runner_run run;
 

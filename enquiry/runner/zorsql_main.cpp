@@ -141,6 +141,6 @@ int main(int argc, char** argv) {
     compile();
     end_compile_reports();
     if (errflg == 0) run.checks_text_only() ? check_enquiry() : run_enquiry();
-    write_cpu_stats(directory);
+    if (!run.checks_text_only()) write_cpu_stats(directory);
     end_enquiry(run.change_cut_by != 0 ? run.change_cut_by : error_status());
 }

@@ -2,8 +2,7 @@
 //
 // 1. A job creates the file, holds it with flock, and only then writes its mark into it.
 // 2. It removes the file before it lets go. So a marked file that nobody holds is a killed job's, and is
-// taken
-//    over where it stands: in a shared directory only its owner could remove it.
+//    taken over where it stands: in a shared directory only its owner could remove it.
 // 3. A file without the mark is the operator's or another program's, and is always respected.
 #pragma once
 

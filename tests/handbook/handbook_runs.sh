@@ -48,9 +48,10 @@ converse() { # COMMANDS OUTPUT: in this shell, so that cd and export last
 
 try_page() { # SCRIPT
     failed=0
+    echo "--- ${1##*/} was broken off" > "$1.failed"  # stays when a step ends this shell
     mkdir "$1.folder" && cd "$1.folder" || exit 1
     . "$1" > "$1.said" 2>&1
-    [ $failed -eq 0 ] || { echo "--- $page"; cat "$1.said"; } > "$1.failed"
+    if [ $failed -eq 0 ]; then rm "$1.failed"; else { echo "--- $page"; cat "$1.said"; } > "$1.failed"; fi
 }
 
 "$root/examples/run" sample > messages 2>&1 < /dev/null || { cat messages; exit 1; }

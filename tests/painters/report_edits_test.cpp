@@ -64,6 +64,7 @@ static void edit_somewhere(std::mt19937& random, page& expected) {
 
 TEST_F(random_edits, keep_the_other_rows_and_print_as_painted) {
     std::string calls, procedures, painted_pages;
+    int made = 0;
     for (int seed = 0; seed < 12; ++seed) {
         std::mt19937 random(seed);
         load(
@@ -74,6 +75,7 @@ TEST_F(random_edits, keep_the_other_rows_and_print_as_painted) {
             const std::string before = statements();
             page expected = canvas_page();
             if (refusal_of([&] { edit_somewhere(random, expected); })) continue;
+            ++made;
             ASSERT_EQ(canvas_page(), expected) << before << "became\n" << statements();
         }
         const std::string name = "layout" + std::to_string(seed);
@@ -83,6 +85,7 @@ TEST_F(random_edits, keep_the_other_rows_and_print_as_painted) {
         for (const std::string& row : canvas_page()) painted_pages += row + '\n';
         painted_pages += ".\n";
     }
+    EXPECT_GT(made, 100);
     const screen_program book("procedure main\n" + calls + "end-procedure\n" + procedures);
     EXPECT_EQ(book.run("zorspl -b main && cat layout? layout??"), painted_pages) << procedures;
 }

@@ -10,6 +10,7 @@
 #include "painter/screen/program/sorting.h"
 #include "painter/screen/reading/unit_fixture.h"
 #include "tests/painters/painter_fixture.h"
+#include "tests/support/storm_setting.h"
 
 namespace painter::screen {
 
@@ -203,9 +204,8 @@ struct screen_storm : unit_test {
 }  // namespace
 
 TEST_F(screen_storm, leaves_a_source_that_compiles) {
-    const char* const wanted = std::getenv("SCREEN_STORM_ROUNDS");
     unsigned seed = 0, changes = 0;
-    for (int round = wanted ? std::atoi(wanted) : 2; round > 0; --round) {
+    for (int round = setting("SCREEN_STORM_ROUNDS", 2); round > 0; --round) {
         for (const char* name : {"desk", "customer_form", "order_form", "month_end", "enter_orders"}) {
             const std::string source = sample.file(name + std::string(".spl"));
             std::string result = source;

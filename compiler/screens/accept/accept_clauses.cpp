@@ -245,7 +245,6 @@ void key_block(accept_in_progress& accept, di_key_code key) {
         key == di_key_help ? std::exchange(accept.have_help_key, true) : has_block_for(accept, key);
     if (taken) outerr(ce_clause_duplicate);
     const code_link entry = getbss(on_key_rec::size);
-
     put_code(entry, on_key_rec::key, static_cast<std::uint16_t>(key));
     prepend_record(accept.at(rec::on_keys), on_key_rec::next, entry);
     compiling.in_up_left_arrow = key == di_key_up || key == di_key_left;
