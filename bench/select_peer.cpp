@@ -1,5 +1,5 @@
-// The statements of bench/select_speed in the SQLite library: select_peer FILE fill|range|join|group|order|single.
-// Every row is fetched into variables, and the same total is printed.
+// The statements of bench/select_speed in the SQLite library: select_peer FILE
+// fill|range|join|group|order|single. Every row is fetched into variables, and the same total is printed.
 #include <sqlite3.h>
 
 #include <cstdio>
@@ -17,15 +17,16 @@ static sqlite3_stmt* prepare(const char* sql) {
 }
 
 static void fill() {
-    sqlite3_exec(db,
-                 "CREATE TABLE cust (code INTEGER PRIMARY KEY, title TEXT);"
-                 "CREATE TABLE sale (nr INTEGER PRIMARY KEY, code INTEGER, region INTEGER, amount INTEGER, note TEXT);"
-                 "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100000)"
-                 " INSERT INTO cust SELECT i, printf('%-30s', 'a customer') FROM n;"
-                 "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000000)"
-                 " INSERT INTO sale SELECT i, i * 7919 % 100000 + 1, i * 31 % 1000, i * 104729 % 999983,"
-                 " printf('%-186s', 'a sale') FROM n;",
-                 nullptr, nullptr, nullptr);
+    sqlite3_exec(
+        db,
+        "CREATE TABLE cust (code INTEGER PRIMARY KEY, title TEXT);"
+        "CREATE TABLE sale (nr INTEGER PRIMARY KEY, code INTEGER, region INTEGER, amount INTEGER, note TEXT);"
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100000)"
+        " INSERT INTO cust SELECT i, printf('%-30s', 'a customer') FROM n;"
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000000)"
+        " INSERT INTO sale SELECT i, i * 7919 % 100000 + 1, i * 31 % 1000, i * 104729 % 999983,"
+        " printf('%-186s', 'a sale') FROM n;",
+        nullptr, nullptr, nullptr);
 }
 
 // The first column is added up.

@@ -91,7 +91,8 @@ static const char* type_name(char type) {
 static std::string param_picture(const api_param& parameter) {
     const field_desc desc = parameter.desc;
     if (parameter.type == 'S' || (parameter.type == 'A' && !is_numeric(desc))) return std::to_string(desc);
-    if (std::string_view("FNPZ").find(parameter.type) == std::string_view::npos || !is_numeric(desc)) return {};
+    if (std::string_view("FNPZ").find(parameter.type) == std::string_view::npos || !is_numeric(desc))
+        return {};
     return text_format("%s%d.%d", desc & fd_signed ? "-" : "", integer_digits(desc), decimals(desc));
 }
 

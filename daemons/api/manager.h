@@ -33,7 +33,7 @@ struct api_manager {
     std::string qob_host = default_qob_host;
     int qob_port = 7000;
     int max_connections = 20, api_timeout = default_api_timeout;  // only reported
-    std::string data_set_dir;                                      // the last part of its name
+    std::string data_set_dir;                                     // the last part of its name
     std::vector<api_service> api_servers;
     std::string qobserver_version = "1.0";  // as last announced, on whichever connection
 };

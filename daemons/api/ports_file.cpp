@@ -54,8 +54,8 @@ static std::string as_shell_word(const std::string& path) {
 bool initiate_apis(const ports_server& server) {
     const std::string runtime = as_shell_word(talvendir + "bin/zorapi");
     for (const api_port& service : server.api_services) {
-        const std::string command = text_format("exec %s -w %d %s </dev/null >/dev/null 2>&1", runtime.c_str(),
-                                                service.port, service.program.c_str());
+        const std::string command = text_format("exec %s -w %d %s </dev/null >/dev/null 2>&1",
+                                                runtime.c_str(), service.port, service.program.c_str());
         if (api_daemon.verbose) say_plainly("Initiating '" + command + "'");
         const auto run = [&] {
             execute({"/bin/sh", "-c", command});

@@ -36,7 +36,8 @@ int apiports_server_requests(const ports_server& server, int socket) {
         std::string_view rest = trimmed(line);
         const std::string_view word = take_until(rest, " ");
         const bool is_whole = !client.was_too_long();
-        if (is_whole && terminate_requested && word != "ping") return client.write(refusal(killed)) ? SIGTERM : -1;
+        if (is_whole && terminate_requested && word != "ping")
+            return client.write(refusal(killed)) ? SIGTERM : -1;
         if (is_whole && word == "terminate") return 0;
         if (!client.write(is_whole ? reply_to(server, word) : refusal("Command too long"))) return -1;
     }

@@ -13,7 +13,8 @@
 #include "lib/text.h"
 #include "runtime/qob/protocol/api_routines.h"
 
-static void scan_param_list(const table_view& table, std::uint32_t list, api_procedure& procedure, bool returned) {
+static void scan_param_list(const table_view& table, std::uint32_t list, api_procedure& procedure,
+                            bool returned) {
     for (const auto entry : table_list(table, list, param_rec::next)) {
         const std::uint32_t field = table.get(entry, param_rec::field);
         procedure.parameters.push_back({.name = std::string(table.text(table.get(field, field_rec::f_name))),
@@ -28,7 +29,8 @@ static bool scan_api_procedures(const table_view& table, api_service& service) {
     for (const std::uint32_t routine : api_routines(table)) {
         api_procedure& procedure = service.procedures.emplace_back();
         procedure.name = table.text(table.get(routine, screen_rec::s_name));
-        trace("Found API procedure '%s' in the '%s' program", procedure.name.c_str(), service.program.c_str());
+        trace("Found API procedure '%s' in the '%s' program", procedure.name.c_str(),
+              service.program.c_str());
         scan_param_list(table, table.get(routine, screen_rec::s_params), procedure, false);
         scan_param_list(table, table.get(routine, screen_rec::s_returns), procedure, true);
     }

@@ -14,15 +14,16 @@ bool load_services(api_manager& manager, const std::vector<api_service_rec>& rec
     const std::string path = api_config_path();
     const char* const dataset = manager.dataset_name.c_str();
     if (records.empty())
-        say("No API services were found in the '%s' configuration file for the '%s' dataset", path.c_str(), dataset);
+        say("No API services were found in the '%s' configuration file for the '%s' dataset", path.c_str(),
+            dataset);
     bool all_loaded = !records.empty();
     for (const api_service_rec& record : records) {
         if (record.program.empty())
             say("Missing API service application found in the '%s' configuration file for the '%s' dataset",
                 path.c_str(), dataset);
         else if (!load_service_table(manager.api_servers.emplace_back(api_service{record})))
-            say("Error loading operations table for API service '%s' for the '%s' dataset", record.program.c_str(),
-                dataset);
+            say("Error loading operations table for API service '%s' for the '%s' dataset",
+                record.program.c_str(), dataset);
         else
             continue;
         all_loaded = false;
@@ -59,9 +60,9 @@ void launch_service(const api_manager& manager, api_service& service) {
     const pid_t child = start_service(service.login, [&] { run_service(command_of(manager, service)); });
     if (child < 0) return;
     if (api_daemon.debug_mode)
-        note(service.last_child == 0
-                 ? text_format("New %s service attached to start of list", program)
-                 : text_format("New %s service attached to end of list. Last PID (%d)", program, service.last_child));
+        note(service.last_child == 0 ? text_format("New %s service attached to start of list", program)
+                                     : text_format("New %s service attached to end of list. Last PID (%d)",
+                                                   program, service.last_child));
     service.last_child = child;
     note(text_format("New %s service PID = (%d)", program, child));
 }

@@ -127,6 +127,7 @@ dictionary_layout gen_ob_dict(std::string_view name) {
         object.dictionary = get_object_named(name);
         const auto before = dict.obj;
         object.fault = object.dictionary < 0 ? layout_fault::no_object : load_object(object);
-        if (object.dictionary < 0 || get_object(object.dictionary, 1) < 0 || dict.obj == before) return object;
+        if (object.dictionary < 0 || get_object(object.dictionary, 1) < 0 || dict.obj == before)
+            return object;
     }
 }

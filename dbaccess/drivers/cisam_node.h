@@ -12,7 +12,7 @@ struct cisam_node {
     // The current record as last read or written. Empty: the file is not open.
     std::vector<std::uint8_t> saved;
     std::int32_t number = -1;  // of the current record; -1: none
-    int length = 0;  // of the program's records, which may be shorter than the file's
+    int length = 0;            // of the program's records, which may be shorter than the file's
     cisam_lock lock = unlocked;
     int locked_out = 0;  // ISNEXT or ISPREV: reading on has come to a record that another process had locked
     bool copy_valid = false;

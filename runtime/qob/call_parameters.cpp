@@ -77,7 +77,8 @@ static const parameter_slots* find_parameter(const std::vector<parameter_slots>&
 static std::vector<parameter_slots> make_slots(op_link procedure, std::vector<std::string>& arguments) {
     std::vector<parameter_slots> parameters;
     arguments.resize(1);
-    for (const auto entry : table_list(prg->table, table_get(procedure, screen_rec::s_params), param_rec::next)) {
+    for (const auto entry :
+         table_list(prg->table, table_get(procedure, screen_rec::s_params), param_rec::next)) {
         const op_link field = table_get(entry, param_rec::field);
         parameters.push_back({field, arguments.size()});
         arguments.resize(arguments.size() + element_count(field));

@@ -38,7 +38,8 @@ int qob_request_loop(int socket);
 // calls.cpp
 void qob_load_program();
 op_link qob_find_procedure(std::string_view name);  // 0 when there is none to be called
-std::string qob_call(op_link procedure, std::string_view name, std::string_view parameters);  // the reply line
+std::string qob_call(op_link procedure, std::string_view name,
+                     std::string_view parameters);  // the reply line
 
 // call_parameters.cpp: the values of "(a=1, b[2]='x')" go behind the program's name in `arguments`, one for
 // each element of the procedure's parameters. Gives what is wrong with the list, or nothing.

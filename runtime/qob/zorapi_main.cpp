@@ -23,7 +23,8 @@ int main(int argc, char** argv) {
     fill_standard_files();
     _batched = 1;
     zor_api_server = true;
-    start_run(argc, argv, {{'a', option_value::optional, take_data_set}, {'w', option_value::required, take_port}},
+    start_run(argc, argv,
+              {{'a', option_value::optional, take_data_set}, {'w', option_value::required, take_port}},
               "       [-a dataset] - Run as QOB server daemon\n");
     qob_server_daemon();
 }

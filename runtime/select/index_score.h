@@ -14,8 +14,9 @@ enum class part_use {
 
 struct index_score {
     int points = 0;
-    bool limited = false;   // by a condition
-    bool constant = false;  // by an equality on the first part, and no later part that the query names is open
+    bool limited = false;  // by a condition
+    bool constant =
+        false;  // by an equality on the first part, and no later part that the query names is open
     bool joined = false;
     bool exact = false;  // one record at most
 };

@@ -72,7 +72,9 @@ TEST(at_client, a_child_process_has_the_line_and_gives_it_back) {
     std::string life;
     for (const client_message& message : user.messages)
         if (message.command[0] == 'p')
-            life += message.command + (message['P'] == 0 ? "0 " : message['P'] == user.messages[0]['P'] ? " " : "* ");
+            life += message.command + (message['P'] == 0                       ? "0 "
+                                       : message['P'] == user.messages[0]['P'] ? " "
+                                                                               : "* ");
     EXPECT_EQ(life, "pi pi0 pi* pd* pi pd ");
 }
 
@@ -82,8 +84,9 @@ TEST(at_client, an_external_command_runs_on_the_workstation) {
             COMMAND "edit.exe" PARAMETERS "a b" HOME "C:/work" EXTERNAL
             MESSAGE "status " str(exit-status)
         END-PROCEDURE)");
-    for (const auto& [answer, shown] : {std::pair('3', "status 0"), std::pair('1', "Can't execute 'edit.exe'"),
-                                        std::pair('2', "COULD NOT CHDIR TO 'C:/work'")}) {
+    for (const auto& [answer, shown] :
+         {std::pair('3', "status 0"), std::pair('1', "Can't execute 'edit.exe'"),
+          std::pair('2', "COULD NOT CHDIR TO 'C:/work'")}) {
         scripted_client user(site);
         user.task_answer = answer;
         user.wait_for(shown);
@@ -94,7 +97,8 @@ TEST(at_client, an_external_command_runs_on_the_workstation) {
 TEST(at_client, a_client_that_is_too_old_is_told_so_on_a_character_screen) {
     const screen_program site(R"(PROCEDURE main MESSAGE "never" END-PROCEDURE)");
     for (const bool with_setup : {false, true}) {
-        scripted_client user(site, "main", {"3.9V", {{"ZORCLIENT_SETUP", with_setup ? "S:\\setup.exe" : ""}}});
+        scripted_client user(site, "main",
+                             {"3.9V", {{"ZORCLIENT_SETUP", with_setup ? "S:\\setup.exe" : ""}}});
         const auto answer = [&](const std::string& text) {
             user.wait_until([&] { return user.line.find(text).row >= 0; }, text);
             user.line.type("\r");
@@ -119,7 +123,8 @@ TEST(at_client, the_end_of_input_undoes_the_open_transaction) {
             MESSAGE "updated"
             TRANSACTION COMMIT
         END-PROCEDURE)");
-    const std::string sent = shop.run(R"(printf '\33nv6.5V\r' | ZORTERM=ZorClient DISPLAY= zorspl main || true)");
+    const std::string sent =
+        shop.run(R"(printf '\33nv6.5V\r' | ZORTERM=ZorClient DISPLAY= zorspl main || true)");
     EXPECT_NE(sent.find(";updated\r"), sent.npos);
     EXPECT_EQ(shop.stored(), " 10 town10    5\n");
 }
@@ -128,6 +133,7 @@ TEST(at_client, a_wait_ends_with_its_time_out) {
     const screen_program site(R"(FIELD n PIC 99
         PROCEDURE main ACCEPT n @ 3,3 TIMEOUT 1 ON ERROR MESSAGE "late" END-ON END-PROCEDURE)");
     scripted_client user(site);
-    user.wait_until([&] { return !user.messages.empty() && user.messages.back().command == "ib"; }, "a message");
+    user.wait_until([&] { return !user.messages.empty() && user.messages.back().command == "ib"; },
+                    "a message");
     user.wait_for("late");
 }

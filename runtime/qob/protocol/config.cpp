@@ -36,7 +36,8 @@ static bool api_conf_header_is(std::string_view line, std::string_view name) {
 }
 
 // Each line of the section "KIND.NAME", or "KIND" without a name, as a list.
-static std::optional<std::vector<ZorAPIProperties>> api_conf_section(const config_lines& lines, std::string kind,
+static std::optional<std::vector<ZorAPIProperties>> api_conf_section(const config_lines& lines,
+                                                                     std::string kind,
                                                                      const std::string& name) {
     if (!name.empty()) kind += '.' + name;
     auto line = std::ranges::find_if(lines, [&](const auto& text) { return api_conf_header_is(text, kind); });
@@ -51,7 +52,8 @@ static std::optional<std::vector<ZorAPIProperties>> api_conf_section(const confi
     return section;
 }
 
-static std::string setting(const std::optional<std::vector<ZorAPIProperties>>& section, std::string_view key) {
+static std::string setting(const std::optional<std::vector<ZorAPIProperties>>& section,
+                           std::string_view key) {
     if (!section) return {};
     for (const ZorAPIProperties& line : *section)
         if (std::string value = ZorAPIProperties_GetPropertyValue(line, key); !value.empty()) return value;
@@ -75,7 +77,8 @@ ZorAPIConfig ZorAPIConfig_Create(const config_lines& lines, const std::string& d
     if (!services) return config;
     for (const ZorAPIProperties& line : *services) {
         const auto value = [&](const char* key) { return ZorAPIProperties_GetPropertyValue(line, key); };
-        config.services.push_back({value("program"), value("parameters"), value("login"), value("min"), value("max")});
+        config.services.push_back(
+            {value("program"), value("parameters"), value("login"), value("min"), value("max")});
     }
     return config;
 }

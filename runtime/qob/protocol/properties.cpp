@@ -91,7 +91,8 @@ void ZorAPIProperties_AddElementsFromString(ZorAPIProperties& list, std::string_
 
 // --- lists
 
-void ZorAPIProperties_AddElementByKeyValue(ZorAPIProperties& list, std::string_view key, std::string_view value) {
+void ZorAPIProperties_AddElementByKeyValue(ZorAPIProperties& list, std::string_view key,
+                                           std::string_view value) {
     if (!key.empty() && !value.empty()) list.push_back({std::string(key), std::string(value)});
 }
 

@@ -16,8 +16,10 @@ using ZorAPIProperties = std::vector<ZorAPIProperty>;
 
 // Items without a key or a value are left out.
 void ZorAPIProperties_AddElementsFromString(ZorAPIProperties& list, std::string_view text);
-void ZorAPIProperties_AddElementByKeyValue(ZorAPIProperties& list, std::string_view key, std::string_view value);
-std::string ZorAPIProperties_GetPropertyValue(const ZorAPIProperties& list, std::string_view key);  // or empty
+void ZorAPIProperties_AddElementByKeyValue(ZorAPIProperties& list, std::string_view key,
+                                           std::string_view value);
+std::string ZorAPIProperties_GetPropertyValue(const ZorAPIProperties& list,
+                                              std::string_view key);  // or empty
 std::string ZorAPIProperties_ToString(const ZorAPIProperties& list, std::string_view separator);
 
 std::string ZorAPIProperty_SetIndexOfKey(std::string_view name, std::size_t index);  // name[index]

@@ -46,15 +46,22 @@ TEST(commands, are_read_from_their_line) {
 }
 
 TEST(configuration, takes_the_sections_that_its_dataset_names) {
-    const std::vector<std::string> lines = {
-        "[Broker]",           "Port=1",
-        "[Services]",         "program=other",
-        " [ broker.MAIN ] ",  "# Port=2",
-        "host='far', PORT=3", "Port=4",
-        "[Dataset.firm]",     "broker=main, services=firm",
-        "max-kbps=8",         "[Services.firm]",
-        " \r",                R"(program="$APP/shop", login=ann, max=3)",
-        "[Dataset.lost]",     "broker=none, services=none"};
+    const std::vector<std::string> lines = {"[Broker]",
+                                            "Port=1",
+                                            "[Services]",
+                                            "program=other",
+                                            " [ broker.MAIN ] ",
+                                            "# Port=2",
+                                            "host='far', PORT=3",
+                                            "Port=4",
+                                            "[Dataset.firm]",
+                                            "broker=main, services=firm",
+                                            "max-kbps=8",
+                                            "[Services.firm]",
+                                            " \r",
+                                            R"(program="$APP/shop", login=ann, max=3)",
+                                            "[Dataset.lost]",
+                                            "broker=none, services=none"};
     const ZorAPIConfig firm = ZorAPIConfig_Create(lines, "firm");
     EXPECT_EQ(firm.host + ':' + firm.port + ' ' + firm.max_kbps, "far:3 8");
     ASSERT_EQ(firm.services.size(), 1u);

@@ -16,7 +16,8 @@ struct qob_throttle {
     unsigned pause_after(std::size_t exchanged, std::time_t now) {
         constexpr int minute = 60, hour = 3600, head_start = 30;
         if (bytes_a_second <= 0) return 0;
-        if (now - std::exchange(last_call, now) > minute || now - window_start > hour || now <= window_start) {
+        if (now - std::exchange(last_call, now) > minute || now - window_start > hour ||
+            now <= window_start) {
             window_start = now - head_start;
             bytes = 0;
         }
