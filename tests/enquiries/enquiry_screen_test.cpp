@@ -1,6 +1,7 @@
 // Enquiries as their user meets them: the questions on a terminal, his rights, and data on another host.
 #include <gtest/gtest.h>
 
+#include "tests/support/other_users.h"
 #include "tests/support/permission_rules.h"
 #include "tests/support/screen_program.h"
 #include "tests/support/server_fixture.h"
@@ -108,6 +109,7 @@ TEST_F(file_server, gives_an_enquiry_the_same_rows) {
     EXPECT_EQ(here, "20|TOWN20 3|TOWN3 59|TOWN59 0\n");
     books.run("chmod 666 clients.* firm* && mv clients.* '" + data.string() + "' && cp -p firm* '" +
               data.string() + "'");
+    copy_programs_if_out_of_reach(books);
     books.run("chmod -R a+rwX \"$TALVEN\" . \"$TMPDIR\"");
     EXPECT_EQ(books.rows(joined, there), here);
     EXPECT_EQ(books.rows("update clients set nr = nr + 100 where nr > 58", there), "0\n");

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "tests/printing/site.h"
+#include "tests/support/other_users.h"
 
 struct print_site : site {
     print_site() {
@@ -82,6 +83,8 @@ struct print_site : site {
     // "nobody" has level 3 and "daemon" level 6. Another user must be able to run the programs.
     bool has_other_users() const {
         run("printf 'nobody:3\\ndaemon:6\\n' >> ../lib/zoruser");
-        return geteuid() == 0 && zorprint("'-?'", "nobody").ends_with("<254>\n");
+        if (geteuid() != 0) return false;
+        copy_programs_if_out_of_reach(*this);
+        return zorprint("'-?'", "nobody").ends_with("<254>\n");
     }
 };
