@@ -19,6 +19,7 @@
 #include "mail/store/boxes/mail_format.h"
 #include "mail/store/boxes/mail_lock.h"
 #include "mail/store/boxes/mailbox.h"
+#include "mail/store/boxes/noted_change.h"
 #include "mail/store/delivery/daemon_client.h"
 #include "mail/store/delivery/delivery.h"
 #include "mail/store/message/header_fields.h"
@@ -237,6 +238,27 @@ TEST_F(mail_store, a_lock_waits_for_each_kind_and_removes_only_its_own) {
     fs::last_write_time(maildir + ".lock", fs::file_time_type::clock::now() - 6min);
     EXPECT_TRUE(create_lock(maildir));
     EXPECT_FALSE(fs::exists(maildir + ".lock") || fs::exists(maildir + ".lok"));
+}
+
+TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_its_change) {
+    const std::string path = pubnotedir + "Lstaff", before(300, 'x');
+    put(path, before);
+    const int status = with_file_limit(200, [&] {
+        std::signal(SIGXFSZ, [](int) { raise(SIGKILL); });
+        const mail_lock lock = create_pub_lock(path);
+        const file_descriptor file(path, O_RDWR);
+        return make_noted_change(lock.file(), path, file.get(), "bob\n");
+    });
+    ASSERT_TRUE(WIFSIGNALED(status));
+    ASSERT_TRUE(got(path).starts_with("bob\n") && got(path).ends_with("x"));
+    finish_public_changes();
+    EXPECT_EQ(got(path), "bob\n");
+    EXPECT_FALSE(fs::exists(path + ".lok"));
+    // Neither a lock that is held nor one that other programs make is taken over.
+    const mail_lock held = create_pub_lock(path);
+    put(pubnotedir + "Lother.lok", "");
+    finish_public_changes();
+    EXPECT_TRUE(fs::exists(path + ".lok") && fs::exists(pubnotedir + "Lother.lok"));
 }
 
 TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {

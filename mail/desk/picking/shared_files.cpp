@@ -10,6 +10,7 @@
 #include "lib/descriptor.h"
 #include "lib/new_file.h"
 #include "mail/store/boxes/mail_lock.h"
+#include "mail/store/boxes/noted_change.h"
 #include "mail/store/store_files.h"
 
 static constexpr mode_t public_mode = 0666;
@@ -29,7 +30,8 @@ static bool read_regular_file(int file, std::string& text) {
     return read_rest(file, text);
 }
 
-bool change_locked_file(const std::string& path, list_scope scope, const text_change& change) {
+bool change_locked_file(const mail_lock& lock, const std::string& path, list_scope scope,
+                        const text_change& change) {
     if (!create_shared_file(path, scope) && errno != EEXIST) return false;
     file_descriptor file(path, O_RDWR | O_NONBLOCK | (scope == list_scope::own ? 0 : O_NOFOLLOW));
     std::string before;
@@ -37,10 +39,10 @@ bool change_locked_file(const std::string& path, list_scope scope, const text_ch
     const std::string after = change(before);
     if (after == before) return true;
     if (scope == list_scope::own) return replace_file(path, after);
-    return overwrite_file(file.get(), after) && file.close();
+    return make_noted_change(lock.file(), path, file.get(), after) && file.close();
 }
 
 bool change_shared_file(const std::string& path, list_scope scope, const text_change& change) {
     const mail_lock lock = create_pub_lock(path);
-    return lock && change_locked_file(path, scope, change);
+    return lock && change_locked_file(lock, path, scope, change);
 }

@@ -17,7 +17,8 @@ std::string address_book::path_of(list_scope whose) {
     return (whose == list_scope::own ? notedir : pubnotedir) + address_book_file;
 }
 
-address_book::address_book(list_scope whose) : scope(whose) {
+address_book::address_book(const mail_lock* lock)
+    : scope(lock ? list_scope::everybody : list_scope::own), public_lock(lock) {
     read_address_book(path_of(scope), entries);
     sort();
     as_read = entries;
@@ -55,7 +56,7 @@ bool address_book::write() {
     std::string text;
     // What another session has added meanwhile comes in, and what it has removed stays out.
     const auto merge = [&](const std::string&) {
-        const address_book now(scope);
+        const address_book now(public_lock);
         const std::set<std::string> in_file = lines_of(now.entries), here = lines_of(entries);
         for (const address_book_entry& entry : entries)
             if (const std::string line = file_line(entry); in_file.contains(line) || !before.contains(line))
@@ -64,9 +65,9 @@ bool address_book::write() {
             if (!before.contains(line) && !here.contains(line)) text += line;
         return text;
     };
-    // The public book's lock is the caller's.
-    const mail_lock lock = scope == list_scope::own ? create_pub_lock(path) : mail_lock();
-    if ((scope == list_scope::own && !lock) || !change_locked_file(path, scope, merge)) {
+    const mail_lock own_lock = public_lock ? mail_lock() : create_pub_lock(path);
+    const mail_lock& lock = public_lock ? *public_lock : own_lock;
+    if (!lock || !change_locked_file(lock, path, scope, merge)) {
         dispmsg("Can't open '%s' - error %d", path.c_str(), errno);
         return false;
     }

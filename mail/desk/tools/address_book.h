@@ -7,22 +7,24 @@
 
 #include "spool/mail/recipients.h"
 
+class mail_lock;
+
 class address_book {
   public:
-    explicit address_book(list_scope whose);  // reads the file
+    // Reads the user's own file, or the public one for a caller who holds its lock.
+    explicit address_book(const mail_lock* public_lock = nullptr);
 
     static std::string path_of(list_scope whose);
     void sort();  // by name and address, whatever their case
     // Another entry than `except` with this address, in any case; null when there is none.
     const address_book_entry* find(std::string_view address,
                                    const address_book_entry* except = nullptr) const;
-    // Stores what was changed since the reading; false after a message. The caller holds the public book's
-    // lock.
-    bool write();
+    bool write();  // stores what was changed since the reading; false after a message
 
     const list_scope scope;
     std::vector<address_book_entry> entries;
 
   private:
+    const mail_lock* const public_lock;
     std::vector<address_book_entry> as_read;
 };

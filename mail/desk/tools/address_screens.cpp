@@ -94,7 +94,7 @@ static void do_move_pub_internet(address_book& private_book) {
     {
         const mail_lock lock = create_pub_lock(address_book::path_of(list_scope::everybody));
         if (!lock) return;
-        address_book public_book(list_scope::everybody);
+        address_book public_book(&lock);
         if (public_book.find(entry.address)) {
             message("'%s' is already in the public database", entry.address.c_str());
             return;
@@ -106,7 +106,7 @@ static void do_move_pub_internet(address_book& private_book) {
     message("%s moved to public e-mail database", entry.name.c_str());
 }
 
-static void maintain(list_scope scope);
+static void maintain(const mail_lock* public_lock);
 
 static int serve_choice(WINDOW* window, address_book& book, int choice) {
     enum { add, correct, remove, next_screen, previous_screen, move_public, open_public };
@@ -125,16 +125,16 @@ static int serve_choice(WINDOW* window, address_book& book, int choice) {
         case move_public: do_move_pub_internet(book); break;
         case open_public:
             if (const mail_lock lock = create_pub_lock(address_book::path_of(list_scope::everybody)))
-                maintain(list_scope::everybody);
+                maintain(&lock);
             break;
         default: break;
     }
     return choice;
 }
 
-static void maintain(list_scope scope) {
+static void maintain(const mail_lock* public_lock) {
     constexpr std::size_t public_options = 5;
-    const bool is_private = scope == list_scope::own;
+    const bool is_private = !public_lock;
     const outer_review outer;
     const popup_window popup(no_border, full_screen);
     WINDOW* const window = popup.get();
@@ -147,7 +147,7 @@ static void maintain(list_scope scope) {
         {4, 22, label_look, "E-mail Address"},
         {4, 73, label_look, "Include"}};
     print_screen_text(window, texts);
-    address_book book(scope);
+    address_book book(public_lock);
     start_rev_array(window, 6, 20, static_cast<int>(book.entries.size()), [&](int index, int row, WINDOW*) {
         const address_book_entry& entry = book.entries[static_cast<std::size_t>(index)];
         const std::string line = text_format("%-20.20s %-53.53s ", entry.name.c_str(), entry.address.c_str());
@@ -168,7 +168,7 @@ static void maintain(list_scope scope) {
 }
 
 void do_internet_addr() {
-    maintain(list_scope::own);
+    maintain(nullptr);
 }
 
 void do_add_email_addr(const std::string& name, const std::string& address) {
@@ -182,7 +182,7 @@ void do_add_email_addr(const std::string& name, const std::string& address) {
                                  {4, 17, address_width, &entry.address, emailaddrval, address_help},
                                  {5, 17, 1, &offered, yesnoval, "Include this person in F2 user help"}};
     if (!run_form(9, 75, texts, fields, name.empty() ? form_input_first : form_menu_first)) return;
-    address_book book(list_scope::own);
+    address_book book;
     if (is_linked(book, entry.address, nullptr)) return;
     entry.offered = offered == "Y";
     book.entries.push_back(entry);

@@ -1,6 +1,7 @@
 #include "mail/store/boxes/mail_lock.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,6 +12,7 @@
 #include <utility>
 
 #include "display/display.h"
+#include "mail/store/boxes/noted_change.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
 
@@ -66,8 +68,23 @@ struct lock_taker {
     }
 
     outcome try_public_file() {
-        const outcome result = make_lock_file(path + ".lok");
-        return finish(result == taken && lock.lock_files.empty() ? failed : result);
+        const std::string name = path + ".lok";
+        lock.descriptor = file_descriptor(name, O_RDWR | O_CREAT | O_EXCL);
+        if (lock.descriptor) {
+            own(name);
+            const bool marked = fchmod(lock.file(), 0666) == 0 && flock(lock.file(), LOCK_EX) == 0 &&
+                                write_at(lock.file(), 0, no_change_noted);
+            return finish(marked ? taken : failed);
+        }
+        if (errno != EEXIST) return finish(failed);
+        lock.descriptor = open_regular(name, O_RDWR);
+        if (!was_left_by_killed(name)) {
+            errno = EEXIST;
+            return finish(busy);
+        }
+        if (!finish_noted_change(lock.file(), path)) return finish(failed);
+        // Another user's can't be removed from a sticky directory, and serves as it is.
+        return unlink(name.c_str()) == 0 ? try_public_file() : finish(taken);
     }
 
     // Tries for ten seconds: often at first, as most holders are done in a moment.
@@ -88,6 +105,19 @@ struct lock_taker {
     }
 
   private:
+    bool was_left_by_killed(const std::string& name) const {
+        struct stat opened {
+        }, named{};
+        return lock.descriptor && flock(lock.file(), LOCK_EX | LOCK_NB) == 0 &&
+               fstat(lock.file(), &opened) == 0 && opened.st_size > 0 && lstat(name.c_str(), &named) == 0 &&
+               opened.st_ino == named.st_ino;
+    }
+
+    void own(const std::string& name) {
+        lock.lock_files.push_back(name);
+        own_lock_files.push_back(name);
+    }
+
     outcome finish(outcome result) {
         lock.held = result == taken;
         if (!lock.held) lock.release();
@@ -141,8 +171,7 @@ struct lock_taker {
         if (taking_over) unlink(name.c_str());
         if (const file_descriptor file{name, O_WRONLY | O_CREAT | O_EXCL}) {
             fchmod(file.get(), 0666);
-            lock.lock_files.push_back(name);
-            own_lock_files.push_back(name);
+            own(name);
             return taken;
         }
         if (errno == EEXIST) return taking_over || is_stale(name) ? taken : busy;
@@ -169,4 +198,12 @@ mail_lock create_pub_lock(const std::string& path) {
         lock_taker::taken)
         say_not_created(path, errno);
     return std::move(taker.lock);
+}
+
+void finish_public_changes() {
+    std::vector<std::string> names;
+    read_directory(pubnotedir, names);
+    for (const std::string& name : names)
+        if (constexpr std::string_view suffix = ".lok"; name.ends_with(suffix))
+            lock_taker{pubnotedir + name.substr(0, name.size() - suffix.size())}.try_public_file();
 }

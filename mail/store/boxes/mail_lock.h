@@ -6,6 +6,7 @@
 //  3. Lock files are created exclusively, and only their maker removes them, unless a NAME.lock is older than
 //     five minutes or the user takes the lock over. A NAME.lok as old beside such a NAME.lock was left by the
 //     same killed writer, and goes with it. The fcntl lock is never taken over.
+//     A public file has only a NAME.lok, which is taken over as noted_change.h says.
 //  4. Where the directory allows no lock files, existing ones are waited for and fcntl alone protects.
 //  5. The fcntl lock belongs to the open file, not to the process: closing another descriptor keeps it.
 //  6. The locked file is the one that the name stands for after the lock is taken: a regular file, no link.
@@ -28,7 +29,7 @@ class mail_lock {
     ~mail_lock() { release(); }
 
     explicit operator bool() const { return held; }
-    int file() const { return descriptor.get(); }  // for reading and writing; none of a public file
+    int file() const { return descriptor.get(); }  // for reading and writing; a public file's is NAME.lok
     bool created() const { return made_file; }
     void release();
 
@@ -47,6 +48,7 @@ mail_lock create_lock(const std::string& path, bool create_missing = false);
 // NAME.lok alone, for a public list, address book or telephone directory. Gives up after ten seconds, and
 // says so.
 mail_lock create_pub_lock(const std::string& path);
+void finish_public_changes();  // of killed programs
 
 // Removes the lock files that this process holds, for an end that leaves no scope.
 void drop_lock_files();

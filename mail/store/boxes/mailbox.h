@@ -47,7 +47,8 @@ bool subject_contains(mailbox& box, const mail_msg& message, std::string_view te
 // are to be taken anew. False after a message; file and list are then as they were.
 bool rewrite_mail(mailbox& box, mail_lock* held = nullptr);
 
-// For the start of the desk, after `claim_notedir`: what an interrupted rewrite left becomes the folder
-// "Recovered", and mail of a private Inbox moves to the system's mailbox once there is one.
+// For the start of the desk, after `claim_notedir`: interrupted changes to public files are finished, what an
+// interrupted rewrite left becomes the folder "Recovered", and mail of a private Inbox moves to the system's
+// mailbox once there is one.
 void recover_mail();
 void move_private_inbox();

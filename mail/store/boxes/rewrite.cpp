@@ -196,6 +196,7 @@ bool rewrite_mail(mailbox& box, mail_lock* held) {
 }
 
 void recover_mail() {
+    finish_public_changes();
     std::vector<std::string> names;
     read_directory(notedir, names);
     for (const std::string& name : names) {
