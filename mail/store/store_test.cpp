@@ -131,6 +131,18 @@ TEST_F(mail_store, a_rewrite_keeps_what_others_did_meanwhile) {
     EXPECT_TRUE(fs::is_empty(notedir));
 }
 
+TEST_F(mail_store, what_two_desks_have_read_is_filed_once_and_no_edit_is_lost) {
+    put(maildir, letter("a") + letter("b") + letter("c"));
+    mailbox one = opened(inbox()), other = opened(inbox());
+    for (mailbox* box : {&one, &other}) change_status_subject(*box, nth(*box, 0), true);
+    delete_subject(one, nth(one, 1), true);
+    replace_subject(other, nth(other, 1), "Subject: edited\n\n");
+    ASSERT_TRUE(rewrite_inbox(one, "read") && rewrite_inbox(other, "read"));
+    EXPECT_EQ(subjects(opened(folder_box("read")).messages), "a");
+    EXPECT_EQ(subjects(opened(inbox()).messages), "cedited");
+    EXPECT_EQ(other.arrived, 0u);
+}
+
 TEST_F(mail_store, markers_frame_each_message_and_belong_to_none) {
     put(root + "lib/startofmail", "\1\1\n");
     put(root + "lib/endofmail", "\2\n");

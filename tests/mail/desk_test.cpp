@@ -247,6 +247,18 @@ TEST_F(desk, a_signal_ends_it_with_the_terminal_restored) {
     EXPECT_EQ(inbox(), before);
 }
 
+TEST_F(desk, a_hang_up_keeps_what_was_edited) {
+    set_defaults("Read Mail=\n");
+    three_messages();
+    mail_desk ann(site, "ann");
+    ann.press(right + "e", "Press Home/Cancel to send.");
+    ann.press("Late. " + cancel, "Note edited");
+    kill(ann.process(), SIGHUP);
+    EXPECT_EQ(ann.wait_for_end(), SIGHUP);
+    EXPECT_PRED_FORMAT2(IsSubstring, "Subject: Lunch\nStatus: R\n\nLate. At one?\n", inbox());
+    EXPECT_EQ(subjects(inbox()), "Lunch;Stock;Audit;");
+}
+
 TEST_F(desk, the_command_line_is_checked) {
     site.deliver("bob", "ann", "Lunch", "At one?\n");
     const std::pair<std::string, std::string> cases[] = {

@@ -43,16 +43,14 @@ static void load_folder() {
     if (topic_list.empty()) o2m_hdr.focused = &folder_pane;
 }
 
+static bool has_changes() {
+    return std::ranges::any_of(mailfile.messages, [](const mail_msg& message) { return message.flags != 0; });
+}
+
 // What was read in the Inbox goes to the read-mail folder.
-static void file_read_mail() {
-    if (mailfile.type == type_folder || uo.read_mail.empty()) return;
-    std::vector<mail_msg*> read;
-    for (const topic_entry& topic : topic_list)
-        if ((topic.message->flags & (mail_was_read | mail_kept | mail_deleted)) == mail_was_read)
-            read.push_back(topic.message);
-    if (read.empty()) return;
-    read.resize(file_messages(uo.read_mail, read));
-    for (mail_msg* message : read) delete_subject(mailfile, *message, true);
+bool save_open_folder() {
+    if (!has_changes()) return true;
+    return mailfile.type == type_folder ? rewrite_mail(mailfile) : rewrite_inbox(mailfile, uo.read_mail);
 }
 
 struct write_back {
@@ -60,22 +58,18 @@ struct write_back {
     int staying;  // subjects
 };
 
-// Writes the open folder back when it has changed.
 static write_back cleanup_mail() {
-    file_read_mail();
-    const auto with_flags = [](int flags) {
-        return static_cast<int>(std::ranges::count_if(
-            topic_list, [=](const topic_entry& topic) { return topic.message->flags & flags; }));
-    };
-    const int deleted = with_flags(mail_deleted);
     folder_entry& entry = current_folder();
-    entry.current_subject = std::max(topic_pane.current - deleted, 0);
+    write_back result = {true, topic_pane.elements};
+    if (has_changes()) {
+        info_msg("Rewriting %s - Please Wait...", entry.name.c_str());
+        result.succeeded = save_open_folder();
+        clear_information();
+        if (result.succeeded) result.staying = static_cast<int>(mailfile.messages.size() - mailfile.arrived);
+    }
+    entry.current_subject = std::max(topic_pane.current - (topic_pane.elements - result.staying), 0);
     entry.current_row = topic_pane.row;
-    if (with_flags(~0) == 0) return {true, topic_pane.elements};
-    info_msg("Rewriting %s - Please Wait...", entry.name.c_str());
-    const bool rewritten = rewrite_mail(mailfile);
-    clear_information();
-    return {rewritten, topic_pane.elements - (rewritten ? deleted : 0)};
+    return result;
 }
 
 static void forget_folder() {

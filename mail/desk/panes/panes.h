@@ -19,6 +19,9 @@ extern o2m_rev_ctl o2m_hdr;
 
 void open_desk();   // on the Inbox; `folder_list` is loaded
 void close_desk();  // writes the open folder back
+// Only that, for an end that comes from anywhere: nothing in the panes is used or changed. True when nothing
+// was lost.
+bool save_open_folder();
 
 inline folder_entry& current_folder() {
     return folder_list[folder_pane.current];

@@ -15,6 +15,7 @@
 #include "lib/site/user_registration.h"
 #include "mail/desk/picking/pick_list.h"
 #include "mail/desk/picking/recipient_prompt.h"
+#include "mail/desk/panes/panes.h"
 #include "mail/desk/program/defaults.h"
 #include "mail/oldscreen/oldscreen.h"
 #include "mail/store/boxes/folders.h"
@@ -33,6 +34,8 @@ void end_mail_program(int status) {
     drop_lock_files();
     if (!std::exchange(ending, true)) {
         on_new_mail = [] {};
+        if (by_signal) must_backout = 1;  // nobody is asked anything any more
+        save_open_folder();
         end_utab();
         log_off_daemon();
         if (use_curses) WL_end_win();

@@ -80,6 +80,8 @@ bool access_folder(std::string_view folder, bool verbose) {
 }
 
 static bool append_here(std::string_view folder, std::string_view filed) {
+    errno = EINVAL;
+    if (!is_folder_name(topic_of(folder))) return false;
     const std::string path = make_notefile(folder);
     const mail_lock lock = create_lock(path, true);
     if (lock.created()) set_mail_owner(lock.file(), user_name);
@@ -88,7 +90,7 @@ static bool append_here(std::string_view folder, std::string_view filed) {
 
 static bool append_to_folder(std::string_view folder, std::string_view filed) {
     if (is_user_home) {
-        if (is_folder_name(topic_of(folder)) && append_here(folder, filed)) return true;
+        if (append_here(folder, filed)) return true;
         mail_message("Error writing note");
         return false;
     }
@@ -105,6 +107,12 @@ static std::string folder_form_of(const mail_msg& message) {
     return folder_form(text.append(message.text()));
 }
 
+static std::string folder_forms_of(std::span<const mail_msg* const> messages) {
+    std::string all;
+    for (const mail_msg* message : messages) all += folder_form_of(*message);
+    return all;
+}
+
 bool write_note(std::string_view folder, std::string_view text) {
     return append_to_folder(folder, folder_form(text));
 }
@@ -119,9 +127,11 @@ std::size_t file_messages(std::string_view folder, std::span<const mail_msg* con
         while (filed < messages.size() && file_message(folder, *messages[filed])) filed++;
         return filed;
     }
-    std::string all;
-    for (const mail_msg* message : messages) all += folder_form_of(*message);
-    return !all.empty() && append_to_folder(folder, all) ? messages.size() : 0;
+    return !messages.empty() && append_to_folder(folder, folder_forms_of(messages)) ? messages.size() : 0;
+}
+
+bool file_silently(std::string_view folder, std::span<const mail_msg* const> messages) {
+    return append_here(folder, folder_forms_of(messages));
 }
 
 bool read_folder_names(std::vector<std::string>& names) {

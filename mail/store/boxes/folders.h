@@ -22,6 +22,8 @@ bool write_note(std::string_view folder, std::string_view text);
 bool file_message(std::string_view folder, const mail_msg& message);  // with its separator line in front
 // Many at once, with one lock and one wait for the disk. Gives how many are filed, from the first on.
 std::size_t file_messages(std::string_view folder, std::span<const mail_msg* const> messages);
+// All or none of them, in a folder on this machine and without a word, for a caller who holds a lock.
+bool file_silently(std::string_view folder, std::span<const mail_msg* const> messages);
 
 // The folder pane.
 enum folder_kind {

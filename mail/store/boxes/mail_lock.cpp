@@ -19,6 +19,7 @@
 using namespace std::chrono_literals;
 
 static std::vector<std::string> own_lock_files;
+static int locked_mailboxes = 0;
 
 mail_lock::mail_lock(mail_lock&& other) noexcept
     : descriptor(std::move(other.descriptor)),
@@ -38,7 +39,7 @@ void mail_lock::release() {
         stuck_reason = errno;
     }
     descriptor.close();
-    held = false;
+    if (std::exchange(held, false) && signals_before) locked_mailboxes--;
     if (const auto before = std::exchange(signals_before, std::nullopt))
         sigprocmask(SIG_SETMASK, &*before, nullptr);
     if (!stuck.empty()) screen_message("Can't remove lock file '%s', error %d", stuck.c_str(), stuck_reason);
@@ -95,7 +96,7 @@ struct lock_taker {
         for (auto pause = 1ms; (result = (this->*attempt)()) == busy; pause += pause < 50ms ? 1ms : 0ms) {
             const auto waited = std::chrono::steady_clock::now() - start;
             if (waited >= 10s) break;
-            if (waited >= 1s && use_curses && !std::exchange(told, true)) info_msg("%s", waiting_text);
+            if (waited >= 1s && may_speak() && !std::exchange(told, true)) info_msg("%s", waiting_text);
             std::this_thread::sleep_for(pause);
         }
         const int reason = errno;
@@ -105,6 +106,8 @@ struct lock_taker {
     }
 
   private:
+    static bool may_speak() { return use_curses && locked_mailboxes == 0; }
+
     bool was_left_by_killed(const std::string& name) const {
         struct stat opened {
         }, named{};
@@ -121,6 +124,7 @@ struct lock_taker {
     outcome finish(outcome result) {
         lock.held = result == taken;
         if (!lock.held) lock.release();
+        if (lock.signals_before) locked_mailboxes++;
         return result;
     }
 
@@ -186,7 +190,8 @@ static void say_not_created(const std::string& path, int error) {
 
 mail_lock create_lock(const std::string& path, bool create_missing) {
     lock_taker taker{path, create_missing};
-    while (taker.wait_a_while(&lock_taker::try_mailbox, "Waiting for file...") == lock_taker::busy)
+    while (taker.wait_a_while(&lock_taker::try_mailbox, "Waiting for file...") == lock_taker::busy &&
+           locked_mailboxes == 0)
         taker.taking_over = use_curses && !dialogue.retry("Attempting to access the folder");
     if (taker.lock && taker.lock_file_error != 0) say_not_created(path, taker.lock_file_error);
     return std::move(taker.lock);

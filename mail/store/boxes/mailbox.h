@@ -17,7 +17,8 @@ struct mailbox {
     std::string path;
     std::string folder;  // a folder's name
     bool with_daemon = false;
-    mail_list messages;  // in the file's order
+    mail_list messages;       // in the file's order
+    std::size_t arrived = 0;  // how many of them the last rewrite found new
 };
 
 // Not read yet.
@@ -46,6 +47,9 @@ bool subject_contains(mailbox& box, const mail_msg& message, std::string_view te
 // arrived join the list, those that another process removed leave it. Flags are cleared. Pointers to messages
 // are to be taken anew. False after a message; file and list are then as they were.
 bool rewrite_mail(mailbox& box, mail_lock* held = nullptr);
+// The same for an Inbox, out of which the messages that were read in this session go to that folder, if it
+// has a name. What another desk has filed meanwhile is not filed again.
+bool rewrite_inbox(mailbox& box, const std::string& folder);
 
 // For the start of the desk, after `claim_notedir`: interrupted changes to public files are finished, what an
 // interrupted rewrite left becomes the folder "Recovered", and mail of a private Inbox moves to the system's

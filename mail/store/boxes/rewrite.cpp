@@ -1,7 +1,8 @@
 // Writing a mailbox or folder back.
 //
 //  1. Under the lock the file is read again, and it alone says which messages exist. The list in memory says
-//     what is to become of those that it knows by their bytes.
+//     what is to become of those that it knows by their bytes. Only an edited one stays when it is gone from
+//     the file, since its text is nowhere else.
 //  2. A folder is replaced by a new file. A mailbox is changed in place, since other programs hold it open.
 //  3. Before the first byte of a mailbox changes, all of it is on the disk as a rescue copy in `notedir`. The
 //     copy goes only when the mailbox is on the disk again, rewritten or as it was.
@@ -104,8 +105,13 @@ struct equal_messages {
     }
 };
 
-// What the file is to hold: its present messages, with this session's changes.
-std::string merged(const mail_file& now, mailbox& box) {
+bool was_read_here(const mail_msg& message) {
+    return (message.flags & (mail_was_read | mail_kept | mail_deleted)) == mail_was_read;
+}
+
+// What the file is to hold: its present messages, with this session's changes. Those that were read go to
+// `read` instead, when that is given.
+std::string merged(const mail_file& now, mailbox& box, std::vector<const mail_msg*>* read) {
     std::unordered_map<std::string_view, equal_messages> by_bytes(box.messages.size());
     for (mail_msg& message : box.messages) by_bytes[identity(message)].known.push_back(&message);
     std::vector<equal_messages*> groups;
@@ -113,16 +119,28 @@ std::string merged(const mail_file& now, mailbox& box) {
 
     std::string bytes = now.preamble;
     bytes.reserve(now.bytes->size());
+    const auto keep = [&](const mail_msg& message, std::string_view text) {
+        if (read && was_read_here(message))
+            read->push_back(&message);
+        else if (box.type == type_mailbox)
+            append_mailbox_form(bytes, message.separator, text);
+        else
+            end_last_line(bytes.append(text));
+    };
+    box.arrived = 0;
     auto group = groups.begin();
     for (const mail_msg& found : now.messages) {
         const mail_msg* known = (*group++)->next();
-        if (known && (known->flags & mail_deleted)) continue;
-        const std::string_view text = known && known->changed ? known->text() : found.text();
-        if (box.type == type_mailbox)
-            append_mailbox_form(bytes, found.separator, text);
-        else
-            end_last_line(bytes.append(text));
+        box.arrived += !known;
+        if (!known)
+            keep(found, found.text());
+        else if (!(known->flags & mail_deleted))
+            keep(*known, known->changed ? known->text() : found.text());
     }
+    for (const auto& [unused, equal] : by_bytes)
+        for (std::size_t gone = equal.met; gone < equal.known.size(); gone++)
+            if ((equal.known[gone]->flags & (mail_edited | mail_deleted)) == mail_edited)
+                keep(*equal.known[gone], equal.known[gone]->text());
     return bytes;
 }
 
@@ -134,11 +152,20 @@ std::shared_ptr<const std::string> read_again(const mailbox& box, int file) {
     return known && *known == bytes ? known : std::make_shared<const std::string>(std::move(bytes));
 }
 
-bool rewrite_locked(mailbox& box, const mail_lock& lock) {
+// Where the messages go that were read in this session. Without a name they stay.
+struct read_mail_folder {
+    std::string name = {};
+    bool failed = false;
+};
+
+bool rewrite_locked(mailbox& box, const mail_lock& lock, read_mail_folder& folder) {
     const std::shared_ptr<const std::string> before = read_again(box, lock.file());
     if (!before) return false;
     const mail_file now = read_the_mail(before, box.type);
-    std::string after = merged(now, box);
+    std::vector<const mail_msg*> read;
+    std::string after = merged(now, box, folder.name.empty() ? nullptr : &read);
+    folder.failed = !read.empty() && !file_silently(folder.name, read);
+    if (folder.failed) after = merged(now, box, nullptr);
     if (after != *now.bytes && !(box.type == type_folder ? replace_file(box.path, after)
                                                          : rewrite_in_place(lock.file(), *now.bytes, after)))
         return false;
@@ -146,10 +173,11 @@ bool rewrite_locked(mailbox& box, const mail_lock& lock) {
     return true;
 }
 
-bool rewrite_file(mailbox& box) {
+bool rewrite_file(mailbox& box, read_mail_folder& folder) {
     const mail_lock lock = create_lock(box.path);
-    if (lock || errno != ENOENT) return lock && rewrite_locked(box, lock);
+    if (lock || errno != ENOENT) return lock && rewrite_locked(box, lock, folder);
     box.messages.clear();  // another process has removed all of it
+    box.arrived = 0;
     return true;
 }
 
@@ -188,11 +216,31 @@ bool move_messages(const mail_lock& from, const mail_lock& to) {
 
 }  // namespace
 
-bool rewrite_mail(mailbox& box, mail_lock* held) {
+static bool rewrite(mailbox& box, const mail_lock* held, read_mail_folder folder) {
     if (box.with_daemon) return rewrite_with_daemon(box);
-    if (held ? rewrite_locked(box, *held) : rewrite_file(box)) return true;
-    dialogue.acknowledged("Can't re-write '" + box.path + "'");
-    return false;
+    const bool rewritten = held ? rewrite_locked(box, *held, folder) : rewrite_file(box, folder);
+    if (folder.failed) mail_message("Error writing note");
+    if (!rewritten) dialogue.acknowledged("Can't re-write '" + box.path + "'");
+    return rewritten;
+}
+
+bool rewrite_mail(mailbox& box, mail_lock* held) {
+    return rewrite(box, held, {});
+}
+
+// The daemon's folders are filled beforehand: an Inbox is not to be locked for as long as an answer may take.
+static void file_with_daemon(mailbox& box, const std::string& folder) {
+    std::vector<mail_msg*> read;
+    for (mail_msg& message : box.messages)
+        if (was_read_here(message)) read.push_back(&message);
+    read.resize(file_messages(folder, read));
+    for (mail_msg* message : read) delete_subject(box, *message, true);
+}
+
+bool rewrite_inbox(mailbox& box, const std::string& folder) {
+    if (is_user_home) return rewrite(box, nullptr, {folder});
+    if (!folder.empty()) file_with_daemon(box, folder);
+    return rewrite(box, nullptr, {});
 }
 
 void recover_mail() {
