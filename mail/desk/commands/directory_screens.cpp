@@ -4,6 +4,7 @@
 #include "mail/desk/message/screen_services.h"
 #include "mail/desk/panes/desk_screen.h"
 #include "mail/desk/picking/mailing_lists.h"
+#include "mail/desk/picking/pick_list.h"
 #include "mail/desk/picking/teledex.h"
 #include "mail/oldscreen/oldscreen.h"
 
@@ -80,7 +81,7 @@ static int act_on_teledex(WINDOW* window, int choice) {
                            : choice == modify ? pick_mode::modify_number
                                               : pick_mode::delete_numbers;
     clr_mail(window, menu_row, menu_row);
-    if (show(mode)) write_new_tel(choice == remove ? mode : pick_mode::modify_number);
+    if (show(mode) && choice == remove) write_new_tel();
     return choice;
 }
 

@@ -40,8 +40,6 @@ struct tel_change {
 
 }  // namespace
 
-static std::vector<tel_change> unwritten;  // by `mod_tel`
-
 static std::span<const tel_column> shown_columns() {
     return use_company ? by_company : by_name;
 }
@@ -140,16 +138,16 @@ void add_tel(WINDOW* window) {
 bool mod_tel(WINDOW* window, int row, int column, pick_entry& entry) {
     pick_entry changed = entry;
     if (!ask_columns(window, row, column, shown_columns(), 0, entry, changed)) return false;
-    if (file_line(changed) != file_line(entry))
-        unwritten.push_back({entry.is_private, file_line(entry), file_line(changed)});
+    if (file_line(changed) != file_line(entry) &&
+        !store_changes({{entry.is_private, file_line(entry), file_line(changed)}}))
+        return false;
     entry = changed;
     return true;
 }
 
-void write_new_tel(pick_mode mode) {
-    std::vector<tel_change> changes = std::exchange(unwritten, {});
+void write_new_tel() {
+    std::vector<tel_change> changes;
     for (const pick_entry& entry : teledex_list)
-        if (mode == pick_mode::delete_numbers && entry.selected)
-            changes.push_back({entry.is_private, file_line(entry), ""});
+        if (entry.selected) changes.push_back({entry.is_private, file_line(entry), ""});
     store_changes(changes);
 }

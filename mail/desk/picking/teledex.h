@@ -4,7 +4,6 @@
 #include <string>
 
 #include "curses/curses.h"
-#include "mail/desk/picking/pick_list.h"
 
 struct pick_entry;
 
@@ -13,7 +12,6 @@ extern bool use_company;  // the directory is ordered and searched by company, e
 void tel_heading(WINDOW* window);
 std::string tel_line(const pick_entry& entry);  // as the pick list shows it
 void add_tel(WINDOW* window);                   // row after row, until the user cancels
-// Edits an entry where the pick list shows it; true when it was changed.
+// Edits an entry where the pick list shows it, and stores it; true when it was changed.
 bool mod_tel(WINDOW* window, int row, int column, pick_entry& entry);
-// After a pick that returned true: stores the changed entries, and drops the marked ones of `delete_numbers`.
-void write_new_tel(pick_mode mode);
+void write_new_tel();  // without the marked entries, after the pick for `delete_numbers`

@@ -74,11 +74,13 @@ static bool enter_addr(WINDOW* window, address_book& book, bool is_new) {
     return true;
 }
 
+// Each change is stored at once, or a hang-up would cost it.
 static void add_entries(WINDOW* window, address_book& book) {
-    do {
+    for (;; book.write()) {
         book.entries.emplace_back();
         open_last_line(static_cast<int>(book.entries.size()));
-    } while (enter_addr(window, book, true));
+        if (!enter_addr(window, book, true)) break;
+    }
     book.entries.pop_back();
     book.sort();
     reload_review(static_cast<int>(book.entries.size()), 0, 1);
@@ -87,6 +89,7 @@ static void add_entries(WINDOW* window, address_book& book) {
 static void remove_current_entry(address_book& book) {
     book.entries.erase(book.entries.begin() + rev_subscript());
     rev_remove();
+    book.write();
 }
 
 static void do_move_pub_internet(address_book& private_book) {
@@ -116,7 +119,7 @@ static int serve_choice(WINDOW* window, address_book& book, int choice) {
     switch (choice) {
         case add: add_entries(window, book); break;
         case correct:
-            enter_addr(window, book, false);
+            if (enter_addr(window, book, false)) book.write();
             rev_refresh_line();
             break;
         case remove:
@@ -164,7 +167,6 @@ static void maintain(const mail_lock* public_lock) {
     const menu_table options(menu, is_private ? std::size(menu) : public_options);
     wget_review(
         window, options, [&](int choice) { return serve_choice(window, book, choice); }, false);
-    book.write();
 }
 
 void do_internet_addr() {
