@@ -9,11 +9,13 @@
 
 #include "display/display.h"
 #include "display/process/notifications.h"
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "mail/talk/call.h"
+#include "spool/key_services.h"
 
 namespace {
 
@@ -79,8 +81,7 @@ class transcript {
     void add(const std::string& speaker, const std::string& line) {
         const std::size_t width = std_win->width - 1;
         std::string text = speaker + ": " + line;
-        std::ranges::replace_if(
-            text, [](unsigned char c) { return c < ' '; }, ' ');
+        std::ranges::replace_if(text, is_below_blank, ' ');
         for (std::size_t at = 0; at < text.size(); at += width) rows.push_back(text.substr(at, width));
         while (std::ssize(rows) > std::max(typing_row() - 1 - first_line_row, 1)) rows.pop_front();
         int row = first_line_row;
@@ -172,6 +173,7 @@ int main(int argc, char** argv) {
     }
     hooks.tidy_up = end_program;
     di_install_hooks();
+    install_key_services();
     zor_ctrl();
     zor_user();
     init_disp_int();
