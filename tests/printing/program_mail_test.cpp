@@ -1,4 +1,4 @@
-// The mail functions of programs, with scripts for the mail sender, the mail program and the print manager.
+// The mail functions of programs, mostly with scripts for the mail sender and the print manager.
 #include "tests/printing/site.h"
 
 struct mail : site {
@@ -25,7 +25,7 @@ struct mail : site {
     const std::string all_files = "reports/#P00001 reports/00002.xml reports/00002.xsl note\n";
 };
 
-// With the real sender, and a mailbox in the data directory.
+// With the real mail programs, and the mailboxes in the data directory.
 struct delivered_mail : site {
     delivered_mail() { run("echo clerk >> ../lib/zoruser"); }
     std::string run_main() const { return run("MAIL=$PWD/own zorspl -b main"); }
@@ -87,14 +87,14 @@ TEST_F(delivered_mail, a_child_program_has_a_message_of_its_own) {
     EXPECT_EQ(received(), "Subject: parent\nStatus: N\n\n");
 }
 
-TEST_F(mail, is_read_line_by_line) {
-    stand_in("zormail",
-             "[ $1 = -f ] && [ ! -e read ] && touch read && printf 'one  \\r\\n\\nthree' > \"$2\"");
+TEST_F(delivered_mail, is_read_line_by_line) {
+    write_file("own", "From bob Mon Mar  1 09:00:00 2021\nSubject: Hi\nStatus: N\n\none  \r\n\nthree\n");
     compile("main", R"(PROCEDURE main
         MESSAGE str(mail_logon("nobody-here", " ")) str(mail_logon(" ", " ")) str(mail_at_end()) str(mail_read(1))
         WHILE NOT mail_at_end() MESSAGE "<" mail_read_line() ">" END-WHILE
         COMMAND "find" PARAMETERS "../tmp" "-type" "f"
         MESSAGE "<" mail_read_line() ">" str(mail_read(1)) str(mail_logoff())
         END-PROCEDURE)");
-    EXPECT_EQ(run_batch(), "0111\n<one>\n<>\n<three>\n<>00\n");
+    EXPECT_EQ(run_main(),
+              "0111\n<From bob Mon Mar  1 09:00:00 2021>\n<Subject: Hi>\n<>\n<one>\n<>\n<three>\n<>00\n");
 }
