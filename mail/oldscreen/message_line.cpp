@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
 #include "mail/oldscreen/input.h"
@@ -20,8 +21,7 @@ static void write_line(std::string text, std::int16_t state) {
     constexpr int longest = 199;
     acknowledge();
     text.resize(std::min<std::size_t>(text.size(), std::min(msgwin->cols - 1, longest)));
-    std::ranges::replace_if(
-        text, [](unsigned char c) { return c < ' '; }, ' ');
+    std::ranges::replace_if(text, is_below_blank, ' ');
     put_text(msgwin, 0, msgwin->lines - 1, 0, text);
     wrefresh(msgwin);
     msgflag = state;

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/ascii.h"
 #include "mail/oldscreen/internal.h"
 #include "mail/oldscreen/windows.h"
 
@@ -96,8 +97,7 @@ static int standard_box(std::string_view text, std::initializer_list<const char*
     constexpr int rows = 6, button_row = 5, margins = 4, narrowest = 6, longest = 80;
     need_screen();
     std::string shown(text.substr(0, static_cast<std::size_t>(std::min(longest, COLS - margins))));
-    std::ranges::replace_if(
-        shown, [](unsigned char c) { return c < ' '; }, ' ');
+    std::ranges::replace_if(shown, is_below_blank, ' ');
     std::vector<menu_option> buttons;
     int row_of_buttons = -1;
     for (const char* label : labels) {

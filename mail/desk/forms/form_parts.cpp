@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "curses/extras.h"
+#include "lib/ascii.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "mail/store/message/message.h"
@@ -110,8 +111,7 @@ bool enter_line(WINDOW* window, std::span<form_field> fields) {
 void show_list_line(WINDOW* window, int row, int col, int width, std::string_view text,
                     std::initializer_list<int> borders) {
     std::string shown(text.substr(0, static_cast<std::size_t>(width)));
-    std::ranges::replace_if(
-        shown, [](unsigned char c) { return c < ' '; }, ' ');
+    std::ranges::replace_if(shown, is_below_blank, ' ');
     wsdisplay(window, oldscreen::norm_attr(), window->beg_row + row + 1, window->beg_col + col + 1, shown,
               width);
     if (!_draw_data_borders) return;

@@ -10,6 +10,7 @@
 #include "lib/text.h"
 #include "mail/desk/panes/panes.h"
 #include "mail/oldscreen/oldscreen.h"
+#include "mail/store/message/mail_text.h"
 
 using namespace oldscreen;
 
@@ -21,8 +22,8 @@ static void put_field(WINDOW* window, int row, int column, int attributes, std::
     wmove(window, row, column);
     wattrset(window, attributes);
     for (int at = 0; at < width; at++) {
-        const unsigned char character = at < static_cast<int>(text.size()) ? text[at] : ' ';
-        waddch(window, character < ' ' || character == '\177' ? ' ' : character);
+        const char character = at < static_cast<int>(text.size()) ? text[at] : ' ';
+        waddch(window, is_control(character) ? ' ' : static_cast<unsigned char>(character));
     }
     wattrset(window, 0);
 }

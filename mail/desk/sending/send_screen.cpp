@@ -13,6 +13,7 @@
 #include "mail/desk/forms/form_parts.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/desk/panes/desk_screen.h"
+#include "mail/desk/picking/answers.h"
 #include "mail/desk/picking/pick_list.h"
 #include "mail/desk/sending/outgoing_text.h"
 #include "mail/desk/sending/recipients.h"
@@ -30,7 +31,7 @@ using namespace oldscreen;
 
 namespace {
 
-constexpr int menu_row = 22, question_row = 23;
+constexpr int menu_row = 22;
 
 struct draft {
     edit_kind kind;
@@ -110,13 +111,10 @@ static void pick_other_users() {
 }
 
 static bool confirm_cancel(WINDOW* window) {
-    wdisplay(window, A_DIM, question_row, 1, "Are you sure you want to cancel the current mail ?");
-    std::string answer;
-    while (getdanswer(window, question_row, 52, 1, "N", answer) >= 0 && answer != "n" && answer != "N") {
-        if (answer == "y" || answer == "Y") return true;
-        message_str("Enter Y or N");
-    }
-    clr_mail(window, question_row, question_row);
+    constexpr int answer_col = 52;
+    wdisplay(window, A_DIM, second_question_row, 1, "Are you sure you want to cancel the current mail ?");
+    if (ask_yes_or_no(window, second_question_row, answer_col, "N", "Enter Y or N") == answered_yes) return true;
+    clr_mail(window, second_question_row, second_question_row);
     return must_backout != 0;  // nobody is there to answer
 }
 
