@@ -55,6 +55,8 @@ bool firm::can_have_own_machine() {
     // Daemons become children of this process when their starters end.
     return network.ready && unshare(CLONE_NEWNS | CLONE_NEWIPC) == 0 &&
            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+           // With terminals of its own: a killed session's record is only reused at the same one.
+           mount("devpts", "/dev/pts", "devpts", 0, "newinstance,ptmxmode=0666,mode=0620") == 0 &&
            prctl(PR_SET_CHILD_SUBREAPER, 1) == 0;
 }
 
