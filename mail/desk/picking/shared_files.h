@@ -4,8 +4,8 @@
 //     has added meanwhile stay.
 //  2. A private file is replaced by renaming. A public one is changed in place, since its directory is sticky
 //     and the file may be another user's; it is made with mode 0666 and never opened through a link.
-//  3. What a kill leaves half changed, the next holder of the lock or the next desk finishes. Readers skip empty
-//     lines.
+//  3. What a kill leaves half changed, the next holder of the lock or the next desk finishes. Readers skip
+//     empty lines.
 #pragma once
 
 #include <functional>

@@ -113,7 +113,8 @@ static void pick_other_users() {
 static bool confirm_cancel(WINDOW* window) {
     constexpr int answer_col = 52;
     wdisplay(window, A_DIM, second_question_row, 1, "Are you sure you want to cancel the current mail ?");
-    if (ask_yes_or_no(window, second_question_row, answer_col, "N", "Enter Y or N") == answered_yes) return true;
+    if (ask_yes_or_no(window, second_question_row, answer_col, "N", "Enter Y or N") == answered_yes)
+        return true;
     clr_mail(window, second_question_row, second_question_row);
     return must_backout != 0;  // nobody is there to answer
 }
