@@ -141,6 +141,20 @@ TEST_F(mail_store, what_two_desks_have_read_is_filed_once_and_no_edit_is_lost) {
     EXPECT_EQ(subjects(opened(folder_box("read")).messages), "a");
     EXPECT_EQ(subjects(opened(inbox()).messages), "cedited");
     EXPECT_EQ(other.arrived, 0u);
+    one = opened(inbox()), other = opened(inbox());
+    for (mailbox* box : {&one, &other})
+        EXPECT_EQ(move_messages(*box, std::vector{&nth(*box, 0)}, "moved"), 1u);
+    EXPECT_EQ(subjects(opened(folder_box("moved")).messages), "c");
+
+    // What can't be filed stays, and can still be deleted.
+    fs::create_directory(make_notefile("no-file"));
+    one = opened(inbox());
+    change_status_subject(one, nth(one, 0), true);
+    EXPECT_EQ(move_messages(one, std::vector{&nth(one, 0)}, "no-file"), 0u);
+    EXPECT_EQ(subjects(opened(inbox()).messages), "edited");
+    delete_subject(one, nth(one, 0), true);
+    ASSERT_TRUE(rewrite_inbox(one, "no-file"));
+    EXPECT_EQ(got(maildir), "");
 }
 
 TEST_F(mail_store, markers_frame_each_message_and_belong_to_none) {

@@ -79,10 +79,9 @@ static void report_unable(const char* verb, const std::string& folder) {
 }
 
 std::size_t move_subjects(const subjects& chosen, const std::string& folder) {
-    const std::size_t filed = file_messages(folder, fetched(chosen));
-    for (std::size_t at = 0; at < filed; at++) delete_subject(mailfile, *chosen[at], true);
-    if (filed < chosen.size()) report_unable("move", folder);
-    return filed;
+    const std::size_t moved = move_messages(mailfile, fetched(chosen), folder);
+    if (moved < chosen.size()) report_unable("move", folder);
+    return moved;
 }
 
 std::size_t copy_subjects(const subjects& chosen, const std::string& folder) {

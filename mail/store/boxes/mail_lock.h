@@ -3,7 +3,7 @@
 //  1. A mailbox is locked three ways, in this order: fcntl on the whole file, NAME.lock, NAME.lok. Other mail
 //     programs know the first two, this system's the last. Folders are locked like mailboxes.
 //  2. Nobody waits while holding one of them: when one is another's, all are let go before the next try. Only
-//     the Inbox stays locked while a folder is added to, never the other way round; that wait gives up after
+//     what messages are moved out of stays locked while their folder is added to; that wait gives up after
 //     ten seconds.
 //  3. Lock files are created exclusively, and only their maker removes them, unless a NAME.lock is older than
 //     five minutes or the user takes the lock over. A NAME.lok as old beside such a NAME.lock was left by the

@@ -5,6 +5,7 @@
 //   rewrite_mail(box);
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -50,6 +51,9 @@ bool rewrite_mail(mailbox& box, mail_lock* held = nullptr);
 // The same for an Inbox, out of which the messages that were read in this session go to that folder, if it
 // has a name. What another desk has filed meanwhile is not filed again.
 bool rewrite_inbox(mailbox& box, const std::string& folder);
+// Moves messages to a folder. They leave the file at once, so that no other desk files them too, and the list
+// with the next rewrite. Gives how many have moved, from the first on.
+std::size_t move_messages(mailbox& box, std::span<mail_msg* const> chosen, const std::string& folder);
 
 // For the start of the desk, after `claim_notedir`: interrupted changes to public files are finished, what an
 // interrupted rewrite left becomes the folder "Recovered", and mail of a private Inbox moves to the system's

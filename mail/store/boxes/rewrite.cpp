@@ -152,20 +152,21 @@ std::shared_ptr<const std::string> read_again(const mailbox& box, int file) {
     return known && *known == bytes ? known : std::make_shared<const std::string>(std::move(bytes));
 }
 
-// Where the messages go that were read in this session. Without a name they stay.
-struct read_mail_folder {
+// Where the messages go that were read in this session. Without a name they stay. When it fails, nothing is
+// written at all.
+struct destination {
     std::string name = {};
     bool failed = false;
 };
 
-bool rewrite_locked(mailbox& box, const mail_lock& lock, read_mail_folder& folder) {
+bool rewrite_locked(mailbox& box, const mail_lock& lock, destination& folder) {
     const std::shared_ptr<const std::string> before = read_again(box, lock.file());
     if (!before) return false;
     const mail_file now = read_the_mail(before, box.type);
     std::vector<const mail_msg*> read;
     std::string after = merged(now, box, folder.name.empty() ? nullptr : &read);
     folder.failed = !read.empty() && !file_silently(folder.name, read);
-    if (folder.failed) after = merged(now, box, nullptr);
+    if (folder.failed) return true;
     if (after != *now.bytes && !(box.type == type_folder ? replace_file(box.path, after)
                                                          : rewrite_in_place(lock.file(), *now.bytes, after)))
         return false;
@@ -173,7 +174,7 @@ bool rewrite_locked(mailbox& box, const mail_lock& lock, read_mail_folder& folde
     return true;
 }
 
-bool rewrite_file(mailbox& box, read_mail_folder& folder) {
+bool rewrite_file(mailbox& box, destination& folder) {
     const mail_lock lock = create_lock(box.path);
     if (lock || errno != ENOENT) return lock && rewrite_locked(box, lock, folder);
     box.messages.clear();  // another process has removed all of it
@@ -208,7 +209,7 @@ bool file_as_recovered(int copy) {
 }
 
 // A crash between its two steps leaves the messages in both mailboxes, not in none.
-bool move_messages(const mail_lock& from, const mail_lock& to) {
+bool move_all(const mail_lock& from, const mail_lock& to) {
     std::string bytes;
     return from && to && read_rest(from.file(), bytes) && append_whole(to.file(), bytes) &&
            ftruncate(from.file(), 0) == 0;
@@ -216,7 +217,7 @@ bool move_messages(const mail_lock& from, const mail_lock& to) {
 
 }  // namespace
 
-static bool rewrite(mailbox& box, const mail_lock* held, read_mail_folder folder) {
+static bool rewrite(mailbox& box, const mail_lock* held, destination& folder) {
     if (box.with_daemon) return rewrite_with_daemon(box);
     const bool rewritten = held ? rewrite_locked(box, *held, folder) : rewrite_file(box, folder);
     if (folder.failed) mail_message("Error writing note");
@@ -225,22 +226,38 @@ static bool rewrite(mailbox& box, const mail_lock* held, read_mail_folder folder
 }
 
 bool rewrite_mail(mailbox& box, mail_lock* held) {
-    return rewrite(box, held, {});
-}
-
-// The daemon's folders are filled beforehand: an Inbox is not to be locked for as long as an answer may take.
-static void file_with_daemon(mailbox& box, const std::string& folder) {
-    std::vector<mail_msg*> read;
-    for (mail_msg& message : box.messages)
-        if (was_read_here(message)) read.push_back(&message);
-    read.resize(file_messages(folder, read));
-    for (mail_msg* message : read) delete_subject(box, *message, true);
+    destination none;
+    return rewrite(box, held, none);
 }
 
 bool rewrite_inbox(mailbox& box, const std::string& folder) {
-    if (is_user_home) return rewrite(box, nullptr, {folder});
-    if (!folder.empty()) file_with_daemon(box, folder);
-    return rewrite(box, nullptr, {});
+    destination read_mail{is_user_home ? folder : ""};
+    if (!is_user_home && !folder.empty()) {
+        // Beforehand: an Inbox is not to be locked for as long as the daemon's answers may take.
+        std::vector<mail_msg*> read;
+        for (mail_msg& message : box.messages)
+            if (was_read_here(message)) read.push_back(&message);
+        move_messages(box, read, folder);
+    }
+    return rewrite(box, nullptr, read_mail) && (!read_mail.failed || rewrite_mail(box));
+}
+
+// Writes the file without them, as if they alone had been read.
+static bool move_here(const mailbox& box, std::span<mail_msg* const> chosen, const std::string& folder) {
+    mailbox leaving{box.type, box.path, box.folder, false, {}};
+    for (const mail_msg* message : chosen)
+        leaving.messages.emplace_back(*message).flags = mail_was_read | (message->flags & mail_edited);
+    destination there{folder};
+    const bool is_there = access(box.path.c_str(), F_OK) == 0;  // or another desk has deleted the folder
+    return is_there && rewrite(leaving, nullptr, there) && !there.failed;
+}
+
+std::size_t move_messages(mailbox& box, std::span<mail_msg* const> chosen, const std::string& folder) {
+    const std::size_t moved = !is_user_home                    ? file_messages(folder, chosen)
+                              : move_here(box, chosen, folder) ? chosen.size()
+                                                               : 0;
+    for (mail_msg* message : chosen.first(moved)) delete_subject(box, *message, true);
+    return moved;
 }
 
 void recover_mail() {
@@ -262,7 +279,7 @@ void move_private_inbox() {
     if (old.path == maildir || !check_mail(old)) return;
     mail_lock to = create_lock(maildir, true);
     if (to.created()) set_mail_owner(to.file(), user_name);
-    if (move_messages(create_lock(old.path), to)) return;
+    if (move_all(create_lock(old.path), to)) return;
     to.release();
     mail_box_message("Can't move the mail of '%s' to '%s'", old.path.c_str(), maildir.c_str());
 }
