@@ -15,6 +15,7 @@
 #include "lib/text.h"
 #include "runtime/program/program_state.h"
 #include "runtime/program/table_loader.h"
+#include "spool/spool.h"
 
 bool changedir(const std::string& path) {
     if (path.empty()) {
@@ -23,8 +24,9 @@ bool changedir(const std::string& path) {
     }
     if (use_network > 0) {
         if (io_net(0, {.op = io_op::change_dir, .path = path}) < 0) return false;
-    } else if (chdir(path.c_str()) != 0) {
-        return false;
+    } else {
+        sf_spool_file.clear();  // the print key shows the reports of the new place
+        if (chdir(path.c_str()) != 0) return false;
     }
     if (std::getenv("CWD")) put_env("CWD", path);
     return true;
@@ -43,6 +45,7 @@ static void note_directory(const std::string& directory) {
 }
 
 bool change_data_directory(std::string directory, bool close_files, bool own) {
+    sf_spool_file.clear();
     const auto control = [](char c) { return static_cast<unsigned char>(c) < ' '; };
     directory.erase(std::find_if(directory.begin(), directory.end(), control), directory.end());
     strip_trail(directory);

@@ -11,7 +11,8 @@ TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_m
         "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing; read key");
     compile("main", R"(FIELD answer PIC X
         PROCEDURE main BOX @ 2,3 TO @ 5,12
-          DISPLAY "Hi" @ 3,5 BOLD ACCEPT answer @ 4,5 END-PROCEDURE)");
+          DISPLAY "Hi" @ 3,5 BOLD ACCEPT answer @ 4,5
+          IF cd("reports") DISPLAY "elsewhere" @ 7,5 END-IF ACCEPT answer @ 8,5 END-PROCEDURE)");
     terminal user = start();
     user.wait_for("Hi");
     user.type(screen_print_key);
@@ -29,6 +30,14 @@ TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_m
     user.type(keys::enter);
     user.wait_for("Hi");
     EXPECT_EQ(run("cat given"), "curses dump -s #P\n");
+
+    user.type("x" + keys::enter);
+    user.wait_for("elsewhere");
+    user.type(print_manager_key);
+    user.wait_for("managing");
+    user.type(keys::enter);
+    user.wait_for("elsewhere");
+    EXPECT_EQ(run("cat reports/given"), "curses dump -s \n");  // without the report of the other place
     user.type("x" + keys::enter);
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_EQ(run("find $TMPDIR -type f"), "");
