@@ -229,11 +229,11 @@ struct outside_run {
     int flags = 0;
     std::string home;
     std::vector<std::string> words;
-    std::string return_file, screen_file;
+    std::string return_file, screen_file, status_file;
 
     bool has(int flag) const { return (flags & flag) != 0; }
     ~outside_run() {
-        for (const std::string& file : {return_file, screen_file})
+        for (const std::string& file : {return_file, screen_file, status_file})
             if (!file.empty()) unlink(file.c_str());
     }
 };
@@ -265,6 +265,8 @@ static bool add_runtime_words(outside_run& run) {
         if (get_tmp_name_ext(run.return_file, "", "ret", true) != 0) return false;
         add("-p", run.return_file);
     }
+    if (get_tmp_name_ext(run.status_file, "", "end", true) != 0) return false;
+    add("-r", run.status_file);
     if (on_terminal()) {
         if (get_tmp_name_ext(run.screen_file, "", "scr", true) != 0) return false;
         if (dump_screen(run.screen_file.c_str())) add("-i", run.screen_file);
@@ -325,9 +327,16 @@ static void show_screen_again(const outside_run& run) {
     send_program_codes();
 }
 
+// Its exit code would be that of EXIT 255.
+static bool ended_by_error(const outside_run& run) {
+    int status = 0;
+    return std::ifstream(run.status_file) >> status && status < 0;
+}
+
 // What a wait status means: true for a run that ended by itself.
 static bool judge(const outside_run& run, const std::string& name, int status, bool has_handler) {
-    if (status == 0) return true;
+    const bool failed = ended_by_error(run);
+    if (status == 0 && !failed) return true;
     const char* text = nullptr;
     if (status == -1) {
         message("Can't execute '%s'", run.has(run_rec::pause) ? run.words[0].c_str() : name.c_str());
@@ -335,7 +344,7 @@ static bool judge(const outside_run& run, const std::string& name, int status, b
     }
     if (run.has(run_rec::batch))
         text = "Error executing batch program '%s'";
-    else if (run.operation == op_call && WIFSIGNALED(status))
+    else if (failed || (run.operation == op_call && WIFSIGNALED(status)))
         text = "Error executing 4GL program '%s'";
     else if (run.operation == op_enquire)
         text = "Error executing QUERY '%s'";
