@@ -23,6 +23,13 @@ extern const std::span<const built_in> number_functions, text_functions, number_
 inline std::int32_t whole_number(int entry) {
     return double2long(stack[entry].number);
 }
+// A place among so many characters or elements, from 1: 0 before them, and one more than their number behind.
+inline std::size_t position_at(int entry, std::size_t count) {
+    const double position = stack[entry].number;
+    if (!(position >= 1)) return 0;
+    return position >= static_cast<double>(count) + 0.5 ? count + 1
+                                                        : static_cast<std::size_t>(whole_number(entry));
+}
 inline bool is_text_entry(int entry) {
     return !is_numeric(st_desc[entry]);
 }

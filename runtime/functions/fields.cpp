@@ -61,11 +61,10 @@ void min_value(int at, int) {
 // Of the elements from one position to another, counted from 1.
 void sum_array(int at, int) {
     const field_argument field = field_at(at, true);
-    const double first = stack[at + 1].number, last = stack[at + 2].number;
-    const int from = first < 1 ? 1 : first > field.occurs ? field.occurs + 1 : whole_number(at + 1);
-    const int to = last < 1 ? 0 : last > field.occurs ? field.occurs : whole_number(at + 2);
+    const std::size_t from = std::max<std::size_t>(position_at(at + 1, field.occurs), 1);
+    const std::size_t to = std::min<std::size_t>(position_at(at + 2, field.occurs), field.occurs);
     double sum = 0;
-    for (int element = from; element <= to; ++element) {
+    for (std::size_t element = from; element <= to; ++element) {
         double value = 0;
         get_val(field.address + (element - 1) * field.size, field.desc, value);
         sum += value;

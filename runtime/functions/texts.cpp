@@ -36,18 +36,11 @@ void str_concat(int at, int count) {
     join(at, count, true);
 }
 
-// From 1; 0 before the text, the length and 1 behind it.
-std::size_t text_position(int entry, std::size_t length) {
-    const double position = stack[entry].number;
-    if (!(position >= 1)) return 0;
-    return position >= static_cast<double>(length) + 0.5 ? length + 1
-                                                         : static_cast<std::size_t>(whole_number(entry));
-}
 // The arguments are the first and the last position.
 void sub_string(int at, int) {
     const std::string_view text = text_at(at);
-    const std::size_t start = std::max<std::size_t>(text_position(at + 1, text.size()), 1) - 1;
-    const std::size_t end = std::min(text_position(at + 2, text.size()), text.size());
+    const std::size_t start = std::max<std::size_t>(position_at(at + 1, text.size()), 1) - 1;
+    const std::size_t end = std::min(position_at(at + 2, text.size()), text.size());
     give_text(at, text.substr(start, end > start ? end - start : 0));
 }
 
