@@ -18,6 +18,7 @@
 #include "runtime/program/procedures.h"
 #include "runtime/program/signals.h"
 #include "runtime/statement_cache.h"
+#include "runtime/statements/loop_result.h"
 #include "runtime/statements/statement_operations.h"
 #include "runtime/statements/statements.h"
 
@@ -109,26 +110,14 @@ static bool count_on(translated& loop) {
     return true;
 }
 
-// What a loop does after its body: go on, end, or hand the result up.
-enum class after_body { next_turn, leave_loop, return_result };
-static after_body act_on(int result) {
-    if (result == walk_ended) return after_body::next_turn;
-    if (result == backed_out) return after_body::return_result;
-    switch (operation_code(result)) {
-        case op_break: return after_body::leave_loop;
-        case op_continue: return after_body::next_turn;
-        default: return after_body::return_result;
-    }
-}
-
 static int while_loop(translated& loop) {
     const op_link body = get(loop.op, op_while_operands::body);
     while (is_true(loop.condition, "Internal op table error for WHILE")) {
         serve_run_signals();
         const int result = proc_group(scr->routine, body, 0);
-        const after_body what = act_on(result);
-        if (what == after_body::return_result) return result;
-        if (what == after_body::leave_loop || !count_on(loop)) break;
+        const loop_step step = step_after(result);
+        if (stops_loops(step)) return result;
+        if (step == loop_step::end || !count_on(loop)) break;
     }
     return walk_ended;
 }
@@ -142,9 +131,9 @@ static int repeat_loop(const translated& loop) {
             if (is_true(loop.condition, "Internal op table error for UNTIL")) return walk_ended;
             result = proc_group(scr->routine, get(loop.op, op_repeat_operands::after), 0);
         }
-        const after_body what = act_on(result);
-        if (what == after_body::return_result) return result;
-        if (what == after_body::leave_loop) return walk_ended;
+        const loop_step step = step_after(result);
+        if (stops_loops(step)) return result;
+        if (step == loop_step::end) return walk_ended;
     }
 }
 

@@ -1,4 +1,4 @@
-// What the body of a record loop, or a group of it, asks the loop to do next.
+// What the body of a loop, or a group of it, asks the loop to do next.
 #pragma once
 
 #include "runtime/dispatch.h"
@@ -19,4 +19,9 @@ inline loop_step step_after(int result) {
         case op_break: return loop_step::end;
         default: return loop_step::leave;
     }
+}
+
+// The loop hands the result up: the loops around it end, too.
+inline bool stops_loops(loop_step step) {
+    return step == loop_step::back_out || step == loop_step::leave;
 }

@@ -120,7 +120,7 @@ int select_loop(op_link select, op_link detail, op_link before, op_link after) {
         const int result = process_row(loop, detail, before, after, !std::exchange(any_row, true));
         const loop_step step = step_after(result);
         if (step == loop_step::end) return walk_ended;
-        if (step == loop_step::leave || step == loop_step::back_out) return result;
+        if (stops_loops(step)) return result;
     }
     if (!any_row) return walk_ended;
     const int result = loop.end_groups(after, true);
