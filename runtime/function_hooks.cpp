@@ -36,7 +36,6 @@ static int wait_for_input() {
     return di_input_char(scr ? scr->window : nullptr);
 }
 
-// The program keeps them, to tell the client again after a child has told its own.
 static void set_status_name(function_code which, std::string_view name, int help_id) {
     constexpr std::size_t longest_area = 59, longest_code = 9;
     if (which == fn_set_data_area_name) {
@@ -52,6 +51,12 @@ static void set_status_name(function_code which, std::string_view name, int help
         prg->help_file = name;
         prg->help_id = static_cast<std::uint32_t>(help_id);
     }
+}
+
+void send_program_codes() {
+    di_module_code(prg_main->module_code);
+    di_function_code(prg_main->function_code);
+    di_data_area(prg_main->data_area, is_beta_release());
 }
 
 void install_function_hooks() {

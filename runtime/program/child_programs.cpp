@@ -1,31 +1,18 @@
-// CALL of another 4GL program, mostly inside this process; COMMAND and ENQUIRE. What the caller had open or
-// in progress is set aside while a child runs in this process, and comes back in the reverse order.
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <cerrno>
-#include <fstream>
+// CALL of another 4GL program in this process. What the caller had open or in progress is set aside while the
+// child runs, and comes back in the reverse order.
 #include <optional>
+#include <utility>
 
-#include "curses/curses.h"
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
-#include "display/backend.h"
-#include "display/client/client_info.h"
-#include "display/client/services.h"
 #include "display/display.h"
-#include "display/process/child_process.h"
-#include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
-#include "lib/site/settings.h"
-#include "lib/text.h"
 #include "lib/values/value_stack.h"
 #include "runtime/debugger/debugger.h"
-#include "runtime/dispatch.h"
-#include "runtime/field_addressing.h"
+#include "runtime/function_hooks.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/command_words.h"
 #include "runtime/program/errors.h"
@@ -38,55 +25,6 @@
 #include "runtime/statements/statements.h"
 #include "spool/mail/mail.h"
 #include "spool/spool.h"
-
-static constexpr int most_parameters = 9999;
-
-static int parameter_limit(op_link record) {
-    const std::uint32_t limit = table_get(record, run_rec::maximum_params);
-    return limit ? get_nexpr(limit, 0) : most_parameters;
-}
-
-static void change_or_fail(const std::string& directory) {
-    if (!changedir(directory)) miscerror("CAN'T CHDIR TO '%s'", directory.c_str());
-}
-
-static void send_program_codes() {
-    di_module_code(prg_main->module_code);
-    di_function_code(prg_main->function_code);
-    di_data_area(prg_main->data_area, is_beta_release());
-}
-
-// --- return values ---
-
-static void take_values(op_link returning, const std::vector<std::string>& values) {
-    auto value = values.begin();
-    for (const auto entry : table_list(prg->table, returning, returning_rec::next)) {
-        const op_link field = table_get(entry, returning_rec::field);
-        const op_link subscript = table_get(entry, returning_rec::subscript);
-        std::uint8_t* to = field_addr(nullptr, field, subscript, 0);
-        const int count = subscript ? 1 : element_count(field);
-        for (int element = 0; element < count; ++element, ++curr_sub, to += element_size(field)) {
-            if (value == values.end())
-                miscerror("Insufficient number of return values received from child program");
-            push_word(*value++, descriptor(field), type_letter(field));
-            store(to, descriptor(field), type_letter(field));
-            join_field(field, 0);
-        }
-    }
-    curr_sub = 0;
-}
-
-static std::vector<std::string> read_return_file(const std::string& name) {
-    std::ifstream file(name);
-    while (!file && errno == EMFILE && close_one(1, false)) file.open(name);
-    if (!file) miscerror("Can't open return parameters file (err=%d)", errno);
-    std::vector<std::string> values;
-    for (std::string line; std::getline(file, line);) values.push_back(strip_trail(line));
-    unlink(name.c_str());
-    return values;
-}
-
-// --- a child in this process ---
 
 // What belongs to the caller alone while its child runs. The child closes and releases only its own.
 class caller_state {
@@ -182,9 +120,7 @@ static bool run_in_process(op_link record, bool quiet) {
     if (home) change_or_fail(directory);
 
     std::vector<std::string> words{cmd_move(table_get(record, run_rec::name))};
-    for (std::string& word :
-         parameter_words(table_get(record, run_rec::params), parameter_limit(record), array_counts::as_one))
-        words.push_back(std::move(word));
+    for (std::string& word : parameter_words(record, array_counts::as_one)) words.push_back(std::move(word));
 
     main_program child;
     prepare_child(child, std::move(words), home && use_network <= 0 ? current_directory() : directory);
@@ -207,7 +143,7 @@ static bool run_in_process(op_link record, bool quiet) {
     const op_link returning = table_get(record, run_rec::returning);
     if (ran && returning != 0) {
         if (child.returned.empty()) miscerror("Return values expected from child program but not received");
-        take_values(returning, child.returned);
+        take_words(returning, child.returned);
     }
     return ran;
 }
@@ -219,183 +155,4 @@ int run_child_program(op_link record, op_link error_end) {
     if (!(flags & outside)) return run_in_process(record, error_end != 0);
     if (flags & run_rec::external) close_all(false);
     return run_external(op_call, record, error_end);
-}
-
-// --- an outside run ---
-
-struct outside_run {
-    op_code operation = op_none;
-    op_link record = 0;
-    int flags = 0;
-    std::string home;
-    std::vector<std::string> words;
-    std::string return_file, screen_file, status_file;
-
-    bool has(int flag) const { return (flags & flag) != 0; }
-    ~outside_run() {
-        for (const std::string& file : {return_file, screen_file, status_file})
-            if (!file.empty()) unlink(file.c_str());
-    }
-};
-
-static bool on_terminal() {
-    return !_batched && !zorclient_mode && !hooks.x_windows();
-}
-
-static bool is_for_workstation(const outside_run& run) {
-    return run.operation == op_command && run.has(run_rec::external) && zorclient_mode;
-}
-
-static bool runs_elsewhere(const outside_run& run) {
-    return !run.home.empty() && !run.has(run_rec::batch) && !is_for_workstation(run);
-}
-
-static void add_batch_words(outside_run& run) {
-    const char* const kind = run.operation == op_call ? "s" : run.operation == op_enquire ? "q" : "c";
-    run.words.insert(run.words.end(), {talvendir + "bin/zorbatch", "-q", kind});
-    if (!run.home.empty()) run.words.insert(run.words.end(), {"-h", run.home});
-}
-
-static bool add_runtime_words(outside_run& run) {
-    run.words.push_back(talvendir + "bin/zorspl");
-    const auto add = [&](const char* option, const std::string& value) {
-        run.words.insert(run.words.end(), {option, value});
-    };
-    if (table_get(run.record, run_rec::returning) != 0) {
-        if (get_tmp_name_ext(run.return_file, "", "ret", true) != 0) return false;
-        add("-p", run.return_file);
-    }
-    if (get_tmp_name_ext(run.status_file, "", "end", true) != 0) return false;
-    add("-r", run.status_file);
-    if (on_terminal()) {
-        if (get_tmp_name_ext(run.screen_file, "", "scr", true) != 0) return false;
-        if (dump_screen(run.screen_file.c_str())) add("-i", run.screen_file);
-    }
-    if (input_timeout != 0) add("-t", std::to_string(input_timeout));
-    if (_batched) add("-b", "0");  // without a number of its own it would take a name such as "100"
-    if (!prg_main->data_area.empty()) add("-d", prg_main->data_area);
-    return true;
-}
-
-static void add_enquiry_words(outside_run& run) {
-    run.words.push_back(talvendir + "bin/zorsql");
-    std::string options = "-";
-    if (run.has(run_rec::spool)) options += 'r';
-    if (run.has(run_rec::no_pause)) options += 'p';
-    if (options.size() > 1) run.words.push_back(options);
-    if (_batched) run.words.push_back("-b");
-}
-
-// With an ON ERROR clause a program that can't be found is left to the handler. The child searches the path
-// again, and would not find a relative place along it.
-static bool find_program(std::string& name, bool has_handler) {
-    if (!has_handler) return true;
-    change_ext(name, ".op6");
-    name = findfile(name, environment_text("ZORPATH"));
-    if (!name.empty() && name[0] != '/') name = current_directory() + '/' + name;
-    return !name.empty();
-}
-
-// The client tells only whether the program was started: 0 or -1.
-static int run_on_client(const outside_run& run) {
-    const int answer = di_serv_exec_task(run.words, run.home, run.has(run_rec::background));
-    if (answer == di_task_no_directory) miscerror("COULD NOT CHDIR TO '%s'", run.home.c_str());
-    return answer == di_task_started ? 0 : answer;
-}
-
-static int start_and_wait(const outside_run& run) {
-    if (is_for_workstation(run)) return run_on_client(run);
-    const std::string& program = run.words[0];
-    if (hooks.x_windows() && run.has(run_rec::background)) return fexec(program, run.words) < 0 ? -1 : 0;
-    not_safe();
-    tmp_end_disp_int();
-    const int status =
-        run.has(run_rec::no_xterm) || _batched ? fexecw(program, run.words) : xfexecw(program, run.words);
-    safe();
-    return status;
-}
-
-static void show_screen_again(const outside_run& run) {
-    if (!run.screen_file.empty()) {
-        restore_screen(run.screen_file.c_str());
-        need_ref_all = 1;
-    } else if (!run.has(run_rec::background | run_rec::no_refresh)) {
-        disp_refresh_all(1);
-    }
-    put_back_utab();
-    if (runs_elsewhere(run)) change_or_fail(prg_main->directory);
-    send_program_codes();
-}
-
-// Its exit code would be that of EXIT 255.
-static bool ended_by_error(const outside_run& run) {
-    int status = 0;
-    return std::ifstream(run.status_file) >> status && status < 0;
-}
-
-// What a wait status means: true for a run that ended by itself.
-static bool judge(const outside_run& run, const std::string& name, int status, bool has_handler) {
-    const bool failed = ended_by_error(run);
-    if (status == 0 && !failed) return true;
-    const char* text = nullptr;
-    if (status == -1) {
-        message("Can't execute '%s'", run.has(run_rec::pause) ? run.words[0].c_str() : name.c_str());
-        return false;
-    }
-    if (run.has(run_rec::batch))
-        text = "Error executing batch program '%s'";
-    else if (failed || (run.operation == op_call && WIFSIGNALED(status)))
-        text = "Error executing 4GL program '%s'";
-    else if (run.operation == op_enquire)
-        text = "Error executing QUERY '%s'";
-    if (text) {
-        if (!has_handler) format_message2(text, run.has(run_rec::batch) ? "bin/zorbatch" : name.c_str());
-        return false;
-    }
-    if (!WIFSIGNALED(status)) return true;
-    message("'%s' terminated with signal %d", name.c_str(), WTERMSIG(status));
-    exit_status = -1;
-    return false;
-}
-
-static bool prepare_words(outside_run& run) {
-    if (run.has(run_rec::pause)) run.words.push_back(talvenbin + "zorexec");
-    if (run.has(run_rec::batch))
-        add_batch_words(run);
-    else if (run.operation == op_call)
-        return add_runtime_words(run);
-    else if (run.operation == op_enquire)
-        add_enquiry_words(run);
-    return true;
-}
-
-int run_external(op_code operation, op_link record, op_link error_end) {
-    const bool has_handler = error_end != 0;
-    ackmsg();
-    exit_status = -2;
-    outside_run run;
-    run.operation = operation;
-    run.record = record;
-    run.flags = table_get(record, run_rec::flags);
-    if (const op_link home = table_get(record, run_rec::home)) run.home = cmd_move(home);
-    const bool elsewhere = runs_elsewhere(run);
-    if (elsewhere) change_or_fail(run.home);
-    std::string name = cmd_move(table_get(record, run_rec::name));
-    const std::vector<std::string> parameters = parameter_words(
-        table_get(record, run_rec::params), parameter_limit(record), array_counts::by_element);
-    // The run's files are made last: an error in an operand ends this program and would leave them behind.
-    if ((operation == op_call && !find_program(name, has_handler)) || !prepare_words(run)) {
-        if (elsewhere) change_or_fail(prg_main->directory);
-        return 0;
-    }
-    run.words.push_back(name);
-    run.words.insert(run.words.end(), parameters.begin(), parameters.end());
-
-    const int status = start_and_wait(run);
-    show_screen_again(run);
-    if (!judge(run, name, status, has_handler)) return 0;
-    exit_status = static_cast<std::int16_t>(WEXITSTATUS(status));
-    if (!run.return_file.empty())
-        take_values(table_get(record, run_rec::returning), read_return_file(run.return_file));
-    return 1;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
@@ -53,10 +54,13 @@ void push_word(const std::string& word, field_desc desc, char type) {
     push_number(value);
 }
 
-std::vector<std::string> parameter_words(op_link parameters, int most, array_counts arrays) {
+std::vector<std::string> parameter_words(op_link run_record, array_counts arrays) {
+    constexpr int unlimited = 9999;
+    const std::uint32_t limit = table_get(run_record, run_rec::maximum_params);
+    const int most = limit ? get_nexpr(limit, 0) : unlimited;
     std::vector<std::string> words;
     int counted = 0;
-    for (const auto entry : table_list(prg->table, parameters, list_rec::next)) {
+    for (const auto entry : table_list(prg->table, table_get(run_record, run_rec::params), list_rec::next)) {
         if (counted >= most) break;
         const op_link chain = table_get(entry, list_rec::item);
         const std::uint8_t* const op = table_at(chain);
@@ -75,6 +79,24 @@ std::vector<std::string> parameter_words(op_link parameters, int most, array_cou
         if (arrays == array_counts::as_one) ++counted;
     }
     return words;
+}
+
+void take_words(op_link returning, const std::vector<std::string>& words) {
+    auto word = words.begin();
+    for (const auto entry : table_list(prg->table, returning, returning_rec::next)) {
+        const op_link field = table_get(entry, returning_rec::field);
+        const op_link subscript = table_get(entry, returning_rec::subscript);
+        std::uint8_t* to = field_addr(nullptr, field, subscript, 0);
+        const int count = subscript ? 1 : element_count(field);
+        for (int element = 0; element < count; ++element, ++curr_sub, to += element_size(field)) {
+            if (word == words.end())
+                miscerror("Insufficient number of return values received from child program");
+            push_word(*word++, descriptor(field), type_letter(field));
+            store(to, descriptor(field), type_letter(field));
+            join_field(field, 0);
+        }
+    }
+    curr_sub = 0;
 }
 
 std::string fmt_param_list(std::span<const std::string> parameters, std::size_t size) {

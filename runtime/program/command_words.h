@@ -14,9 +14,13 @@ std::string cmd_move(op_link chain);
 // Pushes a word as the value of a field: what is no number, date or time counts as 0.
 void push_word(const std::string& word, field_desc desc, char type);
 
-// A list of parameters as words. An array field gives one word for each element.
+// The parameters of a run_rec. An array field gives one word for each element; against the statement's limit
+// it counts as one, or each element does.
 enum class array_counts { as_one, by_element };
-std::vector<std::string> parameter_words(op_link parameters, int most, array_counts arrays);
+std::vector<std::string> parameter_words(op_link run_record, array_counts arrays);
+
+// Stores what a program has returned into the fields of a RETURNING list.
+void take_words(op_link returning, const std::vector<std::string>& words);
 
 // " 1) first  2) second", ending in " ..." where the rest doesn't fit into `size` characters.
 std::string fmt_param_list(std::span<const std::string> parameters, std::size_t size);

@@ -32,6 +32,10 @@ bool changedir(const std::string& path) {
     return true;
 }
 
+void change_or_fail(const std::string& path) {
+    if (!changedir(path)) miscerror("CAN'T CHDIR TO '%s'", path.c_str());
+}
+
 std::string start_directory() {
     if (use_network <= 0) return current_directory();
     io_answer answer;
