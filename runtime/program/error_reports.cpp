@@ -11,7 +11,6 @@
 #include <fstream>
 
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/remote/server_link.h"
 #include "dbaccess/scroll_log.h"
 #include "display/display.h"
 #include "lib/site/paths.h"
@@ -26,6 +25,7 @@
 #include "runtime/program/error_mail.h"
 #include "runtime/program/signals.h"
 #include "runtime/program/table_access.h"
+#include "runtime/program/working_directory.h"
 
 std::int16_t _in_error = 0, _fatal_error = 0, _fatal_io = 0;
 
@@ -166,7 +166,7 @@ static void await_acknowledgement() {
         disp_text(window, 0, window_row++, 0, "USER: " + user_name);
     }
     if (prg_main && !prg_main->directory.empty())
-        error_line(0, "CURRENT WORKING DIRECTORY: " + prg_main->directory);
+        error_line(0, "CURRENT WORKING DIRECTORY: " + located_directory());
     ++window_row;
     describe_program();
     if (tr_half_undone)

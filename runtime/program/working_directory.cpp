@@ -42,6 +42,13 @@ std::string start_directory() {
     return io_net(0, {.op = io_op::current_dir, .answer = &answer}) < 0 ? std::string() : answer.text;
 }
 
+std::string located_directory() {
+    const std::string& directory = prg_main->directory;
+    const std::string server = host_name + ':';
+    const bool lacks_server = use_network > 0 && !host_name.empty() && !directory.starts_with(server);
+    return lacks_server ? server + directory : directory;
+}
+
 static void note_directory(const std::string& directory) {
     prg_main->directory = directory;
     zor_utab(prg->path, directory);

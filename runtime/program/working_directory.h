@@ -9,3 +9,5 @@ void change_or_fail(const std::string& path);  // a failure ends the program
 bool change_data_directory(std::string directory, bool close_files, bool own);
 // Where the data is at the start of a run.
 std::string start_directory();
+// Where it is now, with the server that has it: for people to read.
+std::string located_directory();

@@ -198,6 +198,8 @@ TEST_F(server_clients, run_the_language_programs) {
     if (status == unreachable) GTEST_SKIP() << "other users can't read the sources";
     EXPECT_EQ(status, 0);
     EXPECT_TRUE(std::filesystem::exists(data / "cust.idx"));
+    constexpr const char* failing = "$TALVEN/bin/zorspl -b no_program | grep -q '^CURRENT.*: localhost:/'";
+    EXPECT_EQ(client_status(start_client([] { return execl("/bin/sh", "sh", "-c", failing, nullptr); })), 0);
 }
 
 constexpr int accounts = 12, first_balance = 100;

@@ -9,7 +9,6 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
-#include "dbaccess/remote/server_link.h"
 #include "display/display.h"
 #include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
@@ -19,6 +18,7 @@
 #include "runtime/debugger/debugger.h"
 #include "runtime/program/command_words.h"
 #include "runtime/program/table_access.h"
+#include "runtime/program/working_directory.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/lists/user_filters.h"
@@ -75,9 +75,7 @@ struct info_rows {
 
 static void add_program(info_rows& rows) {
     constexpr std::size_t longest_line = 299;
-    const std::string& directory = prg_main->directory;
-    const bool lacks_host = use_network > 0 && !directory.starts_with(host_name + ":");
-    rows.add("CWD     :", lacks_host ? host_name + ":" + directory : directory);
+    rows.add("CWD     :", located_directory());
     rows.add("PROGRAM :", prg_main->path);
     const std::span<const std::string> arguments = prg_main->arguments;
     const std::size_t room = zorclient_mode ? longest_line : rows.window->width - value_column;
