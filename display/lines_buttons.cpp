@@ -161,6 +161,14 @@ void di_curses_draw_box(WINDOW* window, int top, int bottom, int first_col, int 
     }
 }
 
+void di_curses_box_char(WINDOW* window, int row, int col, int strokes) {
+    // No character has a single stroke: the whole line stands for it.
+    for (const int line : {up | down, left | right, doubled(up | down), doubled(left | right)})
+        if (strokes != 0 && (strokes & ~line) == 0) strokes = line;
+    const auto found = std::ranges::find(line_characters, strokes, &line_character::code);
+    if (found != std::end(line_characters)) put_line(window, row, col, found->character);
+}
+
 namespace {
 
 constexpr std::uint32_t button_marks = di_fld_focused | di_fld_chosen | di_fld_highlighted;

@@ -48,6 +48,8 @@ enum box_style {
 };
 extern std::int16_t box_no_cross;  // the ends of a free line only join inward
 void di_curses_draw_box(WINDOW* window, int top, int bottom, int left, int right, int style);
+// One cell of lines, given by its strokes: up 1, left 2, right 4, down 8, and these times 16 for double ones.
+void di_curses_box_char(WINDOW* window, int row, int col, int strokes);
 
 enum class button_state { plain, selected, chosen };
 void draw_button(di_field* button, di_text text);

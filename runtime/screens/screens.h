@@ -10,4 +10,5 @@ void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh
 void clear_area_statement(const std::uint8_t* op, int refresh);
 void disp_bitmap(op_link from, op_link to, op_link file, int options);
 void box_statement(const std::uint8_t* op, bool refresh);
+void box_character_statement(const std::uint8_t* op, bool refresh);
 void refresh_statement(const std::uint8_t* op);

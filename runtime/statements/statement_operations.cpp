@@ -295,9 +295,7 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
         case op_clear: clear_statement(op); break;
         case op_refresh: refresh_statement(op); break;
         case op_box: box_statement(op, refresh_needed(operation)); break;
-        case op_box_character:  // draws nothing, but may be the last of a run of statements that do
-            if (refresh_needed(operation)) disp_refresh(scr->window);
-            break;
+        case op_box_character: box_character_statement(op, refresh_needed(operation)); break;
         case op_display_bitmap:
             disp_bitmap(get(op, op_area_operands::first), get(op, op_area_operands::second),
                         get(op, op_area_operands::bitmap), get(op, op_area_operands::flags));

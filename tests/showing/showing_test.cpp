@@ -31,6 +31,8 @@ TEST(showing, clear_takes_data_rows_rectangles_or_everything) {
         PROCEDURE main
             FOR i = 1 TO 5  DISPLAY "left" @ i,1  DISPLAY "right" @ i,10  END-FOR
             BOX @ 7,1 TO @ 9,4
+            BOX-CHARACTER BOX-TOP + BOX-RIGHT @ 8,1
+            BOX-CHARACTER BOX-LEFT + BOX-RIGHT + BOX-BOTTOM @ 8,6
             CLEAR LINE 1
             CLEAR @ 2,1 TO @ 3,5
             CLEAR @ 4,10 TO @ 5,20 ABSOLUTE-COORDINATES
@@ -47,7 +49,7 @@ TEST(showing, clear_takes_data_rows_rectangles_or_everything) {
     terminal user = program.start();
     expect_rows(
         user, 1,
-        {"", "         right", "         right", "left", "left     right", "", "┌──┐", "│  │", "└──┘"});
+        {"", "         right", "         right", "left", "left     right", "", "┌──┐", "├  │ ┬", "└──┘"});
     user.type(enter);
     expect_rows(user, 1, {"stays    006       goes"});
     user.type(enter);

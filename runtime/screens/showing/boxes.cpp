@@ -1,4 +1,4 @@
-// BOX and DISPLAY BITMAP.
+// BOX, BOX-CHARACTER and DISPLAY BITMAP.
 #include <algorithm>
 
 #include "display/character/character.h"
@@ -50,6 +50,16 @@ void box_statement(const std::uint8_t* op, bool refresh) {
     const scoped_value ends(box_no_cross, (flags & box_rec::no_cross) != 0);
     do_draw_box(scr->window, record ? box_of_record(table_at(record), flags)
                                     : box_form{.flags = flags & box_rec::is_double});
+    if (refresh) disp_refresh(scr->window);
+}
+
+void box_character_statement(const std::uint8_t* op, bool refresh) {
+    using statement = op_box_character_operands;
+    if (exporting() || _batched || !scr->window->body) return;  // the workstation client has no such cells
+    const window_place place =
+        in_window(screen_row(get(op, statement::row)), screen_column(get(op, statement::column)));
+    di_curses_box_char(scr->window->body, static_cast<int>(place.row), static_cast<int>(place.column),
+                       get_nexpr(get(op, statement::character), -1));
     if (refresh) disp_refresh(scr->window);
 }
 
