@@ -21,6 +21,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/release.h"
 #include "lib/text.h"
+#include "spool/user_interface.h"
 
 bool compiling_source;
 
@@ -96,7 +97,7 @@ static void print_text(const std::string& text) {
 
 void install_hooks() {
     if (cmp_options.use_disp_int)
-        di_install_hooks();
+        install_user_interface();
     else
         hooks.message = print_text;
     hooks.tidy_up = end_program;

@@ -18,9 +18,9 @@
 #include "printmgr/settings/forms_lock.h"
 #include "printmgr/settings/printer_lists.h"
 #include "printmgr/settings/user_defaults.h"
-#include "spool/key_services.h"
 #include "spool/mail/mail.h"
 #include "spool/printing/printing.h"
+#include "spool/user_interface.h"
 
 static std::string backing_screen;
 
@@ -74,8 +74,7 @@ static void redraw_callers_screen() {
 
 void install_program(const char* program_path) {
     whoami = base_name(program_path);
-    di_install_hooks();
-    install_key_services();
+    install_user_interface();
     hooks.print_util = disp_beep;  // it never starts itself
     hooks.texts = print_manager_texts();
     hooks.tidy_up = end_program;

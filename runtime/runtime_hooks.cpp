@@ -13,12 +13,11 @@
 #include "runtime/screens/help/quick_links.h"
 #include "runtime/select_hooks.h"
 #include "runtime/statements/statements.h"
-#include "spool/key_services.h"
+#include "spool/user_interface.h"
 
 void install_runtime_hooks() {
-    di_install_hooks();
+    install_user_interface();
     db_install_hooks();
-    install_key_services();
     install_error_reports();
     install_function_hooks();
     install_select_hooks();

@@ -21,6 +21,7 @@
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
+#include "spool/user_interface.h"
 
 using namespace zorcopy;
 
@@ -110,7 +111,7 @@ static std::optional<copy_plan> plan_copy(const named_side& from, const named_si
 // --- the start
 
 static void install_hooks() {
-    di_install_hooks();
+    install_user_interface();
     db_install_hooks();
     hooks.texts = utility_texts;
     hooks.tidy_up = end_run;

@@ -26,6 +26,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "lib/text.h"
+#include "spool/user_interface.h"
 
 // A signal may start it again while it waits for the master: each step is done only once.
 [[noreturn]] static void end_run(int status) {
@@ -54,7 +55,7 @@ static void end_early(int status) {
 }
 
 static void prepare() {
-    di_install_hooks();
+    install_user_interface();
     hooks.tidy_up = end_early;  // which ends the display last
     zor_utab(options.program, "");
     init_disp_int();

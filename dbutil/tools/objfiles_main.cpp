@@ -20,6 +20,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "runtime/options.h"
+#include "spool/user_interface.h"
 
 namespace {
 
@@ -171,7 +172,7 @@ std::string ask_for_name() {
 
 int main(int argc, char** argv) {
     fill_standard_files();
-    di_install_hooks();
+    install_user_interface();
     db_install_hooks();
     hooks.texts = utility_texts;
     hooks.tidy_up = end_program;

@@ -22,7 +22,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "lib/text.h"
-#include "spool/key_services.h"
+#include "spool/user_interface.h"
 
 namespace zorenq {
 namespace {
@@ -67,9 +67,8 @@ command_line read_command_line(const arg_vector& words) {
 void install_hooks() {
     fill_standard_files();
     hooks.texts = builder_texts;
-    di_install_hooks();
+    install_user_interface();
     db_install_hooks();
-    install_key_services();
     hooks.tidy_up = [](int status) { throw program_end{status}; };
     hooks.give_help = give_help;
     show_reports_on_screen();

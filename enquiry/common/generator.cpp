@@ -20,7 +20,7 @@
 #include "lib/standard_files.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
-#include "spool/key_services.h"
+#include "spool/user_interface.h"
 
 generator_run generator;
 spool_ctx sf;
@@ -109,8 +109,7 @@ void start_generator(const generator_program& which, int argc, char** argv) {
     generator.whoami = argv[0];
     const std::vector<std::string> operands = read_options({argv + 1, argv + argc});
     hooks.texts = which.texts;
-    di_install_hooks();
-    install_key_services();
+    install_user_interface();
     hooks.tidy_up = end_early;
     get_talven();
     zor_ctrl();

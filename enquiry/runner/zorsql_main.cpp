@@ -21,7 +21,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "runtime/program/working_directory.h"
-#include "spool/key_services.h"
+#include "spool/user_interface.h"
 
 // The libraries give a status above 0 for a signal only.
 static void end_early(int status) {
@@ -31,8 +31,7 @@ static void end_early(int status) {
 static void start_program() {
     fill_standard_files();
     hooks.texts = runner_texts;
-    di_install_hooks();
-    install_key_services();
+    install_user_interface();
     db_install_hooks();
     hooks.tidy_up = end_early;
     get_talven();

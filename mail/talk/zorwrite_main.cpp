@@ -15,7 +15,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "mail/talk/call.h"
-#include "spool/key_services.h"
+#include "spool/user_interface.h"
 
 namespace {
 
@@ -172,8 +172,7 @@ int main(int argc, char** argv) {
         return EXIT_FAILURE;
     }
     hooks.tidy_up = end_program;
-    di_install_hooks();
-    install_key_services();
+    install_user_interface();
     zor_ctrl();
     zor_user();
     init_disp_int();

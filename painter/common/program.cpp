@@ -14,7 +14,7 @@
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
-#include "spool/key_services.h"
+#include "spool/user_interface.h"
 
 namespace painter {
 namespace {
@@ -25,9 +25,8 @@ struct program_end {
 
 void install_hooks(int (*give_help)()) {
     fill_standard_files();
-    di_install_hooks();
+    install_user_interface();
     db_install_hooks();
-    install_key_services();
     hooks.tidy_up = [](int status) { throw program_end{status}; };
     hooks.give_help = hooks.give_phelp = give_help;
     show_reports_on_screen();

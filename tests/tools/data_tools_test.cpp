@@ -61,6 +61,14 @@ TEST_F(data_tools, objfiles_refuses_level_7) {
     EXPECT_EQ(user.wait_for_end(), 0);
 }
 
+TEST_F(data_tools, the_screen_print_key_works_here_too) {
+    terminal user = start("objfiles");
+    answer(user, "Name of object:", "\6");
+    answer(user, "SPOOLED: Screen Print", "\r" + keys::cancel);
+    EXPECT_EQ(user.wait_for_end(), 0);
+    EXPECT_NE(firm.run("cat '#P'*").find("Name of object:"), std::string::npos);
+}
+
 TEST_F(data_tools, zorcopy_asks_before_it_replaces_a_file) {
     fill();
     firm.write_file("lines", "3|z\n");
