@@ -13,6 +13,12 @@ extern character_output _locale_output;  // what the terminal takes
 character_output output_encoding();
 
 void enter_screen_mode();
+
+// The screen keeps the size that it has begun with. A window that was made smaller has lost a part of it, so
+// all is drawn again once there is room: the signal wakes the key reader, which calls the second function.
+void watch_window_size();
+void redraw_resized_window();
+
 bool has_multibyte_text(const cell* line);  // only where the data is UTF-8
 void update_multibyte_line(int row, const cell* wanted, bool redraw);
 int column_of_cell(int row, int cell_index);  // the terminal's column; they differ only in such lines

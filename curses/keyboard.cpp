@@ -241,6 +241,7 @@ int wgetch(WINDOW* window) {
     bool set_raw = _echoit && !_rawmode;
     if (set_raw) raw();
     int key = x_windows ? x_getchar() : read_key(window);
+    if (key == NO_KEY) redraw_resized_window();
     if (_echoit && key < 128) {
         wmove(curscr, window->cur_row + window->beg_row, window->cur_col + window->beg_col);
         waddch(curscr, key);

@@ -1,9 +1,12 @@
-// Leaving screen mode for a while or for good, and the switch between normal and wide (132-column) mode.
+// Leaving screen mode for a while or for good, the switch between normal and wide (132-column) mode, and what
+// happens when the user changes the size of his window.
 #include <stdio_ext.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <utility>
 
@@ -117,4 +120,29 @@ int make_norm_scr() {
     flush_terminal();
     if (cur_term->flag("sclr")) wrefresh(curscr);
     return 1;
+}
+
+static volatile std::sig_atomic_t window_changed = 0;
+
+static void note_change(int) {
+    window_changed = 1;
+    wake_key_read();
+}
+
+void watch_window_size() {
+    struct sigaction action {};
+    action.sa_handler = note_change;
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGWINCH, &action, nullptr);
+}
+
+void redraw_resized_window() {
+    if (!window_changed) return;
+    const int before = errno;
+    window_changed = 0;
+    winsize window{};
+    const bool has_room = ioctl(_tty_ch, TIOCGWINSZ, &window) == 0 && window.ws_row >= screen_lines() &&
+                          window.ws_col >= screen_cols();
+    if (has_room) wrefresh(curscr);
+    errno = before;
 }

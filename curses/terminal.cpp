@@ -190,6 +190,7 @@ WINDOW* initscr() {
         WLINES = LINES;
     }
     if (!_batched) enter_screen_mode();
+    if (!_batched && !x_windows) watch_window_size();
 
     if (curscr) delwin(curscr);
     curscr = newwin(WLINES, WCOLS, 0, 0);

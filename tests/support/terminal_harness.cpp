@@ -3,6 +3,7 @@
 
 #include <poll.h>
 #include <pty.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -64,6 +65,13 @@ bool is_at_work(pid_t session) {
     return false;
 }
 
+winsize size_of_window(const terminal_options& options) {
+    return {.ws_row = static_cast<unsigned short>(options.rows),
+            .ws_col = static_cast<unsigned short>(options.cols),
+            .ws_xpixel = 0,
+            .ws_ypixel = 0};
+}
+
 }  // namespace
 
 terminal::terminal(const std::vector<std::string>& command, const terminal_options& given) : options(given) {
@@ -73,9 +81,7 @@ terminal::terminal(const std::vector<std::string>& command, const terminal_optio
     vterm_screen_enable_altscreen(model_screen, 1);
     vterm_screen_reset(model_screen, 1);
 
-    winsize size{};
-    size.ws_row = static_cast<unsigned short>(options.rows);
-    size.ws_col = static_cast<unsigned short>(options.cols);
+    const winsize size = size_of_window(options);
     child = forkpty(&line_descriptor, nullptr, nullptr, &size);
     if (child < 0) throw std::runtime_error("no pseudo-terminal");
     if (child == 0) run(command, options);
@@ -114,6 +120,14 @@ void terminal::type(std::string_view keys) {
     may_be_drawing = false;
     if (write(line_descriptor, keys.data(), keys.size()) != static_cast<ssize_t>(keys.size()))
         throw std::runtime_error("the program reads no keys");
+}
+
+void terminal::resize(int rows, int cols) {
+    options.rows = rows;
+    options.cols = cols;
+    vterm_set_size(model, rows, cols);
+    const winsize size = size_of_window(options);
+    ioctl(line_descriptor, TIOCSWINSZ, &size);
 }
 
 void terminal::hang_up() {

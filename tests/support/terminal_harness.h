@@ -37,6 +37,7 @@ class terminal {
     terminal& operator=(const terminal&) = delete;
 
     void type(std::string_view keys);
+    void resize(int rows, int cols);
     void hang_up();                          // the line is gone, as when the terminal's window is closed
     void spoil(std::string_view bytes);      // shows what another program writes on the same terminal
     void wait_for(const std::string& text);  // anywhere on one line of the screen

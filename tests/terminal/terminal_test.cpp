@@ -164,6 +164,16 @@ TEST(terminal, is_whole_again_after_a_child_and_after_others_wrote_on_it) {
     EXPECT_EQ(all_but_the_keys(user), before);
 }
 
+TEST(terminal, is_whole_again_after_its_window_was_smaller) {
+    terminal user({demo});
+    user.wait_for("size 24 by 80");
+    std::string before = all_but_the_keys(user);
+    user.resize(12, 40);
+    user.wait_for("keys woken");
+    user.resize(24, 80);
+    user.wait_until([&] { return all_but_the_keys(user) == before; }, "the whole screen");
+}
+
 TEST(terminal, hands_its_image_to_another_program) {
     std::string file = testing::TempDir() + "screen_dump_" + std::to_string(getpid());
     terminal user({demo, "", file});
