@@ -42,13 +42,19 @@ void add_data(const object_run& run) {
     }
 }
 
+// Where the painted unit has a border there is none: an object that covers a part of a text here makes the
+// whole text go, and would take the border's cell with it.
+background_cell cell_behind(int row, int column) {
+    return cell_at(row, column).kind == box_object ? background_cell{} : scr2[row][column];
+}
+
 // Returns the column behind the run that starts there.
 int draw_run(int row, int first) {
-    const int owner = scr2[row][first].owner;
+    const int owner = cell_behind(row, first).owner;
     if (owner == background_cell::empty) return first + 1;
     std::string text;
     int column = first;
-    for (; column < canvas_columns && scr2[row][column].owner == owner; ++column)
+    for (; column < canvas_columns && cell_behind(row, column).owner == owner; ++column)
         if (column < display_width()) text += scr2[row][column].character;
     std::uint32_t flags = 0;
     if (owner != background_cell::text)

@@ -93,4 +93,13 @@ TEST_F(canvas, keeps_other_units_as_a_background) {
     EXPECT_EQ(line(0), "");
 }
 
+// Or the field that covers a part of the text would take the border's cell away with it.
+TEST_F(canvas, keeps_the_background_out_of_its_borders) {
+    second = true;
+    load("screen one display 'a long text' @2,1 end");
+    second = false;
+    show("screen main box @1,4 to @3,20 display 'x' @2,8");
+    EXPECT_EQ(line(1), "a l    x");
+}
+
 }  // namespace painter::screen
