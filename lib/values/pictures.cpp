@@ -1,9 +1,10 @@
 // Compiles pictures into edit masks. Each position of a mask is one of
-//   9 z *     digit positions: leading zeros are shown, blank, or stars
-//   $ -       the first one is the currency or the sign, each further one a digit position over which it
-//   floats . t ,     decimal point, one that disappears with zero decimals, thousands separator ( ) c d shown
-//   for negative values: parentheses, CR, DR D M m Y y H h I S P    day, month, month name, year of two and
-//   four digits, hours of 24 and 12, minutes, seconds, AM
+//   9 z *      digit positions: leading zeros are shown, blank, or stars
+//   $ -        the first one is the currency or the sign, others are digit positions over which it floats
+//   . t ,      the decimal point, one that disappears with zero decimals, the thousands separator
+//   ( ) c d    shown for negative values: parentheses, CR, DR
+//   D M m Y y  day, month, its name, the year in two and in four digits
+//   H h I S P  hours of 24 and of 12, minutes, seconds, AM or PM
 // and b for a blank; other characters stand for themselves.
 #include "lib/values/pictures.h"
 
