@@ -84,7 +84,8 @@ extern int di_wide_count;
 extern std::uint8_t di_ended;
 extern std::uint8_t di_send_mail_notify;
 
-// For the start of a program that may talk to a user: lets the libraries below show their messages here.
+// Lets the libraries below show their messages here. Programs call install_user_interface in its place, which
+// also makes the print keys work.
 void di_install_hooks();
 void init_disp_int();
 void end_disp_int();

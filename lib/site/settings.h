@@ -6,8 +6,8 @@
 #include <string>
 
 extern char date_sep;
-extern char
-    date_format;  // '1' day first, '2' month first, '3' as '2' with the year first when it has four digits
+// '1' day first, '2' month first, '3' as '2' with the year first when it has four digits
+extern char date_format;
 extern char dec_point;
 extern char punctuation;  // thousands separator: always the other one of '.' and ','
 extern char currency;

@@ -29,7 +29,6 @@ inline constexpr std::array<op_kind, 93> op_kinds{{
 }};
 
 inline constexpr int op_function_debug_length = 12;
-inline constexpr int op_longest = 21;
 
 constexpr int op_length(int code, bool with_debug) {
     if (code == op_function && with_debug) return op_function_debug_length;
