@@ -39,6 +39,19 @@ inline void take_is() {
     skip_word(kw_is);  // also ARE
 }
 
+// Reports a clause that was given before or can't go with another one. It is read all the same.
+inline void conflict_if(bool conflict) {
+    if (conflict) outerr(ce_clause_duplicate);
+}
+// The place of a clause's operand, which may be given once.
+inline std::uint8_t* once(std::uint8_t* operand) {
+    conflict_if(get_be24(operand) != 0);
+    return operand;
+}
+inline std::uint8_t* once(code_link record, be24_at place) {
+    return once(code_at(record, place));
+}
+
 // Reports an error and skips the rest of the clause, which starts behind the current word.
 inline int clause_fault(int error) {
     outerr(error);

@@ -128,7 +128,7 @@ void case_clause(code_link field, int flag, int other) {
 }
 
 void text_clause(code_link field, be24_at place) {
-    if (get_code(field, place) != 0) outerr(ce_clause_duplicate);
+    once(field, place);
     take_is();
     if (getword() == w_string)
         put_code(field, place, putstr(word));
@@ -147,7 +147,7 @@ bool field_clause(code_link field, bool local) {
         case kw_lower_case: case_clause(field, field_rec::lower_case, field_rec::upper_case); return true;
         case kw_right_justify: case_clause(field, field_rec::right_justify, 0); return true;
         case kw_use_name_in_db:
-            if (get_code(field, field_rec::f_dbname) != 0) outerr(ce_clause_duplicate);
+            once(field, field_rec::f_dbname);
             put_code(field, field_rec::f_dbname, get_code(field, field_rec::f_name));
             return true;
         case kw_db_column_name: text_clause(field, field_rec::f_dbname); return true;
@@ -186,7 +186,7 @@ void settle_type(code_link field) {
     }
     put_code(field, field_rec::f_type, static_cast<std::uint8_t>(type));
     put_code(field, field_rec::f_desc, desc);
-    if (is_numeric(desc) && (get_code(field, field_rec::f_flags) & case_flags)) outerr(ce_clause_duplicate);
+    conflict_if(is_numeric(desc) && (get_code(field, field_rec::f_flags) & case_flags));
 }
 
 void settle_size(code_link field) {

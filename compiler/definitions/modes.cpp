@@ -89,7 +89,7 @@ static bool kind_clause(code_link mode) {
     for (const mode_kind_row& row : mode_kinds) {
         if (row.keyword != wordid) continue;
         const int flags = get_code(mode, mode_rec::m_flags);
-        if (flags & row.excluded) outerr(ce_clause_duplicate);
+        conflict_if(flags & row.excluded);
         put_code(mode, mode_rec::m_flags, flags | row.flags);
         return true;
     }
@@ -123,20 +123,12 @@ static bool mode_clause(code_link mode) {
             return true;
         case kw_security: number_clause(mode, mode_rec::m_security, 9); return true;
         case kw_icon:
-            if (get_code(mode, mode_rec::m_icon) != 0) outerr(ce_clause_duplicate);
+            conflict_if(get_code(mode, mode_rec::m_icon) != 0);
             number_clause(mode, mode_rec::m_icon, 254);
             return true;
-        case kw_where: {
-            if (get_code(mode, mode_rec::m_where) != 0) outerr(ce_clause_duplicate);
-            code_link condition = 0;
-            condition_chain(condition);
-            put_code(mode, mode_rec::m_where, condition);
-            return true;
-        }
+        case kw_where: condition_clause(once(mode, mode_rec::m_where)); return true;
         case kw_color:
-            if (get_code(mode, mode_rec::m_colour) != 0 || get_code(mode, mode_rec::m_background) != 0)
-                outerr(ce_clause_duplicate);
-            docolor(code_at(mode, mode_rec::m_colour), code_at(mode, mode_rec::m_background));
+            colours_once(code_at(mode, mode_rec::m_colour), code_at(mode, mode_rec::m_background));
             return true;
         default: return false;
     }

@@ -60,7 +60,7 @@ void type_clause(code_link object) {
 }
 
 void joins_clause(object_definition& definition, bool no_joins) {
-    if (definition.joins_given) outerr(ce_clause_duplicate);
+    conflict_if(definition.joins_given);
     definition.joins_given = true;
     definition.no_joins = no_joins;
 }
@@ -87,7 +87,7 @@ void copy_object(code_link object, code_link model) {
 
 void like_clause(object_definition& definition) {
     const code_link object = definition.object;
-    if (get_code(object, object_rec::o_record) != 0) outerr(ce_clause_duplicate);
+    once(object, object_rec::o_record);
     if (getword() != w_name) {
         missing_fault(ce_object_name_expected);
         return;
@@ -230,7 +230,7 @@ void object_clause(object_definition& definition) {
         case kw_field_joins: return joins_clause(definition, false);
         case kw_no_joins: return joins_clause(definition, true);
         case kw_no_rowid:
-            if (definition.no_rowid) outerr(ce_clause_duplicate);
+            conflict_if(definition.no_rowid);
             definition.no_rowid = true;
             return;
         case kw_file:

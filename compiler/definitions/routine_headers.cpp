@@ -81,8 +81,8 @@ bool contradicts_start(code_link routine, word_id keyword) {
 }
 
 void set_bits(code_link routine, const bits_clause& clause) {
-    if ((get_code(routine, clause.place) & clause.excluded) || contradicts_start(routine, clause.keyword))
-        outerr(ce_clause_duplicate);
+    conflict_if((get_code(routine, clause.place) & clause.excluded) ||
+                contradicts_start(routine, clause.keyword));
     add_bits(routine, clause.place, clause.bits);
 }
 
@@ -119,8 +119,8 @@ void put_in_order(code_link routine, be24_at low, be24_at high) {
 
 void window_clause(routine_header& header) {
     const code_link routine = header.routine;
-    if (get_code(routine, screen_rec::s_window) != 0 || (flags(routine) & screen_rec::leave_parent_screen))
-        outerr(ce_clause_duplicate);
+    conflict_if(get_code(routine, screen_rec::s_window) != 0 ||
+                (flags(routine) & screen_rec::leave_parent_screen));
     header.whole_screen = !next_is(kw_at_sign);
     if (header.whole_screen) {
         put_code(routine, screen_rec::s_window, 1);
@@ -144,7 +144,7 @@ void window_clause(routine_header& header) {
 
 // BUTTON-SIZE and WINDOW-POSITION. False when the definition can't go on.
 bool number_clause(code_link routine, be24_at place, bool& negative) {
-    if (get_code(routine, place) != 0) outerr(ce_clause_duplicate);
+    once(routine, place);
     take_is();
     bool literal = false;
     double value = 0;
@@ -188,10 +188,7 @@ void review_clause(code_link routine) {
     if (wordid == kw_occurs) {
         review_occurs(routine);
     } else if (wordid == kw_color) {
-        if (get_code(routine, screen_rec::s_rcolour) != 0 ||
-            get_code(routine, screen_rec::s_rbackground) != 0)
-            outerr(ce_clause_duplicate);
-        docolor(code_at(routine, screen_rec::s_rcolour), code_at(routine, screen_rec::s_rbackground));
+        colours_once(code_at(routine, screen_rec::s_rcolour), code_at(routine, screen_rec::s_rbackground));
     } else {
         err_msg("REVIEW/DATA-GRID requires OCCURS factor", word);
         put_back();
@@ -202,9 +199,8 @@ void review_clause(code_link routine) {
 
 void select_clause(code_link routine) {
     consume();
-    if ((review(routine) & screen_rec::from_end) || get_code(routine, screen_rec::s_select) != 0 ||
-        get_code(routine, screen_rec::s_where) != 0 || get_code(routine, screen_rec::s_primary) != 0)
-        outerr(ce_clause_duplicate);
+    conflict_if((review(routine) & screen_rec::from_end) || get_code(routine, screen_rec::s_select) != 0 ||
+                get_code(routine, screen_rec::s_where) != 0 || get_code(routine, screen_rec::s_primary) != 0);
     const code_link select = parse_select(true, false, 0, get_code(routine, screen_rec::s_name));
     if (select == 0) return;
     put_code(routine, screen_rec::s_select, select);
@@ -223,17 +219,13 @@ void where_clause(routine_header& header) {
         outerr(ce_clause_duplicate);
     else if (conv_primary_when(true))
         return;
-    code_link condition = 0;
-    condition_chain(condition);
-    put_code(routine, screen_rec::s_where, condition);
+    condition_clause(code_at(routine, screen_rec::s_where));
 }
 
 // --- the rest ---
 
 void colour_clause(code_link routine) {
-    if (get_code(routine, screen_rec::s_colour) != 0 || get_code(routine, screen_rec::s_background) != 0)
-        outerr(ce_clause_duplicate);
-    docolor(code_at(routine, screen_rec::s_colour), code_at(routine, screen_rec::s_background));
+    colours_once(code_at(routine, screen_rec::s_colour), code_at(routine, screen_rec::s_background));
     if (get_code(routine, screen_rec::s_background) != 0) return;
     // One colour alone is that of the window.
     put_code(routine, screen_rec::s_background, get_code(routine, screen_rec::s_colour));
@@ -253,7 +245,7 @@ void export_clause(code_link routine) {
 
 void override_clause(code_link routine, int bit) {
     if (!(options(routine) & screen_rec::exported)) err_msg("Clause must follow EXPORT", word);
-    if (options(routine) & (screen_rec::no_overrides | screen_rec::can_override)) outerr(ce_clause_duplicate);
+    conflict_if(options(routine) & (screen_rec::no_overrides | screen_rec::can_override));
     add_bits(routine, screen_rec::s_options, bit);
 }
 
@@ -287,7 +279,7 @@ void parameter_clause(routine_header& header) {
 }
 
 void returning_clause(routine_header& header) {
-    if (header.returns_given) outerr(ce_clause_duplicate);
+    conflict_if(header.returns_given);
     header.returns_given = true;
     read_field_list(header, field_list::returned);
 }
@@ -363,7 +355,7 @@ reading read_clause(routine_header& header) {
         case kw_export: export_clause(routine); break;
         case kw_help: help_clause(); break;
         case kw_leave_parent_screen:
-            if (get_code(routine, screen_rec::s_window) != 0) outerr(ce_clause_duplicate);
+            once(routine, screen_rec::s_window);
             add_bits(routine, screen_rec::s_flags, screen_rec::leave_parent_screen);
             break;
         case kw_local: read_field_list(header, field_list::locals); break;

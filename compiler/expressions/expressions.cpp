@@ -11,9 +11,7 @@
 #include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
 #include "compiler/statements/statements.h"
-#include "language/compile_messages.h"
 #include "language/function_table.h"
-#include "language/scanner.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 
@@ -164,7 +162,7 @@ static int get_set(std::uint32_t mode) {
             getword();
             break;
         }
-        if (wordid == kw_right_brace || wordid == kw_right_paren || (wordid & endstat)) break;
+        if (wordid == kw_right_brace || wordid == kw_right_paren || ends_statement()) break;
         if (!first && putop(op_word_in_or)) return 1;
         flags() &= ~ex_set_next;
         if (putop(kw_in)) return 1;
@@ -387,4 +385,11 @@ int value_chain(code_link& chain) {
 
 int condition_chain(code_link& chain) {
     return own_chain(getlog, chain);
+}
+
+int condition_clause(std::uint8_t* operand) {
+    code_link chain = 0;
+    const int result = condition_chain(chain);
+    put_be24(operand, chain);
+    return result;
 }

@@ -30,6 +30,7 @@ int getlog();                               // a condition
 // operation, also after an error.
 int value_chain(code_link& chain);
 int condition_chain(code_link& chain);
+int condition_clause(std::uint8_t* operand);  // a condition, linked from a 3-byte operand
 
 // The link of the only operation in a chain when that pushes a literal, else 0.
 code_link single_literal(code_link chain);

@@ -11,9 +11,7 @@
 #include "compiler/select/select_policy.h"
 #include "compiler/select/selects.h"
 #include "compiler/statements/report_statements.h"
-#include "language/compile_messages.h"
 #include "language/function_table.h"
-#include "language/scanner.h"
 #include "lib/scoped_value.h"
 
 namespace {
@@ -176,7 +174,7 @@ int argument_list(function_call& call) {
         if (kind > 0) next++;
         if (one_argument(call, kind)) return -1;
         getword();
-        if ((wordid & endstat) || wordid == kw_right_paren) break;
+        if (ends_statement() || wordid == kw_right_paren) break;
         if (wordid != kw_comma) put_back();
     }
     if (wordid != kw_right_paren) return statement_fault(ce_parameter_list_invalid);

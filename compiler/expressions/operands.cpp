@@ -1,8 +1,7 @@
 // Numbers as operands of statements, and subscripts.
+#include "compiler/clauses.h"
 #include "compiler/compiler.h"
 #include "compiler/expressions/expressions.h"
-#include "language/compile_messages.h"
-#include "language/scanner.h"
 #include "lib/values/dates.h"
 #include "lib/values/stored_values.h"
 
@@ -93,13 +92,13 @@ static code_link whole_array() {
 code_link getsub() {
     subscript_failed = false;
     if (getword() != kw_left_bracket) {
-        gwflag |= gw_again;
+        put_back();
         return 0;
     }
     if (allow_all_sub) {
         allow_all_sub = false;
         if (getword() == kw_star) return whole_array();
-        gwflag |= gw_again;
+        put_back();
     }
     have_all_sub = false;
     const value_shape outside = shape;

@@ -1,11 +1,10 @@
 // CONFIRM: the question at the end of a screen, and what happens after each answer.
+#include "compiler/clauses.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/screens/inputs.h"
-#include "compiler/statements/blocks.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/simple_statements.h"
 #include "compiler/statements/statements.h"
-#include "language/compile_messages.h"
 
 namespace {
 
@@ -25,7 +24,7 @@ struct confirmation {
     bool has(int flags) const { return get_code(record, confirm_rec::flags) & flags; }
     // An incompatible clause is reported and holds all the same.
     void set_flag(int flag, bool incompatible) {
-        if (incompatible) outerr(ce_clause_duplicate);
+        conflict_if(incompatible);
         put_code(record, confirm_rec::flags, get_code(record, confirm_rec::flags) | flag);
     }
     bool has_prompt() const { return get_code(record, confirm_rec::prompt) != 0; }
@@ -44,30 +43,21 @@ void default_answer(const confirmation& confirm) {
         case kw_local_no: answer = 'N'; break;
         default: outerr(ce_syntax); return;
     }
-    if (confirm.has(confirm_rec::is_auto) || get_code(confirm.record, confirm_rec::default_answer) != 0)
-        outerr(ce_clause_duplicate);
+    conflict_if(confirm.has(confirm_rec::is_auto) ||
+                get_code(confirm.record, confirm_rec::default_answer) != 0);
     put_code(confirm.record, confirm_rec::default_answer, answer);
 }
 
 // False when the rest of the statement was skipped.
 bool prompt_text(const confirmation& confirm) {
-    if (confirm.has(confirm_rec::no_prompt | confirm_rec::is_auto) || confirm.has_prompt())
-        outerr(ce_clause_duplicate);
+    conflict_if(confirm.has(confirm_rec::no_prompt | confirm_rec::is_auto) || confirm.has_prompt());
     skip_word(kw_is);
     if (getword() != w_string) {
-        outerr(ce_alpha_literal_expected);
-        nextstat();
+        statement_fault(ce_alpha_literal_expected);
         return false;
     }
     put_code(confirm.record, confirm_rec::prompt, ti_putstr(word, text_display));
     return true;
-}
-
-void when_condition(const confirmation& confirm) {
-    if (get_code(confirm.record, confirm_rec::when) != 0) outerr(ce_clause_duplicate);
-    code_link chain;
-    condition_chain(chain);
-    put_code(confirm.record, confirm_rec::when, chain);
 }
 
 // One clause, whose keyword is the current word; false when the rest of the statement was skipped.
@@ -75,7 +65,7 @@ bool confirm_clause(confirmation& confirm) {
     constexpr int no_prompt = confirm_rec::no_prompt, is_auto = confirm_rec::is_auto;
     switch (wordid) {
         case kw_default: default_answer(confirm); return true;
-        case kw_when: when_condition(confirm); return true;
+        case kw_when: condition_clause(once(confirm.record, confirm_rec::when)); return true;
         case kw_prompt: return prompt_text(confirm);
         case kw_window: confirm.set_flag(confirm_rec::window, false); return true;
         case kw_no_window: confirm.set_flag(confirm_rec::no_window, false); return true;
@@ -87,13 +77,10 @@ bool confirm_clause(confirmation& confirm) {
                              confirm.has(is_auto | no_prompt) || confirm.has_prompt() || confirm.has_place());
             return true;
         case kw_at_sign:
-            if (confirm.has(is_auto) || confirm.has_place()) outerr(ce_clause_duplicate);
+            conflict_if(confirm.has(is_auto) || confirm.has_place());
             get_coords(code_at(confirm.record, confirm_rec::row), true);
             return true;
-        default:
-            outerr(ce_clause_invalid);
-            nextstat();
-            return false;
+        default: statement_fault(ce_clause_invalid); return false;
     }
 }
 
@@ -112,8 +99,8 @@ bool at_end() {
 
 // The end of the routine also ends a CONFIRM that has no end of its own.
 bool at_end_of_routine() {
-    return (wordid & word_starts_unit) || wordid == kw_end_screen || wordid == kw_end_menu ||
-           wordid == kw_end_procedure || wordid == kw_end_api;
+    return starts_unit() || wordid == kw_end_screen || wordid == kw_end_menu || wordid == kw_end_procedure ||
+           wordid == kw_end_api;
 }
 
 // The sections; false when there are none.
@@ -125,11 +112,11 @@ bool confirm_sections(const confirmation& confirm) {
         word_id keyword = wordid;
         if (keyword == kw_before || keyword == kw_confirmed || keyword == kw_not_confirmed ||
             keyword == kw_after)
-            gwflag = 0;
+            consume();
         else
             keyword = kw_confirmed;  // its statements may stand without the word
         const be24_at place = section_place(keyword);
-        if (get_code(confirm.record, place) != 0) outerr(ce_clause_duplicate);
+        once(confirm.record, place);
         put_code(confirm.record, place, con_proc(keyword));
         any = true;
     }
@@ -152,7 +139,7 @@ void do_confirm() {
     }
     const bool any = confirm_sections(confirm);
     if (at_end())
-        gwflag = 0;
+        consume();
     else if (any)
         outerr(ce_end_missing);
     else

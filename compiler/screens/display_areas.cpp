@@ -21,8 +21,7 @@ static bool read_second_corner(std::uint8_t* corner) {
 }
 
 static void read_corners(std::uint8_t* first, std::uint8_t* second) {
-    if (get_be24(first) != 0) outerr(ce_clause_duplicate);
-    get_coords(first, true);
+    get_coords(once(first), true);
     read_second_corner(second);
 }
 
@@ -34,7 +33,7 @@ static void add_absolute(code_link operation, be16_at place) {
 // --- DISPLAY BITMAP ---
 
 static void bitmap_corners(code_link operation) {
-    if (get_code(operation, op_area_operands::first) != 0) outerr(ce_clause_duplicate);
+    once(operation, op_area_operands::first);
     const code_link first = getbss(coord_rec::size);
     put_code(operation, op_area_operands::first, first);
     get_coords(code_at(first), true);
@@ -55,11 +54,11 @@ void do_display_bitmap() {
         switch (wordid) {
             case kw_at_sign: bitmap_corners(operation); break;
             case kw_background:
-                if (flags & op_area_operands::in_front) outerr(ce_clause_duplicate);
+                conflict_if(flags & op_area_operands::in_front);
                 add_bits(operation, op_area_operands::flags, op_area_operands::behind);
                 break;
             case kw_foreground:
-                if (flags & op_area_operands::behind) outerr(ce_clause_duplicate);
+                conflict_if(flags & op_area_operands::behind);
                 add_bits(operation, op_area_operands::flags, op_area_operands::in_front);
                 break;
             case kw_absolute_coordinates: add_absolute(operation, op_area_operands::flags); break;
@@ -76,7 +75,7 @@ void do_display_bitmap() {
 // --- BOX ---
 
 static void box_title(code_link box) {
-    if (get_code(box, box_rec::title) != 0) outerr(ce_clause_duplicate);
+    once(box, box_rec::title);
     take_is();
     code_link title = 0;
     if (value_chain(title) != 0) {
@@ -157,7 +156,7 @@ static bool read_row(int lowest, std::uint32_t& row) {
 }
 
 static void clear_rows(code_link first, code_link last) {
-    if (get_code(first, coord_rec::row) != 0) outerr(ce_clause_duplicate);
+    once(first, coord_rec::row);
     std::uint32_t row = 1;
     if (read_row(1, row)) put_code(first, coord_rec::row, row);
     if (skip_word(kw_to)) {
@@ -176,7 +175,7 @@ static void clear_clause(code_link operation, code_link first, code_link last) {
         case kw_data:
         case kw_prompt: {
             const int bit = wordid == kw_data ? op_area_operands::data : op_area_operands::prompts;
-            if (flags & (op_area_operands::data | op_area_operands::prompts)) outerr(ce_clause_duplicate);
+            conflict_if(flags & (op_area_operands::data | op_area_operands::prompts));
             return add_bits(operation, op_area_operands::flags, bit);
         }
         case kw_absolute_coordinates: return add_absolute(operation, op_area_operands::flags);

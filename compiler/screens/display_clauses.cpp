@@ -23,6 +23,10 @@ bool text_clause(std::uint8_t* operand, text_kind kind, int error) {
     return good;
 }
 
+void when_clause(std::uint8_t* operand) {
+    if (condition_clause(once(operand)) == 0 && shape.mixed()) outerr(ce_mixed_operands);
+}
+
 code_link literal_text_chain(std::string_view text, text_kind kind) {
     startproc();
     const code_link operation = genop(op_push_text);
@@ -77,6 +81,11 @@ colour_result docolor(std::uint8_t* foreground, std::uint8_t* background, colour
         front.value == back.value)
         err_msg("Foreground/Background colors are the same", word);
     return colour_result::good;
+}
+
+void colours_once(std::uint8_t* foreground, std::uint8_t* background) {
+    conflict_if(get_be24(foreground) != 0 || get_be24(background) != 0);
+    docolor(foreground, background);
 }
 
 // --- edit masks ---

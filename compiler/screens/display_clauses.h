@@ -12,6 +12,8 @@ struct colour_rules {
     bool keys_may_follow = false;  // ON may start a function-key block; the word behind it is then read next
 };
 colour_result docolor(std::uint8_t* foreground, std::uint8_t* background, colour_rules rules = {});
+void colours_once(std::uint8_t* foreground,
+                  std::uint8_t* background);  // the same, reported when given before
 
 // The edit mask of a number that shows as blank, or without its decimals, when it is zero.
 std::string make_blank_pic(field_desc desc, bool blank_when_zero, bool blank_decimals_when_zero);
@@ -22,6 +24,9 @@ inline constexpr text_kind text_untranslated{};
 // one literal. Anything else is reported as `error`, leaves 0 and returns false.
 bool text_chain(code_link& chain, text_kind kind, int error);
 bool text_clause(std::uint8_t* operand, text_kind kind, int error);  // [IS] text into a 3-byte operand
+
+// A condition whose operands are all numbers or all texts, into a 3-byte operand.
+void when_clause(std::uint8_t* operand);
 
 code_link literal_text_chain(std::string_view text, text_kind kind);  // a text of the compiler's own
 

@@ -20,27 +20,22 @@ struct option_in_progress {
     std::uint8_t foreground[3]{}, background[3]{};
     bool has_colours = false, has_security = false;
 
-    // Reports a clause that was given before. It is read all the same.
-    void once(bool given) const {
-        if (given) outerr(ce_clause_duplicate);
-    }
-    void once(be24_at place) const { once(get_code(record, place) != 0); }
+    std::uint8_t* once(be24_at place) const { return ::once(record, place); }
     void add_flag(int flag) const {
         put_code(record, option_rec::flags, get_code(record, option_rec::flags) | flag);
     }
     void new_flag(int flag) const {
-        once(get_code(record, option_rec::flags) & flag);
+        conflict_if(get_code(record, option_rec::flags) & flag);
         add_flag(flag);
     }
     void new_more_flag(int flag) const {
-        once(get_code(record, option_rec::more_flags) & flag);
+        conflict_if(get_code(record, option_rec::more_flags) & flag);
         add_bits(record, option_rec::more_flags, flag);
         add_flag(option_rec::has_more_flags);
     }
 
     void text(be24_at place, text_kind kind) const {
-        once(place);
-        text_clause(code_at(record, place), kind, ce_alpha_expression_required);
+        text_clause(once(place), kind, ce_alpha_expression_required);
     }
     void bitmap(be24_at place) const {
         text(place, text_untranslated);
@@ -79,15 +74,8 @@ void to_clause(const option_in_progress& option) {
         missing_fault(ce_syntax);
 }
 
-void when_clause(const option_in_progress& option) {
-    option.once(option_rec::when);
-    code_link chain = 0;
-    if (condition_chain(chain) == 0 && shape.mixed()) outerr(ce_mixed_operands);
-    put_code(option.record, option_rec::when, chain);
-}
-
 bool security_clause(option_in_progress& option) {
-    option.once(std::exchange(option.has_security, true));
+    conflict_if(std::exchange(option.has_security, true));
     skip_word(kw_level);
     take_is();
     if (getword() != w_number || word_num < 0 || word_num > UINT16_MAX) {
@@ -128,13 +116,10 @@ void hot_key_clause(const option_in_progress& option) {
 // One clause, whose keyword is the current word; false when the rest of the statement was skipped.
 bool option_clause(option_in_progress& option) {
     switch (wordid) {
-        case kw_at_sign:
-            option.once(option_rec::row);
-            get_coords(code_at(option.record, option_rec::row), true);
-            break;
+        case kw_at_sign: get_coords(option.once(option_rec::row), true); break;
         case kw_to: to_clause(option); break;
         case kw_help: option.text(option_rec::help, text_help); break;
-        case kw_when: when_clause(option); break;
+        case kw_when: when_clause(code_at(option.record, option_rec::when)); break;
         case kw_security: return security_clause(option);
         case kw_log: log_clause(option); break;
         case kw_icon:
@@ -154,7 +139,7 @@ bool option_clause(option_in_progress& option) {
             option.add_flag(option_rec::has_more_flags);
             break;
         case kw_color:
-            option.once(std::exchange(option.has_colours, true));
+            conflict_if(std::exchange(option.has_colours, true));
             docolor(option.foreground, option.background);
             break;
         case kw_default_button:

@@ -36,8 +36,7 @@ static void read_order(code_link object) {
 
 void scr_primary() {
     const code_link screen = compiling.scr;
-    if (get_code(screen, screen_rec::s_primary) != 0 || get_code(screen, screen_rec::s_select) != 0)
-        outerr(ce_clause_duplicate);
+    conflict_if(get_code(screen, screen_rec::s_primary) != 0 || get_code(screen, screen_rec::s_select) != 0);
     if (skip_word(kw_same))
         add_flags(screen_rec::same);
     else

@@ -69,7 +69,7 @@ void print_coordinates(display_item& item) {
 }
 
 void place_clause(display_statement& statement, display_item& item) {
-    if (item.get(rec::row) != 0 || item.get(rec::column) != 0) outerr(ce_clause_duplicate);
+    conflict_if(item.get(rec::row) != 0 || item.get(rec::column) != 0);
     const bool column_only = wordid != kw_at_sign;
     if (wordid == kw_in && getword() != kw_column) {
         statement_fault(ce_syntax);
@@ -92,7 +92,7 @@ void put_format(display_item& item, field_desc desc, int width) {
 }
 
 void picture_clause(display_item& item) {
-    if (have_pic || item.blank_when_zero || item.blank_decimals) outerr(ce_clause_duplicate);
+    conflict_if(have_pic || item.blank_when_zero || item.blank_decimals);
     picture_form form;
     const shown_picture picture = read_shown_picture(item.value, item.at(rec::mask), form);
     if (picture == shown_picture::literal) put_format(item, form.desc, form.size);
@@ -100,7 +100,7 @@ void picture_clause(display_item& item) {
 }
 
 void blank_clause(display_item& item, bool& blank) {
-    if (blank || have_pic) outerr(ce_clause_duplicate);
+    conflict_if(blank || have_pic);
     if (is_numeric(item.get(rec::desc)))
         blank = true;
     else
@@ -112,7 +112,7 @@ void blank_clause(display_item& item, bool& blank) {
 void title_clause(display_item& item) {
     const bool ignored = wordid == kw_column_title && !in_data_grid();
     if (ignored) warn_msg("Clause ignored", word);
-    if (!ignored && item.get(rec::title) != 0) outerr(ce_clause_duplicate);
+    conflict_if(!ignored && item.get(rec::title) != 0);
     take_is();
     code_link title = 0;
     const bool kept = !ignored && !item.no_title && item.get(rec::title) == 0;
@@ -142,7 +142,7 @@ void tag_clause(const display_statement& statement, display_item& item) {
 // --- clauses of PRINT ---
 
 void font_clause(display_item& item) {
-    if (item.get(rec::font) != 0) outerr(ce_clause_duplicate);
+    conflict_if(item.get(rec::font) != 0);
     take_is();
     getword();
     if (is_whole_number(1, 15, ce_numeric_literal_expected))
@@ -150,13 +150,13 @@ void font_clause(display_item& item) {
 }
 
 void section_clause(display_statement& statement) {
-    if (statement.section != 0) outerr(ce_clause_duplicate);
+    conflict_if(statement.section != 0);
     take_is();
     text_chain(statement.section, text_untranslated, ce_alpha_expression_required);
 }
 
 void report_clause(display_statement& statement) {
-    if (statement.report != 0) outerr(ce_clause_duplicate);
+    conflict_if(statement.report != 0);
     if (getword() == w_name)
         statement.report = get_report(word);
     else
@@ -196,11 +196,11 @@ reading display_clause(const display_statement& statement, display_item& item) {
         case kw_background: item.background = true; break;
         case kw_data:
         case kw_sunken:
-            if (item.has_flag(rec::prompt)) outerr(ce_clause_duplicate);
+            conflict_if(item.has_flag(rec::prompt));
             item.add_flags(rec::data | (wordid == kw_sunken ? rec::sunken : 0));
             break;
         case kw_prompt:
-            if (item.has_flag(rec::data)) outerr(ce_clause_duplicate);
+            conflict_if(item.has_flag(rec::data));
             item.add_flags(rec::prompt);
             break;
         case kw_no_title: item.no_title = true; break;
@@ -216,15 +216,14 @@ reading look(const display_statement& statement, display_item& item, const look_
 }
 
 void scale_clause(display_item& item) {
-    if (item.get(rec::scale) != 0) outerr(ce_clause_duplicate);
+    conflict_if(item.get(rec::scale) != 0);
     take_is();
     put_nexpr(item.at(rec::scale), chain_fraction);
     item.add_long_flags();
 }
 
 void colour_clause(display_item& item) {
-    if (item.get(rec::foreground) != 0 || item.get(rec::background) != 0) outerr(ce_clause_duplicate);
-    docolor(item.at(rec::foreground), item.at(rec::background));
+    colours_once(item.at(rec::foreground), item.at(rec::background));
     item.add_long_flags();
 }
 
@@ -234,7 +233,7 @@ reading no_clause(display_statement& statement) {
         statement_fault(ce_syntax);
         return reading::given_up;
     }
-    if (!statement.printing) outerr(ce_clause_duplicate);
+    conflict_if(!statement.printing);
     statement.newline = false;
     return reading::item_ended;
 }

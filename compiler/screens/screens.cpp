@@ -57,7 +57,7 @@ void before_or_after(code_link routine, bool is_procedure, word_id end) {
     const word_id keyword = wordid;
     const be24_at place = keyword == kw_before ? screen_rec::s_before : screen_rec::s_after;
     consume();
-    if (get_code(routine, place) != 0 || is_procedure) outerr(ce_clause_duplicate);
+    conflict_if(get_code(routine, place) != 0 || is_procedure);
     compiling.in_detail = keyword == kw_before ? other_section : after_section;
     put_code(routine, place, section(keyword, end));
     compiling.in_detail = other_section;
@@ -65,7 +65,7 @@ void before_or_after(code_link routine, bool is_procedure, word_id end) {
 
 void detail(code_link routine, bool is_procedure, word_id end) {
     consume();
-    if (get_code(routine, screen_rec::s_detail) != 0) outerr(ce_clause_duplicate);
+    once(routine, screen_rec::s_detail);
     if (wordid != kw_detail) put_back();  // the first statement
     compiling.in_detail = detail_section;
     compiling.in_loop = !is_procedure;

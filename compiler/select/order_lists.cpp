@@ -119,7 +119,7 @@ bool ends_list() {
 }
 
 void parse_list(select_draft& draft, be24_at list, bool orders) {
-    if (get_code(current_select, list) != 0) outerr(ce_clause_duplicate);
+    once(current_select, list);
     put_code(current_select, list, 0);
     skip_word(kw_by);
     getword();

@@ -10,24 +10,17 @@ namespace {
 
 // --- clauses ---
 
-void condition_clause(be24_at place) {
-    if (get_code(current_select, place) != 0) outerr(ce_clause_duplicate);
-    code_link chain;
-    condition_chain(chain);
-    put_code(current_select, place, chain);
-}
-
 void having_clause() {
     const scoped_value totals(aggregate_ok, true);
     const scoped_value nothing_else(columns.only_aggregates, true);
-    condition_clause(select_rec::having);
+    condition_clause(once(current_select, select_rec::having));
 }
 
 // Leaves the word behind them current.
 void parse_clauses(select_draft& draft) {
     for (;;) {
         switch (getword()) {
-            case kw_where: condition_clause(select_rec::where); break;
+            case kw_where: condition_clause(once(current_select, select_rec::where)); break;
             case kw_group: parse_group_by(draft); break;
             case kw_having: having_clause(); break;
             case kw_order: parse_order_by(draft); break;

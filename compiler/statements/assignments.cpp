@@ -2,20 +2,18 @@
 // place.
 #include <algorithm>
 
+#include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/objects.h"
 #include "compiler/expressions/expression_parts.h"
-#include "compiler/statements/blocks.h"
 #include "compiler/statements/report_statements.h"
 #include "compiler/statements/statements.h"
-#include "language/compile_messages.h"
 #include "language/function_table.h"
 
 namespace {
 
 code_link abandon(int error) {
-    outerr(error);
-    nextstat();
+    statement_fault(error);
     return 0;
 }
 

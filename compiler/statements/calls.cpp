@@ -125,7 +125,7 @@ static bool ends_list() {
 }
 
 static void parameters_clause(do_call& call) {
-    if (call.params_given) outerr(ce_clause_duplicate);
+    conflict_if(call.params_given);
     call.params_given = true;
     take_is();
     declared_list list = declared(call.routine, call.known, screen_rec::s_params);
@@ -143,7 +143,7 @@ static void parameters_clause(do_call& call) {
 }
 
 static void returning_clause(do_call& call) {
-    if (call.returns_given) outerr(ce_clause_duplicate);
+    conflict_if(call.returns_given);
     call.returns_given = true;
     take_is();
     declared_list list = declared(call.routine, call.known, screen_rec::s_returns);
@@ -159,7 +159,7 @@ static void returning_clause(do_call& call) {
 }
 
 static void initial_mode_clause(do_call& call) {
-    if (call.initial_mode != 0) outerr(ce_clause_duplicate);
+    conflict_if(call.initial_mode != 0);
     take_is();
     getword();
     call.initial_mode = getbss(list_rec::size);

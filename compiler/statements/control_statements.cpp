@@ -4,16 +4,15 @@
 // operation of the chain at the time the target is known.
 #include <algorithm>
 
+#include "compiler/clauses.h"
 #include "compiler/expressions/expression_parts.h"
-#include "compiler/statements/blocks.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/statements.h"
-#include "language/compile_messages.h"
 
 void statements_until(std::initializer_list<word_id> ends) {
     for (;;) {
         getword();
-        if (wordid & word_starts_unit) return;
+        if (starts_unit()) return;
         for (word_id end : ends)
             if (wordid == end) return;
         proc_stat();
@@ -30,7 +29,7 @@ code_link block_chain(std::initializer_list<word_id> ends) {
 bool close_block(std::initializer_list<word_id> ends, std::string_view missing) {
     for (word_id end : ends) {
         if (wordid != end) continue;
-        gwflag = 0;
+        consume();
         return true;
     }
     err_msg(missing);
@@ -39,10 +38,10 @@ bool close_block(std::initializer_list<word_id> ends, std::string_view missing) 
 
 bool skip_word(word_id optional) {
     if (getword() == optional) {
-        gwflag = 0;
+        consume();
         return true;
     }
-    gwflag |= gw_again;
+    put_back();
     return false;
 }
 
@@ -83,7 +82,7 @@ void doif() {
     code_link test = 0;
     word_id keyword = wordid;
     do {
-        gwflag = 0;
+        consume();
         if (test != 0) put_code(test, op_if_operands::false_target, jumps.add());
         gendeb(keyword);
         test = genop(op_if);
@@ -94,7 +93,7 @@ void doif() {
         keyword = wordid;
     } while (wordid == kw_else_if);
     if (wordid == kw_else) {
-        gwflag = 0;
+        consume();
         put_code(test, op_if_operands::false_target, jumps.add());
         gendeb(kw_else);
         branch({kw_end, kw_end_if});
@@ -190,8 +189,7 @@ void dofor() {
     }
     const bool down = skip_word(kw_down);
     if (getword() != kw_to) {
-        outerr(ce_syntax);
-        nextstat();
+        statement_fault(ce_syntax);
         return;
     }
     gendeb(kw_while);
@@ -231,19 +229,19 @@ static void fill_case_value(code_link value, bool alpha) {
 static void get_case_values(code_link case_operation, bool alpha) {
     for (;;) {
         getword();
-        if ((wordid & endstat) || ((wordid & endclause) && is_mode(word) == 0)) break;
+        if (ends_statement() || (is_clause_word() && is_mode(word) == 0)) break;
         code_link value = getbss(case_value_rec::size);
         prepend_record(code_at(case_operation, op_case_operands::values), case_value_rec::next, value);
         fill_case_value(value, alpha);
     }
-    gwflag |= gw_again;
+    put_back();
 }
 
 static int compare_order() {
     switch (getword()) {
         case kw_ascii: return op_condition::ascii;
         case kw_collate: return op_condition::collate;
-        default: gwflag |= gw_again; return 0;
+        default: put_back(); return 0;
     }
 }
 
@@ -271,13 +269,13 @@ void doswitch() {
     pending_jumps jumps;
     std::uint8_t* const cases = code_at(operation, op_switch_operands::first_case);
     while (getword() == kw_case) {
-        gwflag = 0;
+        consume();
         if (get_be24(cases) != 0) jumps.add();
         append_record(cases, op_case_operands::next_case, one_case(alpha));
         depth.end_branch();
     }
     if (wordid == kw_else) {
-        gwflag = 0;
+        consume();
         put_code(operation, op_switch_operands::no_case_target, jumps.add());
         gendeb(kw_else);
         branch({kw_end, kw_end_switch});

@@ -64,11 +64,10 @@ static void open_clause(code_link operation, code_link record, bool& permanent) 
         case kw_truncate: return add_open_flags(record, open_rec::truncate);
         case kw_append: return add_open_flags(record, open_rec::append);
         case kw_temporary:
-            if (permanent || (flags & (open_rec::read_only | open_rec::create | open_rec::append)))
-                outerr(ce_clause_duplicate);
+            conflict_if(permanent || (flags & (open_rec::read_only | open_rec::create | open_rec::append)));
             return add_open_flags(record, open_rec::temporary | open_rec::truncate);
         case kw_permanent:
-            if (flags & open_rec::temporary) outerr(ce_clause_duplicate);
+            conflict_if(flags & open_rec::temporary);
             if (file_type(object) == 'M') inform_msg("PERMANENT ignored for MEMORY files", word);
             permanent = true;
             return;
@@ -105,8 +104,7 @@ void do_open() {
 
     const reports_behind end;
     const int flags = get_code(record, open_rec::flags);
-    if ((flags & open_rec::is_private) && !(flags & (open_rec::create | open_rec::truncate)))
-        outerr(ce_clause_duplicate);
+    conflict_if((flags & open_rec::is_private) && !(flags & (open_rec::create | open_rec::truncate)));
     settle_truncation(record, permanent);
     const int locking = open_rec::lock | open_rec::temporary;
     flag_lock(object, (get_code(record, open_rec::flags) & locking) != 0);

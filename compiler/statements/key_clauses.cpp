@@ -150,7 +150,7 @@ static bool key_value(std::uint8_t* spec, code_link part) {
 }
 
 int keyis(std::uint8_t* spec) {
-    if (get(spec, index_spec::values) != 0) outerr(ce_clause_duplicate);
+    conflict_if(get(spec, index_spec::values) != 0);
     if (get(spec, index_spec::index) == 0) put(spec, index_spec::index, 1);
     if (!has_file_type(get(spec, index_spec::object), "IM")) outerr(ce_operation_invalid_for_file_type);
     take_is();
@@ -210,7 +210,7 @@ void get_same_fields(std::uint8_t* spec, std::vector<code_link>& fields) {
 int get_direct(std::uint8_t* spec, std::vector<code_link>& fields) {
     constexpr int directions =
         index_spec::next | index_spec::prev | index_spec::first | index_spec::last | index_spec::current;
-    if (get(spec, index_spec::flags) & directions) outerr(ce_clause_duplicate);
+    conflict_if(get(spec, index_spec::flags) & directions);
     add_flags(spec, wordid == kw_prev ? index_spec::prev : index_spec::next);
     getword();
     if (wordid == kw_same || wordid == kw_different)

@@ -75,7 +75,7 @@ void doack() {
         }
         put_back();
         if (!read_item(items)) return;
-        if (items.no_bell) outerr(ce_clause_duplicate);
+        conflict_if(items.no_bell);
         items.no_bell = false;
     }
 }

@@ -46,9 +46,8 @@ bool flag_clause(const run_statement_state& run) {
     for (const run_clause& clause : run_clauses) {
         if (clause.keyword != wordid) continue;
         consume();  // PAUSE also starts a statement
-        if (!(clause.forms & run.form) || (run.flags() & clause.excluded) ||
-            (clause.excludes_results && run.has(run_rec::returning)))
-            outerr(ce_clause_duplicate);
+        conflict_if(!(clause.forms & run.form) || (run.flags() & clause.excluded) ||
+                    (clause.excludes_results && run.has(run_rec::returning)));
         put_code(run.record, run_rec::flags, run.flags() | clause.flag);
         return true;
     }
@@ -60,7 +59,7 @@ bool ends_list() {
 }
 
 void parameters_clause(const run_statement_state& run) {
-    if (run.has(run_rec::params)) outerr(ce_clause_duplicate);
+    conflict_if(run.has(run_rec::params));
     take_is();
     for (getword(); !ends_list(); getword()) {
         put_back();
@@ -72,7 +71,7 @@ void parameters_clause(const run_statement_state& run) {
 }
 
 void returning_clause(const run_statement_state& run) {
-    if (run.form != program || run.has(run_rec::returning)) outerr(ce_clause_duplicate);
+    conflict_if(run.form != program || run.has(run_rec::returning));
     take_is();
     for (getword(); !ends_list(); getword()) {
         code_link entry = 0;
@@ -90,11 +89,11 @@ void run_clause_of(const run_statement_state& run) {
         case kw_parameters: return parameters_clause(run);
         case kw_returning: return returning_clause(run);
         case kw_home:
-            if (run.has(run_rec::home)) outerr(ce_clause_duplicate);
+            conflict_if(run.has(run_rec::home));
             text_clause(code_at(run.record, run_rec::home), text_untranslated, ce_alpha_expression_required);
             return;
         case kw_max_parameters:
-            if (run.has(run_rec::maximum_params)) outerr(ce_clause_duplicate);
+            conflict_if(run.has(run_rec::maximum_params));
             take_is();
             put_nexpr(code_at(run.record, run_rec::maximum_params), most_parameters);
             return;

@@ -24,9 +24,8 @@ struct position_statement {
 };
 
 static void position_at_end(position_statement& statement) {
-    if (statement.end != 0 || statement.after || statement.before ||
-        get(statement.spec, index_spec::values) != 0)
-        outerr(ce_clause_duplicate);
+    conflict_if(statement.end != 0 || statement.after || statement.before ||
+                get(statement.spec, index_spec::values) != 0);
     statement.end = wordid == kw_first ? index_spec::first : index_spec::last;
     if (wordid == kw_last && file_type(statement.object) == 'I' && !statement.quiet)
         warning(ce_clause_not_relational);
@@ -88,9 +87,6 @@ struct get_statement {
     int flags() const { return get(spec, index_spec::flags); }
     bool has_values() const { return get(spec, index_spec::values) != 0; }
     void add(int flag) { put(spec, index_spec::flags, flags() | flag); }
-    void exclude(bool conflict) const {
-        if (conflict) outerr(ce_clause_duplicate);
-    }
 };
 
 // Relational databases read backwards badly. Screens that have to do so aren't warned.
@@ -101,20 +97,20 @@ bool warns_of_previous(const get_statement& statement) {
 }
 
 void next_or_previous(get_statement& statement) {
-    statement.exclude(statement.has_values() || (statement.flags() & index_spec::look_up));
+    conflict_if(statement.has_values() || (statement.flags() & index_spec::look_up));
     if (wordid == kw_prev && warns_of_previous(statement)) warning(ce_clause_not_relational);
     get_direct(statement.spec, statement.same_fields);
 }
 
 void look_up(get_statement& statement) {
-    statement.exclude((statement.flags() & index_spec::lock) || get(statement.spec, index_spec::fields) != 0);
+    conflict_if((statement.flags() & index_spec::lock) || get(statement.spec, index_spec::fields) != 0);
     statement.add(index_spec::look_up);
     require_file_type(statement.object, "IM");
     restore_lock(statement.object, statement.lock_before);
 }
 
 void lock(get_statement& statement) {
-    statement.exclude(statement.flags() & index_spec::look_up);
+    conflict_if(statement.flags() & index_spec::look_up);
     statement.add(index_spec::lock);
     add_object_flags(statement.object, object_rec::locks);
     require_file_type(statement.object, "IMS");
@@ -124,22 +120,21 @@ void lock(get_statement& statement) {
 void get_clause(get_statement& statement) {
     switch (wordid) {
         case kw_first:
-            statement.exclude((statement.flags() & read_kinds) || statement.has_values());
+            conflict_if((statement.flags() & read_kinds) || statement.has_values());
             return statement.add(index_spec::first);
         case kw_last:
-            statement.exclude((statement.flags() & (read_kinds | index_spec::look_up)) ||
-                              statement.has_values());
+            conflict_if((statement.flags() & (read_kinds | index_spec::look_up)) || statement.has_values());
             return statement.add(index_spec::last);
         case kw_next:
         case kw_prev: return next_or_previous(statement);
         case kw_current:
-            statement.exclude((statement.flags() & read_kinds) || statement.has_values());
+            conflict_if((statement.flags() & read_kinds) || statement.has_values());
             if (!statement.index_given) put(statement.spec, index_spec::index, 0);
             return statement.add(index_spec::current);
         case kw_look_up: return look_up(statement);
         case kw_lock: return lock(statement);
         case kw_key:
-            statement.exclude(statement.flags() & (relative_reads | index_spec::first | index_spec::current));
+            conflict_if(statement.flags() & (relative_reads | index_spec::first | index_spec::current));
             keyis(statement.spec);
             return;
         case kw_on:
@@ -183,7 +178,7 @@ void do_get() {
     const bool conflict = statement.has_values()
                               ? flags & (relative_reads | index_spec::first | index_spec::current)
                               : (flags & end_reads) && (flags & relative_reads);
-    if (conflict && error_cnt == errors) outerr(ce_clause_duplicate);
+    conflict_if(conflict && error_cnt == errors);
     settle_read(statement);
     if (flags & index_spec::look_up) read_one_key_field(statement.spec);
 }

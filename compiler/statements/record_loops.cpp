@@ -10,7 +10,6 @@
 #include "compiler/statements/key_clauses.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/statements.h"
-#include "language/compile_messages.h"
 
 namespace {
 
@@ -68,7 +67,7 @@ void do_sel_loop() {
     current_select = select;
 
     bool any = false, detail = false;
-    while (getword() != kw_end_select && wordid != kw_end && !(wordid & word_starts_unit)) {
+    while (getword() != kw_end_select && wordid != kw_end && !starts_unit()) {
         const word_id keyword = wordid;
         aggregate_ok = keyword == kw_after;
         if (keyword == kw_before) {
@@ -76,7 +75,7 @@ void do_sel_loop() {
         } else if (keyword == kw_after) {
             select_group(operation, op_select_operands::after, keyword);
         } else if (keyword == kw_detail) {
-            if (detail) outerr(ce_clause_duplicate);
+            conflict_if(detail);
             detail = true;
             consume();
             put_code(operation, op_select_operands::detail, select_section(keyword));
@@ -98,13 +97,6 @@ void do_sel_loop() {
 // --- EXTRACT ---
 
 namespace {
-
-void extract_condition(code_link extract, be24_at place) {
-    if (get_code(extract, place) != 0) outerr(ce_clause_duplicate);
-    code_link chain;
-    condition_chain(chain);
-    put_code(extract, place, chain);
-}
 
 void extract_lock(code_link spec, code_link object) {
     put_code(spec, index_spec::flags, get_code(spec, index_spec::flags) | index_spec::lock);
@@ -128,11 +120,11 @@ bool extract_clause(extract_state& state) {
         case kw_index: put_back(); [[fallthrough]];  // as if ON stood before it
         case kw_on: on_index(spec); return true;
         case kw_all:
-            if (state.has_key()) outerr(ce_clause_duplicate);
+            conflict_if(state.has_key());
             state.all = true;
             return true;
         case kw_key:
-            if (state.all) outerr(ce_clause_duplicate);
+            conflict_if(state.all);
             keyis(spec);
             return true;
         case kw_previous:
@@ -142,9 +134,9 @@ bool extract_clause(extract_state& state) {
         case kw_lock: extract_lock(state.spec, state.object); return true;
         case kw_finish:
             if (getword() != kw_when) put_back();
-            extract_condition(state.extract, extract_rec::finish);
+            condition_clause(once(state.extract, extract_rec::finish));
             return true;
-        case kw_when: extract_condition(state.extract, extract_rec::when); return true;
+        case kw_when: condition_clause(once(state.extract, extract_rec::when)); return true;
         default: return false;
     }
 }
@@ -237,14 +229,14 @@ void doextract() {
     extract_clauses(state);
 
     bool detail = false;
-    while (getword() != kw_end_extract && wordid != kw_end && !(wordid & word_starts_unit)) {
+    while (getword() != kw_end_extract && wordid != kw_end && !starts_unit()) {
         const word_id keyword = wordid;
         if (keyword == kw_before) {
             extract_group(state, extract_rec::before, keyword);
         } else if (keyword == kw_after) {
             extract_group(state, extract_rec::after, keyword);
         } else {
-            if (detail) outerr(ce_clause_duplicate);
+            conflict_if(detail);
             detail = true;
             if (keyword == kw_detail) consume();
             put_code(state.extract, extract_rec::detail, section(kw_detail, kw_end_extract));

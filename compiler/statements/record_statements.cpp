@@ -36,9 +36,9 @@ void do_restore() {
     put_code(operation, op_object_operands::object, operand.object);
     put_code(operation, op_object_operands::fields, operand.fields);
     if (skip_word(kw_leaving)) {
-        if (operand.fields != 0) outerr(ce_clause_duplicate);
+        conflict_if(operand.fields != 0);
         if (skip_word(kw_all)) {
-            if (!pop) outerr(ce_clause_duplicate);
+            conflict_if(!pop);
             flags |= op_object_operands::leaving_all;
         } else {
             put_code(operation, op_object_operands::fields, 0);

@@ -25,11 +25,11 @@ struct report_definition {
 
     // The operand of a clause that may be given once.
     std::uint8_t* once(be24_at place) {
-        if (operand(place) != 0) outerr(ce_clause_duplicate);
+        conflict_if(operand(place) != 0);
         return bytes.data() + place.at;
     }
     void add_flag(int flag, int excluded_by) {
-        if (flags() & excluded_by) outerr(ce_clause_duplicate);
+        conflict_if(flags() & excluded_by);
         put(bytes.data(), rec::flags, flags() | flag);
     }
 };
@@ -43,7 +43,7 @@ void alpha_clause(std::uint8_t* operand) {
 }
 
 void name_clause(report_definition& report) {
-    if (report.named != 0) outerr(ce_clause_duplicate);
+    conflict_if(report.named != 0);
     take_is();
     const bool is_name = getword() == w_name;
     if (std::string name = word; !is_name || checkname(name) != name_good) {

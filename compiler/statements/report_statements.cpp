@@ -36,13 +36,8 @@ void do_report_finish() {
 // --- sections ---
 
 static void section_flag(code_link section, int flag, int excluded_by) {
-    if (get_code(section, report_section_rec::flags) & excluded_by) outerr(ce_clause_duplicate);
+    conflict_if(get_code(section, report_section_rec::flags) & excluded_by);
     add_bits(section, report_section_rec::flags, flag);
-}
-
-static std::uint8_t* once(code_link section, be24_at place) {
-    if (get_code(section, place) != 0) outerr(ce_clause_duplicate);
-    return code_at(section, place);
 }
 
 // Of a report that is defined further down nothing is known yet.

@@ -1,12 +1,11 @@
 #include "compiler/statements/simple_statements.h"
 
+#include "compiler/clauses.h"
 #include "compiler/definitions/fields.h"
 #include "compiler/expressions/expression_parts.h"
 #include "compiler/screens/inputs.h"
-#include "compiler/statements/blocks.h"
 #include "compiler/statements/lock_levels.h"
 #include "compiler/statements/statements.h"
-#include "language/compile_messages.h"
 #include "lib/text.h"
 
 // --- leaving blocks, routines and entries ---
@@ -55,7 +54,7 @@ void do_exit() {
     gendeb(kw_exit);
     code_link operation = genop(op_exit);
     if (!(getword() & endstat)) {
-        gwflag |= gw_again;
+        put_back();
         if (put_nexpr(code_at(operation, op_exit_operands::value), chain_large)) nextstat();
         if (get_code(operation, op_exit_operands::value) == 0)
             put_code(operation, op_exit_operands::value, zero_chain());
@@ -87,9 +86,8 @@ void do_re_enter() {
         mode = wordid == kw_optional ? op_re_enter_operands::optional : op_re_enter_operands::automatic;
         getword();
     }
-    if (!(wordid & endstat)) {
-        outerr(ce_syntax);
-        nextstat();
+    if (!ends_statement()) {
+        statement_fault(ce_syntax);
     }
     gendeb(kw_re_enter);
     code_link operation = genop(op_re_enter);
@@ -114,8 +112,7 @@ void do_version_number() {
         getword();
     }
     if (wordid != w_raw && wordid != w_string && wordid != w_number) {
-        outerr(ce_version_invalid);
-        nextstat();
+        statement_fault(ce_version_invalid);
         return;
     }
     if (wordid != w_string && word.find_first_not_of("0123456789.") != std::string::npos)
@@ -146,8 +143,7 @@ void do_link() {
     getword();
     do {
         if (wordid != w_string) {
-            outerr(ce_alpha_literal_expected);
-            nextstat();
+            statement_fault(ce_alpha_literal_expected);
             return;
         }
         std::string library = word;

@@ -1,11 +1,10 @@
 // Which word starts which statement, and what becomes of words that start none here.
 #include <algorithm>
 
+#include "compiler/clauses.h"
 #include "compiler/statements/simple_statements.h"
 #include "compiler/statements/statements.h"
 #include "display/process/notifications.h"
-#include "language/compile_messages.h"
-#include "language/scanner.h"
 #include "lib/program_hooks.h"
 
 enum statement_place : std::uint8_t {
@@ -22,8 +21,7 @@ struct statement_row {
 
 template <int error>
 static void misplaced() {
-    outerr(error);
-    nextstat();
+    statement_fault(error);
 }
 
 static constexpr auto unopened_block = misplaced<ce_conditional_nesting>;
@@ -153,9 +151,9 @@ static constexpr statement_row rows[] = {
 int stat_context(bool quiet) {
     if (proclevel < 0) {
         outerr(ce_no_current_unit);
-        do gwflag = 0;
+        do consume();
         while (!(getword() & word_starts_unit));
-        gwflag |= gw_again;
+        put_back();
         return -1;
     }
     if (!quiet && compiling.no_path) warn_msg("No path to statement", word);
@@ -180,7 +178,7 @@ struct statement_depth {
 void proc_stat() {
     const statement_depth depth;
     if (stop_signal != 0) tidy_up(stop_signal);
-    gwflag = 0;
+    consume();
     const auto row = std::find_if(std::begin(rows), std::end(rows),
                                   [](const statement_row& candidate) { return candidate.keyword == wordid; });
     if (row == std::end(rows)) return misplaced<ce_statement_unknown>();
@@ -191,12 +189,12 @@ void proc_stat() {
 int nextclause() {
     while (!(getword() & (endstat | endclause))) {
     }
-    gwflag |= gw_again;
+    put_back();
     return -1;
 }
 
 void nextunident() {
-    while (getword() != w_name && !(wordid & endstat)) {
+    while (getword() != w_name && !ends_statement()) {
     }
-    gwflag |= gw_again;
+    put_back();
 }

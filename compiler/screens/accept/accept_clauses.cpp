@@ -55,7 +55,7 @@ constexpr bits_clause bits_clauses[] = {
 bool read_bits_clause(accept_in_progress& accept) {
     const auto clause = std::ranges::find(bits_clauses, wordid, &bits_clause::keyword);
     if (clause == std::end(bits_clauses)) return false;
-    if (accept.get(clause->place) & clause->excluded) outerr(ce_clause_duplicate);
+    conflict_if(accept.get(clause->place) & clause->excluded);
     accept.put(clause->place, accept.get(clause->place) | clause->bits);
     return true;
 }
@@ -67,7 +67,7 @@ void case_clause(accept_in_progress& accept, int flag, int opposite) {
 // --- how the value is shown and padded ---
 
 void place_clause(accept_in_progress& accept) {
-    if (accept.get(rec::row) != 0 || accept.get(rec::column) != 0) outerr(ce_clause_duplicate);
+    conflict_if(accept.get(rec::row) != 0 || accept.get(rec::column) != 0);
     get_coords(accept.at(rec::row), true);
     check_review_coords(accept.at(rec::row), true);
 }
@@ -89,7 +89,7 @@ void picture_clause(accept_in_progress& accept) {
 }
 
 void blank_clause(accept_in_progress& accept, bool& blank) {
-    if (accept.get(rec::mask) != 0) outerr(ce_clause_duplicate);
+    conflict_if(accept.get(rec::mask) != 0);
     if (is_numeric(accept.get(rec::desc)))
         blank = true;
     else
@@ -243,7 +243,7 @@ bool has_block_for(const accept_in_progress& accept, di_key_code key) {
 void key_block(accept_in_progress& accept, di_key_code key) {
     const bool taken =
         key == di_key_help ? std::exchange(accept.have_help_key, true) : has_block_for(accept, key);
-    if (taken) outerr(ce_clause_duplicate);
+    conflict_if(taken);
     const code_link entry = getbss(on_key_rec::size);
     put_code(entry, on_key_rec::key, static_cast<std::uint16_t>(key));
     prepend_record(accept.at(rec::on_keys), on_key_rec::next, entry);
@@ -302,7 +302,7 @@ void read_clause(accept_in_progress& accept) {
         case kw_tag: tag_clause(accept); break;
         case kw_time_out: number_clause(accept, rec::time_out, any_literal); break;
         case kw_scale:
-            if (accept.get(rec::scale) != 0) outerr(ce_clause_duplicate);
+            conflict_if(accept.get(rec::scale) != 0);
             number_clause(accept, rec::scale, chain_fraction);
             break;
         case kw_auto_return:
@@ -323,7 +323,7 @@ void on_key_clause(accept_in_progress& accept) {
     if (in_validations()) {
         statement_fault(ce_not_in_dictionary);
     } else if (next_is(kw_error)) {
-        if (get_code(accept.operation, op_stored_operands::error_end) != 0) outerr(ce_clause_duplicate);
+        once(accept.operation, op_stored_operands::error_end);
         on_error(accept.operation, true, error_codes::none);
     } else if (const auto named = std::ranges::find(key_words, getword(), &key_word::keyword);
                named != std::end(key_words)) {

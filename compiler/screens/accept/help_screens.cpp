@@ -66,7 +66,7 @@ bool skip_statement() {
 }
 
 bool showing_clause(help_screen& help) {
-    if (!help.columns.empty()) outerr(ce_clause_duplicate);
+    conflict_if(!help.columns.empty());
     take_is();
     while (skip_word(w_name)) {
         if (help.columns.size() == most_columns) {
@@ -108,7 +108,7 @@ bool read_clauses(help_screen& help) {
     for (bool good = true; good;) {
         switch (getword()) {
             case kw_at_sign:
-                if (help.get(screen_rec::s_window) != 0) outerr(ce_clause_duplicate);
+                conflict_if(help.get(screen_rec::s_window) != 0);
                 get_coords(code_at(help.screen, screen_rec::s_window), false);
                 break;
             case kw_primary: scr_primary(); break;
@@ -245,7 +245,7 @@ void open_screen(const help_screen& help) {
 }  // namespace
 
 void help_screen_clause(accept_in_progress& accept) {
-    if (std::exchange(accept.have_help_key, true)) outerr(ce_clause_duplicate);
+    conflict_if(std::exchange(accept.have_help_key, true));
     help_screen help{.accepted = {accept.get(accept_rec::field), accept.get(accept_rec::object),
                                   accept.get(accept_rec::subscript)},
                      .screen = getscreen("", true)};

@@ -30,15 +30,8 @@ bool field_value_chain(code_link field, code_link& chain, int error) {
     return true;
 }
 
-void when_clause(std::uint8_t* operand) {
-    if (get_be24(operand) != 0) outerr(ce_clause_duplicate);
-    code_link chain = 0;
-    if (condition_chain(chain) == 0 && shape.mixed()) outerr(ce_mixed_operands);
-    put_be24(operand, chain);
-}
-
 void input_block(std::uint8_t* operand, word_id end, std::string_view missing, code_link latest_input) {
-    if (get_be24(operand) != 0) outerr(ce_clause_duplicate);
+    once(operand);
     const conditional_code depth;
     compiling.procaccept = latest_input;
     startproc();
@@ -51,6 +44,6 @@ void input_block(std::uint8_t* operand, word_id end, std::string_view missing, c
 }
 
 bool already_given(std::uint32_t operand) {
-    if (operand != 0 && val_f == 0) outerr(ce_clause_duplicate);
+    conflict_if(operand != 0 && val_f == 0);
     return operand != 0;
 }

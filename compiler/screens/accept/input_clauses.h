@@ -24,7 +24,6 @@ void push_input_field(const input_target& target);  // emits the operation that 
 // A value in a chain of its own; one of the wrong kind for the field is `error`. False when it didn't
 // compile.
 bool field_value_chain(code_link field, code_link& chain, int error);
-void when_clause(std::uint8_t* operand);
 
 // Statements up to END or `end`, in a chain of their own; the current word opens the block. Inside it
 // `latest_input` counts as the input before.

@@ -131,9 +131,8 @@ void check_box_clause(const control& box) {
             text_clause(box.at(check_box_rec::title), text_display, ce_alpha_expression_required);
             break;
         case kw_at_sign:
-            if (get_code(box.record, check_box_rec::row) != 0 ||
-                get_code(box.record, check_box_rec::column) != 0)
-                outerr(ce_clause_duplicate);
+            conflict_if(get_code(box.record, check_box_rec::row) != 0 ||
+                        get_code(box.record, check_box_rec::column) != 0);
             get_coords(box.at(check_box_rec::row), true);
             check_review_coords(box.at(check_box_rec::row), true);
             break;
