@@ -70,7 +70,8 @@ void joins_clause(object_definition& definition, bool no_joins) {
 void copy_object(code_link object, code_link model) {
     put_code(object, object_rec::o_like, model);
     auto copy = [&](auto field) { put_code(object, field, get_code(model, field)); };
-    copy(object_rec::o_file);
+    const bool named_after_itself = get_code(model, object_rec::o_file) == get_code(model, object_rec::o_name);
+    if (!named_after_itself) copy(object_rec::o_file);
     copy(object_rec::o_filtype);
     copy(object_rec::o_version);
     copy(object_rec::o_separator);
@@ -313,6 +314,9 @@ void doobject() {
         outerr(ce_object_without_fields);
     place_fields(object);
     settle_keys(definition);
+    // Nobody else sees a file in memory, but the program finds it by a name.
+    if (file_type(object) == 'M' && get_code(object, object_rec::o_file) == 0)
+        put_code(object, object_rec::o_file, get_code(object, object_rec::o_name));
     if (file_type(object) == 'E' && get_code(object, object_rec::o_separator) == 0)
         put_code(object, object_rec::o_separator, '|');
 }
