@@ -93,6 +93,7 @@ TEST(expressions, errors_name_what_is_wrong) {
         {"idx(1, a, txt) > 1", "Parameters not of correct type - 'txt'"},
         {"sum(a) > 1", "Aggregate functions invalid here - 'sum'"},
         {"attach > 1", "Function not implemented - 'attach'"},
+        {"row-no > 1", "Function not implemented - 'row-no'"},
         {"list > 1", "Field requires a subscript - 'list'"},
         {"a[1] > 1", "Field should not be subscripted - ']'"},
         {"list[6] > 1", "Literal subscript is out of range - ']'"},

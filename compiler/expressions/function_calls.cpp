@@ -249,6 +249,9 @@ code_link push_function(int code, int arguments) {
 int getfunction(word_id id) {
     const func_entry* entry = find_function(id);
     if (entry == nullptr) abort_msg("Function not implemented", word);
+    // Old programs name these, but no run time has ever known them.
+    if (!supplied_operands && (entry->code == fn_row_no || entry->code == fn_col_no))
+        err_msg("Function not implemented", word);
     function_call call{.function = *entry};
     const bool outer_aggregate = in_aggregate;
     if (is_aggregate(id)) {
