@@ -82,9 +82,9 @@ static void take_over_screen(bool has_program) {
 static void identify_user() {
     zor_ctrl();
     zor_user();
-    if (given_group && security >= developer_level) user_group = given_group;
+    if (given_group && security >= highest_level) user_group = given_group;
     if (lowered_security >= 0 && lowered_security < security) security = lowered_security;
-    if (security >= developer_level) _zor_trap_errors = true;
+    if (security >= highest_level) _zor_trap_errors = true;
 }
 
 static void show_program_name(const std::string& program) {

@@ -8,7 +8,7 @@
 bool is_trusted_with_logs(const std::string& user) {
     user_entry entry;
     return user == "root" ||
-           (get_zor_user(user, entry) == 0 && leading_number(entry.security) == level_for_logs &&
+           (get_zor_user(user, entry) == 0 && leading_number(entry.security) == highest_level &&
             !(leading_number(entry.flags) & right_internet));
 }
 

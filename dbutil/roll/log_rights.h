@@ -6,6 +6,5 @@
 
 #include <string>
 
-inline constexpr int level_for_logs = 9;
 bool is_trusted_with_logs(const std::string& user);
 bool is_trusted_with_logs(uid_t user);

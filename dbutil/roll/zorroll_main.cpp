@@ -61,7 +61,7 @@ static void prepare() {
     init_disp_int();
     const std::string usual_log = log_of_current_directory();
     dclear();
-    if (getuid() != 0 && security < level_for_logs)
+    if (getuid() != 0 && security < highest_level)
         refuse("Sorry, you require level 9 access for this program");
     show_title();
     if (options.log.empty()) options.log = usual_log;

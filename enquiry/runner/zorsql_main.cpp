@@ -101,11 +101,10 @@ static void check_enquiry() {
 }
 
 static void run_enquiry() {
-    constexpr int level_for_changes = 9;
     const std::vector<input_answer> answers = ask_inputs();
     show_line(text_of(runner_text::recognised), true);
     const bool selects = enquiry.statement().kind == statement_kind::select;
-    if (!selects && security < level_for_changes) fail(text_of(runner_text::level_9_required));
+    if (!selects && security < highest_level) fail(text_of(runner_text::level_9_required));
     if (!selects && !_batched && !get_confirmation()) end_enquiry(-1);
     if (run.send_to_batch) {
         put_in_batch(

@@ -83,7 +83,7 @@ int get_zor_user(const std::string& name, user_entry& entry) {
 
 void store_zor_user_info(const user_entry& entry) {
     security = leading_number(entry.security);
-    if (security < 0 || security > 9) security = 0;
+    if (security < 0 || security > highest_level) security = 0;
 
     const char group = static_cast<char>(std::toupper(static_cast<unsigned char>(entry.group[0])));
     user_group = group >= 'A' && group <= 'Z' ? group : ' ';
@@ -94,7 +94,7 @@ void store_zor_user_info(const user_entry& entry) {
     zoruser_flags = leading_number(entry.flags);
     if (entry.flags.empty()) {
         if (security >= 8) zoruser_flags = right_command_window | right_odbc;
-        if (security == 9) zoruser_flags |= right_developer;
+        if (security == highest_level) zoruser_flags |= right_developer;
     }
     if (zoruser_flags & right_internet) {
         security = std::min(security, 6);

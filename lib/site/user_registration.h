@@ -30,7 +30,7 @@ enum user_right {
 
 extern std::string user_name;
 extern int security;
-inline constexpr int developer_level = 9;  // the highest
+inline constexpr int highest_level = 9;  // of security: developers and operators
 extern char user_group;                    // 'A' to 'Z' or a blank
 extern bool expert;
 extern bool training;

@@ -10,7 +10,6 @@
 #include "spool/mail/recipients.h"
 
 int level_of_user(const std::string& name) {
-    constexpr int highest_level = 9;
     user_entry entry;
     return get_zor_user(name, entry) == 0 ? std::min(leading_number(entry.security), highest_level) : 0;
 }

@@ -17,7 +17,7 @@ static std::string administrator() {
 }
 
 void start_error_mail(const std::string& header) {
-    if (security >= developer_level) return;
+    if (security >= highest_level) return;
     const std::string address = administrator();
     if (address.empty() || address.substr(0, address.find('@')).substr(0, 29) == user_name) return;
     sender = start_mail_sender({}, address);

@@ -48,7 +48,7 @@ static void warn_of_mapping(const std::string& path, int error) {
     if (std::exchange(warned, true)) return;
     const std::string wish = environment_text("ZORMMAPERR").substr(0, 1);
     const bool wanted = wish == "Y" || wish == "y", unwanted = wish == "N" || wish == "n";
-    if (!wanted && (unwanted || security < developer_level)) return;
+    if (!wanted && (unwanted || security < highest_level)) return;
     message(
         "WARNING: Could not map operations table into memory (mmap errno=%d).\n"
         "Kernel reconfiguration may be required to overcome this.\n(File=%s)\n"
@@ -192,7 +192,7 @@ static bool find_table(const std::string& name) {
 
 // Only developers at a terminal are asked about tables older than their source.
 static void offer_newer_compile(const std::string& name) {
-    if (security < developer_level || _batched) return;
+    if (security < highest_level || _batched) return;
     std::string source = name;
     change_ext(source, ".spl");
     struct stat table {

@@ -54,10 +54,9 @@ static prt_place place_of(const printer_entry& printer) {
 }
 
 int read_printer(std::string_view given_name, printer_entry& printer) {
-    constexpr std::int16_t highest_level = 9;
     const std::string name = lower_case(given_name);
     if (parse_printer(name, printer) != 0) return -1;
-    printer.security = std::min(printer.security, highest_level);
+    printer.security = std::min<std::int16_t>(printer.security, highest_level);
     if (security < printer.security) {
         format_message2("Sorry, level %d security required for printer '%s'", printer.security, name.c_str());
         return -1;

@@ -212,8 +212,7 @@ int page_sf_xml(spool_ctx& report, bool soft) {
 
 // The lines of such a section come again on the next page, which its programmer should know.
 static void warn_of_page_breaks(const xml_sections& sections) {
-    constexpr int programmer = 9;
-    if (security < programmer || _batched) return;
+    if (security < highest_level || _batched) return;
     for (const auto& [path, section] : sections.by_path) {
         if (!section.page_break || section.rows.empty() || path == "/page_footer") continue;
         message_box("XML Report Warning",

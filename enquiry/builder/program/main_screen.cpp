@@ -261,8 +261,7 @@ void main_screen::run() {
 
 // False when the user doesn't say what kind it is to be.
 static bool set_up_new_enquiry() {
-    constexpr int level_for_changes = 9;
-    enq.kind = security < level_for_changes ? statement_kind::select : ask_type_enquiry();
+    enq.kind = security < highest_level ? statement_kind::select : ask_type_enquiry();
     if (enq.kind == statement_kind::none) return false;
     new_enq = enquiry_age::fresh;
     view(view_start::top);

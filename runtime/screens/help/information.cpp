@@ -139,7 +139,7 @@ static std::string show_information() {
     std::string answer;
     if (!window || activate_window(window, lang_trans(title_text)) < 0) {
         info_str("Can't allocate window");
-    } else if (const int free_row = fill_window(window); security >= developer_level) {
+    } else if (const int free_row = fill_window(window); security >= highest_level) {
         answer =
             ask_for_debugger(window, std::max(window->height - 2, std::min(free_row, window->height - 1)));
     } else {
