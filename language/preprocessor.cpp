@@ -130,8 +130,8 @@ void source_reader::conditional_directive(std::string_view name, std::string_vie
     bool holds = true;
     if (name == "else")
         current.in_else = true;
-    else if (name == "ifdef" || name == "ifndef")
-        holds = work.macros.contains(rest) == (name == "ifdef");
+    else if ((name == "ifdef" || name == "ifndef") && !rest.empty())
+        holds = work.macros.contains(take_piece(rest, ' ').text) == (name == "ifdef");
     else if (!current.outer_active || current.taken)
         holds = false;
     else if (!evaluate_condition(work.macros, rest, holds))
@@ -172,6 +172,8 @@ std::string_view without_comment(std::string_view line) {
 }
 
 void source_reader::run() {
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // some editors put it there
+    if (text.starts_with(byte_order_mark)) at = byte_order_mark.size();
     gw_source = path;
     mark_line(1);
     while (at < text.size()) {

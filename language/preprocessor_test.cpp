@@ -63,6 +63,7 @@ TEST_F(preprocessor_test, replaces_macros_and_keeps_lines) {
         {"a \\\nb\r\nc // \\\nd", "a b\n\nc // \\\nd\n"},
         {"a /* don't\n# no directive\n*/ b '/* text */'", "a \n\n  b '/* text */'\n"},
         {"#define A 1\n#undef A\nA", "\n\nA\n"},
+        {"\xEF\xBB\xBF#define A 1\nA", "\n1\n"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(result_of(c.source), c.output);
@@ -82,6 +83,7 @@ TEST_F(preprocessor_test, keeps_the_parts_whose_conditions_hold) {
         {"#if NONE || 2 + 3 * 4 == 14 && (7 % 4) == 3", true},
         {"#if 10 - 4 - 3 != 3 || -1 > 0", false},
         {"#ifdef NONE", false},
+        {"#ifdef VERSION of the release", true},
         {"#ifndef NONE", true},
     };
     for (const auto& c : cases) {
@@ -123,6 +125,7 @@ TEST_F(preprocessor_test, reports_what_is_wrong_and_never_hangs) {
         {"#inculde \"x\"", "Directive is invalid or not known - inculde"},
         {"#if 1 +\n#endif", "Invalid condition - 1 +"},
         {"#if 1 / 0\n#endif", "Invalid condition - 1 / 0"},
+        {"#ifdef\n#endif", "Invalid condition"},
         {"#if " + std::string(100000, '(') + "\n#endif", "Invalid condition - ((("},
         {"#if 1\n", "#endif missing"},
         {"#else", "Directive without #if - else"},
