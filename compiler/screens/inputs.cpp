@@ -134,22 +134,23 @@ static input_statement read_accept(code_link operation, bool any) {
             .passed_over = (get(record, accept_rec::input_flags) & hidden) != 0};
 }
 
-static input_statement read_check_box(code_link operation) {
-    const code_link record = get_code(operation, op_check_box_operands::record);
-    if (record == 0) abort_msg("Internal error in find_accept - check box");
-    return {.field = get_code(record, check_box_rec::field),
-            .object = get_code(record, check_box_rec::object),
-            .previous = get_code(record, check_box_rec::previous),
+template <class Record>
+static input_statement read_control(code_link record, std::string_view missing) {
+    if (record == 0) abort_msg(missing);
+    return {.field = get_code(record, Record::field),
+            .object = get_code(record, Record::object),
+            .previous = get_code(record, Record::previous),
             .passed_over = false};
 }
 
+static input_statement read_check_box(code_link operation) {
+    return read_control<check_box_rec>(get_code(operation, op_check_box_operands::record),
+                                       "Internal error in find_accept - check box");
+}
+
 static input_statement read_radio_button(code_link operation) {
-    const code_link group = get_code(operation, op_radio_button_operands::group);
-    if (group == 0) abort_msg("Internal error in find_accept - radio button");
-    return {.field = get_code(group, radio_group_rec::field),
-            .object = get_code(group, radio_group_rec::object),
-            .previous = get_code(group, radio_group_rec::previous),
-            .passed_over = false};
+    return read_control<radio_group_rec>(get_code(operation, op_radio_button_operands::group),
+                                         "Internal error in find_accept - radio button");
 }
 
 code_link find_accept(code_link start, code_link field, code_link prefix, bool any) {

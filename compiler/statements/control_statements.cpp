@@ -74,6 +74,16 @@ static void compile_condition(code_link operation, be24_at place) {
     nextstat();
 }
 
+// ELSE and its statements, if it is the current word. `place` says where the operation goes on when no branch
+// before was chosen: there, or behind them all.
+static void else_branch(code_link operation, be24_at place, pending_jumps& jumps, word_id end) {
+    if (wordid != kw_else) return put_code(operation, place, level().procop);
+    consume();
+    put_code(operation, place, jumps.add());
+    gendeb(kw_else);
+    branch({kw_end, end});
+}
+
 // --- IF ---
 
 void doif() {
@@ -92,14 +102,7 @@ void doif() {
         depth.end_branch();
         keyword = wordid;
     } while (wordid == kw_else_if);
-    if (wordid == kw_else) {
-        consume();
-        put_code(test, op_if_operands::false_target, jumps.add());
-        gendeb(kw_else);
-        branch({kw_end, kw_end_if});
-    } else {
-        put_code(test, op_if_operands::false_target, level().procop);
-    }
+    else_branch(test, op_if_operands::false_target, jumps, kw_end_if);
     if (close_block({kw_end, kw_end_if}, "END-IF missing")) {
         jumps.settle();
         gendeb(kw_end_if);
@@ -274,15 +277,7 @@ void doswitch() {
         append_record(cases, op_case_operands::next_case, one_case(alpha));
         depth.end_branch();
     }
-    if (wordid == kw_else) {
-        consume();
-        put_code(operation, op_switch_operands::no_case_target, jumps.add());
-        gendeb(kw_else);
-        branch({kw_end, kw_end_switch});
-        depth.end_branch();
-    } else {
-        put_code(operation, op_switch_operands::no_case_target, level().procop);
-    }
+    else_branch(operation, op_switch_operands::no_case_target, jumps, kw_end_switch);
     if (close_block({kw_end, kw_end_switch}, "END-SWITCH missing")) {
         jumps.settle();
         gendeb(kw_end_switch);
