@@ -1,8 +1,9 @@
 # Programs that state their results in comments. On the line that a report of the compiler names:
 #   // expect: ERROR Invalid clause - 'x'
 # (also WARNING, INFO and FATAL; several on a line each begin with "// expect:"). Any other text is a line of output;
-# a form feed there is the line "<page>". The functions work in the current folder, with the installation that TALVEN
-# names; they print what differs and then fail. There are hundreds of programs, so they start few processes.
+# a form feed there is the line "<page>". Other files, such as included ones, must compile without a report. The
+# functions work in the current folder, with the installation that TALVEN names; they print what differs and then fail.
+# There are hundreds of programs, so they start few processes.
 report_kinds='ERROR|WARNING|INFO|FATAL'
 
 read_stated() { # SOURCE: sets stated_reports, as "line: text", and stated_output
@@ -29,9 +30,14 @@ same_lines() { # WHAT STATED GOT
 
 compiles_as_stated() { # OPTIONS NAME...: all in one run of the compiler
     local names=("${@:2}") name line reports refused said status result=0
+    local sources=" ${names[*]/%/.spl} "
     rm -f "${names[@]/%/.op6}"
     said=$("$TALVEN/bin/zorcmp" "$@" < /dev/null 2>&1)
     status=$?
+    while IFS= read -r line; do
+        [[ $line =~ ^(.*),\ line\ [0-9]+:\ ($report_kinds)\  && $sources != *" ${BASH_REMATCH[1]//\"} "* ]] &&
+            { echo "unstated: $line"; result=1; }
+    done <<< "$said"
     for name in "${names[@]}"; do
         reports= refused=
         while IFS= read -r line; do
