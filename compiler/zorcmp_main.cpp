@@ -71,17 +71,15 @@ int main(int argc, char** argv) {
     fill_standard_files();
     std::vector<std::string> sources;
     start({argv + 1, argv + argc}, sources);
-    std::time_t started = std::time(nullptr);
     for (const std::string& source : sources) {
         if (errflg != 0 && cmp_options.use_disp_int) press_return(std_win);
+        const std::time_t started = std::time(nullptr);  // the user's time to read is not counted
         compile_source(source);
         if (stop_signal != 0) tidy_up(stop_signal);
-        if (!cmp_options.use_disp_int) {
+        if (!cmp_options.use_disp_int)
             show_result();
-        } else if (cmp_options.summary && code_length() != 0) {
+        else if (cmp_options.summary && code_length() != 0)
             show_summary(static_cast<int>(std::time(nullptr) - started));
-            started = std::time(nullptr);
-        }
         setbss(0);
         dsetbss(0);
         ti_reset();
