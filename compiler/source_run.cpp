@@ -2,7 +2,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <cctype>
 #include <cerrno>
 
 #include "compiler/compiler.h"
@@ -10,6 +9,7 @@
 #include "display/process/child_process.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/ascii.h"
 #include "lib/site/paths.h"
 #include "lib/site/release.h"
 #include "lib/text.h"
@@ -40,20 +40,12 @@ static int run_tool(const std::vector<std::string>& arguments) {
 
 // --- preprocessing ---
 
-static std::string take_digits(std::string_view& text) {
-    std::size_t count = 0;
-    while (count < text.size() && std::isdigit(static_cast<unsigned char>(text[count]))) count++;
-    std::string digits(text.substr(0, count));
-    text.remove_prefix(count);
-    return digits;
-}
-
 // Macros by which sources tell the releases apart.
 static std::vector<std::string> release_macros() {
     std::string_view text(release);
     if (text.substr(16, 8) != "Release ") show_report("Can't determine TALVEN-4GL release number");
     text.remove_prefix(24);
-    const std::string major = take_digits(text);
+    const std::string major(take_digits(text));
     std::string minor;
     if (text.starts_with('.')) {
         text.remove_prefix(1);

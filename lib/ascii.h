@@ -1,8 +1,16 @@
-// Classes and cases of single characters. They know ASCII only, whatever the locale: other bytes are data.
+// Classes and cases of characters. They know ASCII only, whatever the locale: other bytes are data.
 #pragma once
+
+#include <string_view>
 
 constexpr bool is_digit(char c) {
     return c >= '0' && c <= '9';
+}
+// Removes the digits at the start of a text.
+constexpr std::string_view take_digits(std::string_view& text) {
+    const std::string_view digits = text.substr(0, text.find_first_not_of("0123456789"));
+    text.remove_prefix(digits.size());
+    return digits;
 }
 
 constexpr bool is_below_blank(char c) {

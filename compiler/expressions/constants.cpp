@@ -7,6 +7,8 @@
 #include "compiler/expressions/expression_parts.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/ascii.h"
+#include "lib/text.h"
 #include "lib/values/colours.h"
 #include "lib/values/dates.h"
 #include "lib/values/stored_values.h"
@@ -128,14 +130,10 @@ void getspecial(word_id id) {
 
 // --- {d '...'}, {t '...'}, {ts '...'} ---
 
-// Takes the digits at the start of a text; 0 when there are none.
-static int take_digits(std::string_view& text) {
-    int value = 0;
-    while (!text.empty() && text[0] >= '0' && text[0] <= '9') {
-        value = std::min(value * 10 + (text[0] - '0'), 100000);
-        text.remove_prefix(1);
-    }
-    return value;
+// 0 when there is none.
+static int take_date_part(std::string_view& text) {
+    constexpr int no_date_has_more = 100000;
+    return std::min(leading_number(take_digits(text)), no_date_has_more);
 }
 
 static void skip_to_digits(std::string_view& text) {
@@ -145,12 +143,12 @@ static void skip_to_digits(std::string_view& text) {
 // Takes "year month day" with anything between them. The day number, 0 when there are no numbers, or -1.
 // Enquiries may also put a year of four digits last.
 static int take_date(std::string_view& text) {
-    int year = take_digits(text);
+    int year = take_date_part(text);
     skip_to_digits(text);
-    const int month = take_digits(text);
+    const int month = take_date_part(text);
     skip_to_digits(text);
     const std::size_t length = text.size();
-    int day = take_digits(text);
+    int day = take_date_part(text);
     if (supplied_operands && length - text.size() == 4) std::swap(day, year);
     if (year == 0 && month == 0 && day == 0) return 0;
     if (year == 0 || month == 0 || day == 0 || day > days_in_mth(month, year)) return -1;

@@ -1,6 +1,7 @@
 // What stands at the start of a text report and of an XML report. Old text reports have fewer lines there.
 #include <algorithm>
 
+#include "lib/ascii.h"
 #include "lib/text.h"
 #include "printmgr/reports/access.h"
 #include "printmgr/reports/report_file.h"
@@ -13,12 +14,8 @@ constexpr int largest_page = 32767, most_pages = 999'999'999;
 // Somebody's data may be one line of any length, and the list reads the start of every file.
 constexpr std::int64_t longest_head = 65536;
 
-// Takes them off the text.
-int take_digits(std::string_view& text, int most) {
-    std::int64_t value = 0;
-    for (; !text.empty() && text[0] >= '0' && text[0] <= '9'; text.remove_prefix(1))
-        value = std::min<std::int64_t>(value * 10 + (text[0] - '0'), most);
-    return static_cast<int>(value);
+int take_number(std::string_view& text, int most) {
+    return std::min(leading_number(take_digits(text)), most);
 }
 
 bool take(std::string_view& text, std::string_view start) {
@@ -82,10 +79,10 @@ void report_file::get_header() {
     if (!read_head_line(line)) return;
     facts.has_head = true;
     std::string_view figures = line;
-    facts.length = take_digits(figures, largest_page);
+    facts.length = take_number(figures, largest_page);
     take(figures, ",");
-    facts.width = take_digits(figures, largest_page);
-    if (read_head_line(line)) facts.pages = take_digits(figures = line, most_pages);
+    facts.width = take_number(figures, largest_page);
+    if (read_head_line(line)) facts.pages = take_number(figures = line, most_pages);
     if (read_head_line(line) && !strip_trail(line).empty()) facts.form = line.substr(0, longest_value);
     access_offset = position();
     if (read_head_line(line)) facts.user_access = line.substr(0, longest_access_list);
@@ -108,11 +105,11 @@ void report_file::get_xml_header() {
             } else if (take(rest, "<form_type>")) {
                 facts.form = element_text(rest);
             } else if (take(rest, "<length>")) {
-                facts.length = take_digits(rest, largest_page);
+                facts.length = take_number(rest, largest_page);
             } else if (take(rest, "<width>")) {
-                facts.width = take_digits(rest, largest_page);
+                facts.width = take_number(rest, largest_page);
             } else if (take(rest, "<page_count>")) {
-                facts.pages = take_digits(rest, most_pages);
+                facts.pages = take_number(rest, most_pages);
             } else if (facts.has_head && take(rest, "<printed>") && !rest.empty() && rest[0] != '<') {
                 facts.state = state_of(rest[0], true);
                 status_offsets.push_back(line_offset + std::ssize(line) - std::ssize(rest));
