@@ -2,8 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "lib/values/field_desc.h"
+#include "lib/values/value_format.h"
 
 inline constexpr int most_result_digits = 18;
 
@@ -11,4 +13,12 @@ inline constexpr int most_result_digits = 18;
 inline field_desc result_desc(field_desc kind, int integers, int places) {
     places = std::min(places, most_result_digits);
     return make_desc(kind | fd_signed, std::min(integers, most_result_digits - places), places);
+}
+
+// The form in which a number shows whole that may have outgrown its field's digits, as a large sum does.
+inline field_desc desc_with_room(double number, field_desc desc) {
+    const int digits = static_cast<int>(rounded_digits(std::fabs(number), decimals(desc)).size());
+    const int integers =
+        std::max(integer_digits(desc), std::min(digits - decimals(desc), most_result_digits));
+    return make_desc(desc & ~fd_integers, integers, 0);
 }

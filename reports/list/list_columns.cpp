@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "enquiry/common/extract.h"
+#include "enquiry/common/result_size.h"
 #include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -18,6 +19,12 @@ int shown_form::width() const {
 
 std::string shown_form::text(double number) const {
     return fmt_numed_ex(number, desc, edit_mask, display_type ? display_type : type);
+}
+
+std::string shown_form::whole_text(double number) const {
+    shown_form form = *this;
+    if (edit_mask.empty()) form.desc = desc_with_room(number, desc);
+    return form.text(number);
 }
 
 std::string shown_form::text(std::string_view alpha) const {

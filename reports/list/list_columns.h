@@ -22,6 +22,7 @@ struct shown_form {
 
     int width() const;
     std::string text(double number) const;
+    std::string whole_text(double number) const;  // without an edit mask, however many digits it takes
     std::string text(std::string_view alpha) const;
 };
 
@@ -45,6 +46,7 @@ struct list_column {
     title_lines titles{};
     std::string drill{};
     int width = 0, title_width = 0, position = 0;
+    int room = 0;  // blanks before it, besides the one that parts the columns
 
     bool suppressed = false;
     bool own_titles = false;      // given by FIELD TITLE, and so never folded

@@ -77,6 +77,14 @@ static void place_titles(list_column& column) {
     column.position += std::max(half, 0);
 }
 
+static void measure_room() {
+    int next = 0;
+    for (list_column* column : section.order) {
+        column->room = column->position - next;
+        next = column->position + column->width + 1;
+    }
+}
+
 // Labels have no columns, but totals below them need places.
 static void place_totals() {
     int position = 0;
@@ -98,4 +106,5 @@ void lay_out_list() {
         overwrite(section.heading[0].text, std::max<int>(sf.width - std::ssize(title), 0) / 2, title);
     }
     for (list_column* column : section.order) place_titles(*column);
+    measure_room();
 }

@@ -44,22 +44,31 @@ void start_output() {
 
 // --- values ---
 
+std::string number_text(const list_column& column, double number) {
+    std::string text = column.shown.whole_text(number);
+    return in_table() || std::ssize(text) <= column.width + column.room ? text : column.shown.text(number);
+}
+
+static int start_of(const list_column& column, std::string_view text) {
+    return column.position - std::max<int>(std::ssize(text) - column.width, 0);
+}
+
 static void link_value(const list_column& column, std::string_view text) {
     report_link& link = drill_link(column.name, column.drill);
     if (const list_column* other = link.other_name.empty() ? nullptr : find_column(link.other_name))
         link.value = drill_value(shown_record + other->offset, other->desc, other->shown.type);
-    if (column.position < std::ssize(line_links))
-        mark_link(std::span(line_links).subspan(column.position), text, &link);
+    if (const int start = start_of(column, text); start < std::ssize(line_links))
+        mark_link(std::span(line_links).subspan(start), text, &link);
 }
 
 void putval(const list_column& column) {
-    const std::string text = column.numeric() ? column.shown.text(column.number_in(shown_record))
+    const std::string text = column.numeric() ? number_text(column, column.number_in(shown_record))
                                               : column.shown.text(column.text_in(shown_record));
     if (in_table()) {
         cells[column.position] = html_list_cell(htm, column.numeric() ? "RIGHT" : " LEFT", text);
         return;
     }
-    overwrite(line, column.position, text);
+    overwrite(line, start_of(column, text), text);
     if (!line_links.empty() && !column.drill.empty()) link_value(column, text);
 }
 
@@ -67,11 +76,11 @@ static void put_bold(const list_column& column, std::string_view text, const cha
     if (in_table())
         cells[column.position] = html_bold_cell(htm, align, text);
     else
-        overwrite(line, column.position, text);
+        overwrite(line, start_of(column, text), text);
 }
 
 void put_group_sum(const list_column& column, double sum) {
-    put_bold(column, column.shown.text(sum), " LEFT");
+    put_bold(column, number_text(column, sum), " LEFT");
 }
 
 void put_sum(const list_column& column, std::string_view text) {

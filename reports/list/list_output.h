@@ -16,6 +16,9 @@ void overwrite(std::string& line, int position, std::string_view text);
 
 void start_output();
 
+// A number that has outgrown its column, as a large total may, takes the blanks before it.
+std::string number_text(const list_column& column, double number);
+
 void putval(const list_column& column);  // its value in `shown_record`
 void put_group_sum(const list_column& column, double sum);
 void put_bar_behind(const list_column& column);

@@ -57,7 +57,7 @@ static void out_summary(const list_column& column, double value, const char* ali
         if (title.empty()) break;
         text += title + ' ';
     }
-    out_summary_line(text + "=  " + column.shown.text(value), align);
+    out_summary_line(text + "=  " + column.shown.whole_text(value), align);
 }
 
 static void out_subtotals(std::size_t level) {
@@ -67,7 +67,7 @@ static void out_subtotals(std::size_t level) {
     if (!block.empty()) {
         for (const list_column* column : block) put_sum(*column, dashes(*column));
         outline(line_place::on_this_page);
-        for (const list_column* column : block) put_sum(*column, column->shown.text(column->subtotal->sum));
+        for (const list_column* column : block) put_sum(*column, number_text(*column, column->subtotal->sum));
         outline(line_place::on_this_page);
     }
     for (const subtotal_node& node : levels_from(level))
@@ -82,7 +82,7 @@ static void out_totals_block() {
         for (const list_column* column : section.order)
             put_sum(*column, !column->totalled ? std::string(column->width, ' ')
                              : underline       ? dashes(*column)
-                                               : column->shown.text(column->total));
+                                               : number_text(*column, column->total));
         outline(line_place::on_this_page);
     }
 }

@@ -168,6 +168,13 @@ class Lists(unittest.TestCase):
         self.assertEqual(self.body('total qty', extract(COLUMNS, [])), '----/0')
         self.assertEqual(self.body('suppress area due set s = sum_array(m, 2, 3) display pic s 99', ARRAY), '1 2 3 5')
 
+    def test_a_sum_with_more_digits_than_its_column_is_whole_where_there_is_room(self):
+        grown = extract([alpha('area', 5), number('qty', 4)], [('north', 9000)] * 3)
+        for section, last_line in [('total qty', '27000'), ('subtotal qty with breaks area', '27000'),
+                                   ('suppress qty total qty', 'Total qty = 27000'), ('report width 10 total qty', '3E+4')]:
+            with self.subTest(section):
+                self.assertEqual(self.body(section, grown).split('/')[-1], last_line)
+
     def test_pages_turn_when_full_or_asked_and_never_inside_a_block(self):
         for section, count, lengths in [
             ('', 113, [59, 59, 4]),

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <utility>
@@ -28,10 +27,7 @@ void file_failure(runner_text what, const std::string& name) {
 static std::string number_text(const std::uint8_t* field, const xtr_column& column) {
     double value = 0;
     get_val(field, column.desc, value);
-    int integers = integer_digits(column.desc);
-    if (std::string_view("DTJL").find(column.type) == std::string_view::npos)
-        while (integers < most_result_digits && std::abs(value) >= power10(integers)) ++integers;
-    return fmt_val(value, make_desc(column.desc & ~fd_integers, integers, 0), column.type);
+    return fmt_val(value, desc_with_room(value, column.desc), column.type);
 }
 
 std::string field_text(const std::uint8_t* field, const xtr_column& column) {
