@@ -83,7 +83,10 @@ void dosort() {
         getword();
         const rpt_column* const column = named_column();
         if (!column) return;
-        if (column->is_extracted) report.order.push_back({column->offset, column->desc, descending});
+        if (column->is_extracted)
+            report.order.push_back({column->offset, column->desc, descending});
+        else
+            warn_msg(text_of(report_text::not_extracted), word);
     } while (!(peek_word() & endstat));
 }
 
