@@ -36,6 +36,7 @@ static void add_label() {
 // --- detail lines ---
 
 static void detail_line() {
+    if (section.order.empty()) return;  // only sums are wanted, and no pages of blank lines
     for (const list_column* column : section.order) {
         if (column->repeats) continue;
         if (column->shows_subtotal)

@@ -151,6 +151,7 @@ class Lists(unittest.TestCase):
             ('suppress shop qty price total price subtotal qty with breaks area within "s"',
              'north/north/north/qty = 300/south/qty = 700/Total price = 13.75'),
             ('suppress price unique record on area subtotal qty with breaks area total qty', 'north b 300/south b 700/----/1000'),
+            ('suppress area shop qty price total qty', '/Total qty = 1000'),
             ('suppress qty price unique record area shop unique area', 'north a/b/south b'),
             ('suppress area shop qty price set count += 1 set cost = qty * price total cost',
              '1 75.00/2 240.00/3 1300.00/4 175.00/---------/1790.00'),
