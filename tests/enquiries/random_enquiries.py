@@ -247,5 +247,6 @@ def main():
 
 with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
-    os.environ.update(ZORDICT='firm', TMPDIR=folder)
+    # Other tests search for leaks, which takes a quarter of so short a run.
+    os.environ.update(ZORDICT='firm', TMPDIR=folder, ASAN_OPTIONS='detect_leaks=0')
     main()

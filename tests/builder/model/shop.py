@@ -23,8 +23,10 @@ OPEN clients CREATE  OPEN items CREATE  OPEN kept CREATE
 
 
 def run(program, *arguments, check=True):
+    # Other tests search the installed programs for leaks, which takes a quarter of so short a run.
+    environment = None if program == REWRITE else {**os.environ, 'ASAN_OPTIONS': 'detect_leaks=0'}
     done = subprocess.run([os.path.join(PROGRAMS, program), *arguments], stdin=subprocess.DEVNULL,
-                          capture_output=True, encoding='latin-1')
+                          capture_output=True, encoding='latin-1', env=environment)
     if check and done.returncode != 0:
         sys.exit(f'{program} {" ".join(arguments[:3])} ended with {done.returncode}:\n{done.stdout}{done.stderr}')
     return done
