@@ -64,7 +64,7 @@ std::optional<wizard_answer> input_dialog(const wanted_value& wanted, text_lines
     entries.resize(input_entries);
     const int count = wanted.alpha() ? input_entries : case_letter;
     std::vector<form_text> values;
-    for (int at = 0; at < count; at++) values.emplace_back(input_lines[at].width, upper_case(entries[at]));
+    for (int at = 0; at < count; at++) values.emplace_back(input_lines[at].width, entries[at]);
     std::vector<screen_field> fields;
     for (int at = 0; at < count; at++) {
         const input_line& line = input_lines[at];
