@@ -73,7 +73,7 @@ TEST_F(enquiry_handover, rows_go_into_the_cells_of_the_spreadsheet) {
             user.wait_for(one.complaint);
             user.click("OK");
         }
-        EXPECT_EQ(user.wait_for_end(), 0);
+        EXPECT_EQ(user.wait_for_end(), one.complaint.empty() ? 0 : 255);
         EXPECT_EQ(calls, one.calls);
         EXPECT_EQ(user.tasks.empty() ? "" : user.tasks[0], one.task);
     }

@@ -91,6 +91,7 @@ says 'select big = price * price * price * price * price * price from items' "co
 says 'select big = price * price * price * price * price from items where big > 70000000000' "column 'big'/255"
 gives 'select item-no big = price * price * price * price * price from items where big < 30000' 'N-100|20030.42/0'
 says 'select town from customers where cust-no = (select cust-no from orders)' 'returned 4 records, use ALL/ANY SELECT/255'
+says 'select town from customers format is excel' 'Can not connect to DDE/*tested)/255' -b
 says 'select town from customers where town = input "Town"' "INPUT can't be answered in batch*/255"
 says 'insert into customers select * from customers' 'Operation : INSERT/*Key is :/ cust-no: 1001/255'
 

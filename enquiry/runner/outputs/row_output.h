@@ -43,7 +43,7 @@ std::unique_ptr<row_output> make_extern(const xtr_columns& columns, separated_by
                                         const std::string& enquiry_name);
 
 // The cells of a spreadsheet on the workstation; the name may be empty. When the spreadsheet can't be
-// reached, a message says so and the rows go nowhere.
+// reached, a message says so, the rows go nowhere, and `errflg` is -1.
 std::unique_ptr<row_output> initiate_excel(const xtr_columns& columns, const std::string& sheet_name);
 void close_excel();  // for a run that ends early: the sheet must not stay minimised
 

@@ -9,6 +9,7 @@
 #include "display/client/services.h"
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
+#include "language/compile_messages.h"
 #include "lib/text.h"
 
 namespace {
@@ -71,7 +72,11 @@ class spreadsheet_output final : public row_output {
     }
 
   private:
-    static void complain(runner_text text) { message_str(text_of(text)); }
+    // The run goes on without the sheet, but not to a good end.
+    static void complain(runner_text text) {
+        message_str(text_of(text));
+        errflg = -1;
+    }
 
     bool open_system() { return (system_id = dde_initiate(application, "System")) != 0; }
     bool tell_system(std::string_view command) const { return dde_execute(system_id, command) != 0; }
