@@ -1,6 +1,4 @@
 // zorexec PROGRAM [ARGUMENTS]: runs the program, waits for a key and ends with the program's status.
-#include <sys/wait.h>
-
 #include <cstdio>
 #include <string>
 
@@ -16,5 +14,5 @@ int main(int argc, char** argv) {
     std::fflush(stdout);
     for (int c = std::getchar(); c != '\n' && c != EOF; c = std::getchar()) {
     }
-    return status == -1 ? 127 : WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    return status == -1 ? 127 : shell_status(status);
 }

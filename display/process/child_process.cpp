@@ -130,6 +130,10 @@ int di_wait_for_child(int child) {
     return status;
 }
 
+int shell_status(int wait_status) {
+    return WIFSIGNALED(wait_status) ? 128 + WTERMSIG(wait_status) : WEXITSTATUS(wait_status);
+}
+
 static void take_no_notice(int) {}
 
 ignored_interrupts::ignored_interrupts() : interrupt(), quit(), suspend() {

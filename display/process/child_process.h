@@ -19,6 +19,8 @@ int fexecw(const std::string& program, const arg_vector& arguments, const arg_ve
 int fexecu(const std::string& program, const arg_vector& arguments,
            const arg_vector* environment = nullptr);  // keeps the rights
 int xfexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
+// A wait status as a shell tells it: what the program ended with, or 128 + the signal that ended it.
+int shell_status(int wait_status);
 // Returns, with -1, only when it fails.
 int overlay(const std::string& program, const arg_vector& arguments, const arg_vector* environment = nullptr);
 

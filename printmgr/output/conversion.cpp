@@ -110,9 +110,9 @@ static void send2stream_html(report_file& report, std::string& output) {
 
 // A converter says itself why it fails, and `errno` has nothing to add.
 static bool has_converted(const arg_vector& command) {
-    const int status = do_childw(command);
-    if (status != -1) errno = 0;
-    return status == 0;
+    const bool done = do_childw(command) == 0;
+    if (!done) errno = 0;
+    return done;
 }
 
 static std::optional<std::string> run_converters(const std::string& name, converted_form format) {

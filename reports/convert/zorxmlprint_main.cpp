@@ -5,7 +5,6 @@
 // caller may then remove.
 #include <fcntl.h>
 #include <strings.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -109,7 +108,7 @@ bool make_html(const std::string& report, const std::string& pages, const std::s
     const int status =
         do_childw({talvenbin + "xsltpage", "-Q", "-IN", pages, "-XSL", stylesheet, "-OUT", html});
     if (status == 0) return true;
-    std::printf("xsltpage exit(%d)\n", status > 0 && WIFEXITED(status) ? WEXITSTATUS(status) : status);
+    std::printf("xsltpage exit(%d)\n", shell_status(status));
     show_print_status(report);
     do_childw({talvenbin + "printfault"});
     return false;

@@ -194,7 +194,7 @@ TEST_F(printing, the_spooler_gets_queue_file_and_copies) {
 }
 
 TEST_F(printing, the_only_copy_is_kept_when_the_spooler_fails) {
-    for (const auto& [spooler, message] : {std::pair("false", "Error printing file (status 256)"),
+    for (const auto& [spooler, message] : {std::pair("false", "Error printing file (status 1)"),
                                            {"./none", "Can't run line printer spooler './none'"},
                                            {"\" \"", "Empty printer spooler command line - can't print"}})
         for (const bool only_copy : {false, true}) {
@@ -226,7 +226,7 @@ TEST_F(printing, xml_reports_go_to_the_converter_of_their_printer) {
     EXPECT_EQ(contents("words"), "spool -P q -c 4 -f 2 -t 3 host r.xml\n");
     EXPECT_EQ(print_xml("r.xml", "", 0, 0, 0), -1);
     EXPECT_EQ(print_xml("r.xml", "slave", 0, 0, 0), -1);
-    EXPECT_EQ(messages, (std::vector{"Error printing file (status 256)"s,
+    EXPECT_EQ(messages, (std::vector{"Error printing file (status 1)"s,
                                      "No printer queue name (sysname) defined - can't print"s,
                                      "ZORCLIENT is required for slave/workstation printing."s}));
 }

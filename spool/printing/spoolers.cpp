@@ -29,7 +29,7 @@ std::vector<std::string> spooler_arguments(std::string_view command, const std::
 
 void show_printing_error(int wait_status) {
     disp_refresh_all(1);
-    format_message2("Error printing file (status %d)", wait_status);
+    format_message2("Error printing file (status %d)", shell_status(wait_status));
 }
 
 bool run_spooler(const print_pc& job, int copies) {

@@ -38,7 +38,7 @@ TEST_F(direct_reports, are_kept_when_the_spooler_is_missing) {
     shown = run_batch();
     EXPECT_HOLDS(
         shown,
-        "Can't run line printer spooler 'no-such-lp'\nError: print_end\nError printing file (status 65280)");
+        "Can't run line printer spooler 'no-such-lp'\nError: print_end\nError printing file (status 255)");
     EXPECT_HOLDS(shown, "The report is kept in '" + run("printf %s $(pwd -P)/reports/*.xml"));
     EXPECT_EQ(run("ls reports | cut -c6-"), ".xml\n.xsl\n");
 }
@@ -58,7 +58,7 @@ TEST_F(direct_reports, are_kept_when_their_stylesheet_is_broken) {
     compile_report("DIRECT \"office\"");
     const std::string shown = run_batch();
     EXPECT_HOLDS(shown, "xsltpage exit(1)\nPrint status: <printed>B</printed>");
-    EXPECT_HOLDS(shown, "the site hears of it\nError printing file (status 65280)");
+    EXPECT_HOLDS(shown, "the site hears of it\nError printing file (status 255)");
     EXPECT_EQ(run("ls reports | cut -c6-; test ! -e paper"), ".xml\n.xsl\n");
 }
 
