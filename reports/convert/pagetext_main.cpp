@@ -1,7 +1,7 @@
 // pagetext [-t] html-file text-file
 //
 // Makes the HTML page of a report into lines of text: with marks for attributes and page breaks
-// (text_page.h), or with -t plain, with form feeds.
+// (text_page.h), or with -t plain, with form feeds. After a failure there is no text.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -23,8 +23,10 @@ static std::string convert(const std::string& html_name, const std::string& text
     file_descriptor text(text_name, O_RDWR | O_CREAT | O_EXCL);
     if (!text) return "Can't open " + text_name + " to write.";
     const auto write = [&](std::string_view page) { return write_all(text.get(), page); };
-    if (!html_to_text(html, plain, write) || !text.close()) return "Write failed.";
-    return html.bad() ? unreadable : "";
+    const bool written = html_to_text(html, plain, write) && text.close();
+    if (written && !html.bad()) return "";
+    unlink(text_name.c_str());
+    return written ? unreadable : "Write failed.";
 }
 
 int main(int argc, char** argv) {

@@ -108,6 +108,12 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
     EXPECT_EQ(run("rm ./-a*/r.xsl; " + command + or_look), "failed\n");
 }
 
+TEST_F(converters, pagetext_leaves_no_half_text) {
+    run("seq -f '<br>%g<br>' 9999 > page; sed -i '1i<body>' page");
+    EXPECT_EQ(status_of("(ulimit -f 1; trap '' XFSZ; pagetext page text); ls text 2> /dev/null"),
+              "Write failed.<2>\n");
+}
+
 TEST_F(converters, say_what_is_wrong_with_their_command_line) {
     const std::pair<std::string, std::string> cases[] = {
         {"pagetext -x a b", "Usage:\npagetext html-file text-file\npagetext -t html-file text-file\n<255>\n"},
