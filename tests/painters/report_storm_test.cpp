@@ -26,21 +26,15 @@ struct storm {
     std::string one_of(const std::vector<std::string>& choices) { return choices[random() % choices.size()]; }
     bool shows(const std::string& text) const { return user.find(text).row >= 0; }
 
-    std::string times_asleep() const {
-        std::ifstream status("/proc/" + std::to_string(user.process()) + "/status");
-        std::string line;
-        while (std::getline(status, line) && !line.starts_with("voluntary_ctxt_switches")) continue;
-        return line;
-    }
-
-    // Many keys leave the screen as it is. That the painter has gone to sleep again tells that it has them.
+    // Many keys leave the screen as it is. So the last one asks for it to be drawn anew, and only then does
+    // the painter clear it: it has read all of them.
     void type(const std::string& some_keys) {
-        const std::string before = times_asleep();
+        const std::string redraw = "\f", cleared = "\33[H\33[2J";
+        const std::size_t before = user.bytes().size();
         typed += some_keys;
-        user.type(some_keys);
-        user.wait_until([&] { return times_asleep() != before; }, "the keys to be read");
-        user.cursor();
-        user.line(0);
+        user.type(some_keys + redraw);
+        user.wait_until([&] { return user.bytes().find(cleared, before) != std::string::npos; },
+                        "the keys to be read");
     }
 
     void fill_in_item() {
