@@ -16,6 +16,8 @@
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/remote/server_link.h"
+#include "display/display.h"
+#include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "printmgr/texts.h"
@@ -42,7 +44,10 @@ std::vector<std::string> get_report_directories() {
 }
 
 static bool enter_on_server(const std::string& host, const std::string& directory) {
+    // A host without a server is tried for a while.
+    if (!_batched) show_progress(phrase(txt::connecting_to, host));
     if (conn_server(host) < 0) return false;
+    if (!_batched) clrmsg();
     io_answer answer;
     io_net(0, {.op = io_op::environment, .path = "REPORTDIR", .answer = &answer});
     dir_path = answer.text.empty() ? directory : answer.text;

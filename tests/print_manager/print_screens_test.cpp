@@ -330,6 +330,7 @@ TEST_F(print_screens, an_access_list_is_not_written_through_a_link) {
 
 TEST_F(print_screens, an_ordinary_user_manages_the_reports_of_a_file_server) {
     if (!has_other_users() || !own_network().ready) GTEST_SKIP() << "needs the super-user";
+    terminal(command({"-h", "127.0.0.1:"})).wait_for("Connecting to 127.0.0.1");  // no server runs yet
     text_report(1, ' ', "Far", 2, "", 600);
     const std::string ledger = xml_report();
     run("mv reports far; chown nobody far/*; zorserver \"$PWD\" > server.log 2>&1");
