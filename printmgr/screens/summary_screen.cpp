@@ -17,7 +17,7 @@ std::vector<summary_entry> create_summary_list(const report_list& reports, bool 
     std::map<std::string, report_count> counts;
     for (const auto& entry : reports.entries) {
         if (!entry->accessible) continue;
-        report_count& count = counts[entry->facts.status.owner];
+        report_count& count = counts[entry->facts.status.owner_text()];
         ++count.reports;
         count.kilobytes += entry->facts.status.kilobytes();
     }

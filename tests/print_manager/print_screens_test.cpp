@@ -414,6 +414,19 @@ TEST_F(print_screens, the_list_and_the_summary_work_at_a_workstation) {
     EXPECT_EQ(states(), "#P2 ");
 }
 
+TEST_F(print_screens, the_summary_lists_the_reports_of_a_user_who_is_gone) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    text_report(1, ' ', "Stock");
+    text_report(2, ' ', "Orphan");
+    run("chown 54321 'reports/#P2'");
+    clerk user(command({}));
+    user.open_list(" ");
+    user.extra("u", "Select the sort order");
+    user.step(enter, "54321");
+    user.type(enter);
+    user.wait_for_rows("Orphan|");
+}
+
 TEST_F(print_screens, the_terminals_printer_gets_a_job_for_each_copy_and_nothing_of_the_screen) {
     text_report(1, ' ', "Bill", 2);
     clerk user(command({"#P1"}));
