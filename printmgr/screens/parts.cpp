@@ -49,7 +49,7 @@ int button_bar::choose(const buttons& offered) {
     for (const button& each : offered) {
         menu_button& entry = table.emplace_back(menu_entry(each));
         entry.row = static_cast<std::int16_t>(window->height - 1);
-        entry.col = static_cast<std::int16_t>(each.column >= 0 ? each.column : column);
+        entry.col = static_cast<std::int16_t>(column);
         column = entry.col + calc_menubutton_length(entry, 0) + 1;
         wanted.emplace_back(each.label, each.level);
     }

@@ -29,8 +29,7 @@ inline constexpr int administrator_level = 7, nobodys_level = 999;
 struct button {
     int label, help = 0;
     std::function<void()> action = {};
-    int level = 0;    // the lowest that is offered it
-    int column = -1;  // below 0: behind the one before
+    int level = 0;  // the lowest that is offered it
 };
 using buttons = std::vector<button>;
 menu_button menu_entry(const button& described);
