@@ -68,6 +68,7 @@ addressees recipients_from(arguments names) {
 // --- One report ---
 
 bool print_named(report_file& report, const std::string& printer) {
+    const print_claim claim(report.facts.name);
     mess(txt::now_printing, report.facts.name + '-' + report.facts.title());
     print_setup setup;
     setup.printer = printer;

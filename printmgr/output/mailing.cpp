@@ -60,8 +60,7 @@ bool mail2user_list(const addressees& to, bool registered) {
 bool do_mail_all(report_list& list, const addressees& to, bool batched_only) {
     int mailed = 0, failed = 0, not_owned = 0;
     for (report_list_entry* entry : list.all()) {
-        std::optional<report_file> report = open_entry(*entry, with_security);
-        if (!report) ++not_owned;
+        std::optional<report_file> report = open_listed(*entry, not_owned);
         if (!report || !is_taken_by_run(report->facts, batched_only)) continue;
         mail_start(phrase(report->facts.name, "-", report->facts.title()));
         announce(txt::now_mailing, report->facts);

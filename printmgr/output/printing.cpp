@@ -1,6 +1,7 @@
 #include "printmgr/output/printing.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <ctime>
 
 #include "display/display.h"
@@ -96,12 +97,17 @@ bool print_report(report_file& report, const print_setup& setup) {
     return !path.empty() && print_xml(path, setup.printer, range.from, range.to, copies) == 0;
 }
 
+print_claim::print_claim(const std::string& report)
+    : file(report, stored_file::alone), refused(!file && errno == EWOULDBLOCK) {}
+
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {
     int printed = 0, not_owned = 0;
     bool all_went_well = true;
     for (report_list_entry* entry : list.all()) {
-        std::optional<report_file> report = open_entry(*entry, with_security);
-        if (!report) ++not_owned;
+        // Somebody else may be at it. Opened only behind the claim, the report says whether it still waits.
+        const print_claim claim(entry->facts.name);
+        if (claim.is_anothers()) continue;
+        std::optional<report_file> report = open_listed(*entry, not_owned);
         if (!report || !is_taken_by_run(report->facts, batched_only)) continue;
         announce(txt::now_printing, report->facts);
         print_setup own = setup;

@@ -141,7 +141,10 @@ static bool is_rightly_named(int handle, const std::string& name) {
 }
 
 stored_file::stored_file(const std::string& name, access wanted) {
-    const io_mode mode = wanted == for_reading ? mode_read_only : wanted == emptied ? mode_create : 0;
+    const io_mode mode = wanted == for_reading ? mode_read_only
+                         : wanted == emptied   ? mode_create
+                         : wanted == alone     ? mode_lock
+                                               : 0;
     handle = checked(io_binary({.op = io_op::open, .mode = mode, .path = name, .length = block_size}));
     if (handle < 0 || directory_is_remote() || is_rightly_named(handle, name)) return;
     io_binary({.op = io_op::close, .handle = std::exchange(handle, -1)});

@@ -40,7 +40,9 @@ struct file_status {
 // Calls that fail leave the reason in `errno`.
 class stored_file {
   public:
-    enum access { for_reading, for_changing, emptied };
+    // `alone`: for changing, and refused with EWOULDBLOCK while another process has the file so. That ends
+    // with the process, however it ends. Who opens the file in another way isn't kept from it.
+    enum access { for_reading, for_changing, emptied, alone };
     stored_file(const std::string& name, access wanted);
     stored_file(stored_file&& other) noexcept : handle(std::exchange(other.handle, -1)) {}
     ~stored_file();

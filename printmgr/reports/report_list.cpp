@@ -115,6 +115,12 @@ std::optional<report_file> open_entry(report_list_entry& entry, int options) {
     return report;
 }
 
+std::optional<report_file> open_listed(report_list_entry& entry, int& not_owned) {
+    std::optional<report_file> report = open_entry(entry, with_security);
+    if (!report && stored_file_exists(entry.facts.name)) ++not_owned;
+    return report;
+}
+
 std::string common_form(const report_entries& entries) {
     const std::string form = entries.empty() ? "" : entries[0]->facts.form;
     const bool is_common =
@@ -134,10 +140,7 @@ bool del_reports(report_list& list, bool unprinted_too, std::int64_t days) {
     int removed = 0, not_owned = 0;
     bool all_gone = true;
     for (report_list_entry* entry : list.all()) {
-        if (!open_entry(*entry, with_security)) {
-            ++not_owned;
-            continue;
-        }
+        if (!open_listed(*entry, not_owned)) continue;
         const report_facts& report = entry->facts;
         const bool is_due = (unprinted_too || report.state == report_state::printed) &&
                             (days == 0 || report.status.modified < cut_off);

@@ -56,6 +56,9 @@ void untag_all_report_list(report_list& list);
 void delete_report_list_entry(report_list& list, report_list_entry* entry);
 
 std::optional<report_file> open_entry(report_list_entry& entry, int options);
+// For a run over a whole list. A report that the user may not handle is counted; one that is gone is passed
+// over.
+std::optional<report_file> open_listed(report_list_entry& entry, int& not_owned);
 std::string common_form(const report_entries& entries);  // empty unless all name the same
 
 // The report of an entry and the entry go; `errno` tells why not.

@@ -51,6 +51,26 @@ TEST_F(print_commands, a_run_prints_what_waits_and_marks_it) {
               "<orders><printed>N</printed></orders>\n");
 }
 
+// What happens while the first report is with the spooler.
+TEST_F(print_commands, a_run_leaves_to_others_what_they_print_or_remove) {
+    const std::string other_run = "\"$TALVEN/bin/zorprint\" -p laser";
+    const std::pair<std::string, std::string> cases[] = {
+        {other_run, "Stock 1.1 Debtors 1.1 <0"},
+        {"kill -9 $PPID; " + other_run, "Stock 1.1 Stock 1.1 Debtors 1.1 <137"},
+        {"rm '#P2'", "Stock 1.1 <0"}};
+    for (const auto& [meanwhile, printed] : cases) {
+        text_report(1, ' ', "Stock");
+        text_report(2, ' ', "Debtors");
+        run("rm -rf jobs begun");
+        stand_in("spooler",
+                 "cd \"$TALVEN/data\"; cat \"$2\" >> jobs; mkdir begun 2> /dev/null || exit 0; cd reports; " +
+                     meanwhile);
+        const std::string said = zorprint("-p laser");
+        const std::string status = said.substr(said.find('<'), said.find('>') - said.find('<'));
+        EXPECT_EQ(run("tr -s '\\r\\n\\f' ' ' < jobs") + status, printed) << said;
+    }
+}
+
 TEST_F(print_commands, the_directory_of_a_named_report_holds_against_the_environment) {
     text_report(1, ' ', "Other");
     run("mv reports elsewhere; mkdir reports");
