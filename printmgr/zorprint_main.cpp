@@ -68,14 +68,14 @@ addressees recipients_from(arguments names) {
 // --- One report ---
 
 bool print_named(report_file& report, const std::string& printer) {
-    const print_claim claim(report.facts.name);
+    print_claim claim(report.facts.name);
     mess(txt::now_printing, report.facts.name + '-' + report.facts.title());
     print_setup setup;
     setup.printer = printer;
     setup.use_form_on_this_printer(report.facts.form);
     // Marked as printed, a report that is still growing would go with the next `-d`.
     const bool is_growing = report.facts.state == report_state::being_spooled;
-    return print_report(report, setup) && (is_growing || report.change_mode(true));
+    return print_report(report, setup, claim) && (is_growing || report.change_mode(true));
 }
 
 bool mail_named(report_file& report, arguments names) {

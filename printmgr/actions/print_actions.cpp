@@ -37,9 +37,9 @@ static bool may_print_again(const report_facts& report) {
 }
 
 static void print_and_mark(report_list_entry& entry, report_file& report, const print_setup& setup) {
-    const print_claim claim(report.facts.name);
+    print_claim claim(report.facts.name);
     announce(txt::now_printing, report.facts);
-    if (print_report(report, setup)) change_mode(entry, report, true);
+    if (print_report(report, setup, claim)) change_mode(entry, report, true);
 }
 
 // These two give false when it didn't come to printing.

@@ -1,7 +1,6 @@
 #include "printmgr/output/printing.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <ctime>
 
 #include "display/display.h"
@@ -65,13 +64,15 @@ bool send_pages(report_file& report, page_range range) {
 }
 
 // Only a spooler makes copies. A device and the terminal's printer get a job for each.
-bool qprint(report_file& report, const print_setup& setup, page_range range, int copies) {
+bool qprint(report_file& report, const print_setup& setup, page_range range, int copies, print_claim& claim) {
     for (int copy = 0; copy < copies; ++copy) {
         if (!start_job(report.facts, setup, range)) return false;
         const print_pc& job = *print_get_pc();
         const bool spooler_copies = job.printer.sysname && prt_is_slave == prt_ordinary;
         const bool passes_through = job.path.empty();
-        const bool printed = send_pages(report, range) && print_end(spooler_copies ? copies : 1) == 0;
+        const bool sent = send_pages(report, range);
+        if (sent) claim.hand_over();
+        const bool printed = sent && print_end(spooler_copies ? copies : 1) == 0;
         if (passes_through) disp_refresh_all(1);
         if (!printed || spooler_copies) return printed;
     }
@@ -84,28 +85,26 @@ void announce(int text_number, const report_facts& report) {
     show_progress(phrase(lang_trans(text_number), report.name, "-", report.title()));
 }
 
-bool print_report(report_file& report, const print_setup& setup) {
+bool print_report(report_file& report, const print_setup& setup, print_claim& claim) {
     if (setup.printer.empty()) {
         mess(txt::no_printer_given);
         return false;
     }
     const int to = setup.to.number(), copies = std::max(setup.copies.number(), 1);
     const page_range range{std::max(setup.from.number(), 0), to == to_the_end ? 0 : to};
-    if (!report.facts.is_xml) return has_a_body(report.facts) && qprint(report, setup, range, copies);
+    if (!report.facts.is_xml) return has_a_body(report.facts) && qprint(report, setup, range, copies, claim);
     work_files files;
     const std::string path = files.local_report(report.facts.name);
+    claim.hand_over();
     return !path.empty() && print_xml(path, setup.printer, range.from, range.to, copies) == 0;
 }
-
-print_claim::print_claim(const std::string& report)
-    : file(report, stored_file::alone), refused(!file && errno == EWOULDBLOCK) {}
 
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {
     int printed = 0, not_owned = 0;
     bool all_went_well = true;
     for (report_list_entry* entry : list.all()) {
         // Somebody else may be at it. Opened only behind the claim, the report says whether it still waits.
-        const print_claim claim(entry->facts.name);
+        print_claim claim(entry->facts.name);
         if (claim.is_anothers()) continue;
         std::optional<report_file> report = open_listed(*entry, not_owned);
         if (!report || !is_taken_by_run(report->facts, batched_only)) continue;
@@ -113,7 +112,7 @@ bool do_print_all(report_list& list, const print_setup& setup, bool batched_only
         print_setup own = setup;
         own.to = "0";
         own.use_form_on_this_printer(report->facts.form);
-        const bool done = print_report(*report, own);
+        const bool done = print_report(*report, own, claim);
         printed += done;
         all_went_well &= done && report->change_mode(true);
         entry->facts = report->facts;

@@ -54,11 +54,13 @@ TEST_F(print_commands, a_run_prints_what_waits_and_marks_it) {
 // What happens while the first report is with the spooler.
 TEST_F(print_commands, a_run_leaves_to_others_what_they_print_or_remove) {
     const std::string other_run = "\"$TALVEN/bin/zorprint\" -p laser";
-    const std::pair<std::string, std::string> cases[] = {
-        {other_run, "Stock 1.1 Debtors 1.1 <0"},
-        {"kill -9 $PPID; " + other_run, "Stock 1.1 Stock 1.1 Debtors 1.1 <137"},
-        {"rm '#P2'", "Stock 1.1 <0"}};
-    for (const auto& [meanwhile, printed] : cases) {
+    const struct {
+        std::string meanwhile, printed, marked;
+    } cases[] = {{other_run, "Stock 1.1 Debtors 1.1 <0", "#P1P #P2P "},
+                 {"kill -9 $PPID; " + other_run, "Stock 1.1 Stock 1.1 Debtors 1.1 <137", "#P1P #P2P "},
+                 {"kill $PPID", "Stock 1.1 <15", "#P1P #P2 "},
+                 {"rm '#P2'", "Stock 1.1 <0", "#P1P "}};
+    for (const auto& [meanwhile, printed, marked] : cases) {
         text_report(1, ' ', "Stock");
         text_report(2, ' ', "Debtors");
         run("rm -rf jobs begun");
@@ -68,6 +70,7 @@ TEST_F(print_commands, a_run_leaves_to_others_what_they_print_or_remove) {
         const std::string said = zorprint("-p laser");
         const std::string status = said.substr(said.find('<'), said.find('>') - said.find('<'));
         EXPECT_EQ(run("tr -s '\\r\\n\\f' ' ' < jobs") + status, printed) << said;
+        EXPECT_EQ(states(), marked) << meanwhile;
     }
 }
 
