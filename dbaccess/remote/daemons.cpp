@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "dbaccess/remote/sockets.h"
 #include "lib/descriptor.h"
 #include "lib/text.h"
 
@@ -33,6 +34,22 @@ detached fork_daemon() {
 void announce_start() {
     if (waiting_starter) send(waiting_starter.get(), "!", 1, MSG_NOSIGNAL);  // he may have been killed
     waiting_starter.close();
+}
+
+int next_client(const daemon_port& port) {
+    static bool has_started = false;
+    for (int failures = 0; failures < port.most_failures; ++failures) {
+        if (failures > 0) sleep(1);
+        if (listen_for_clients(port.number, port.service)) {
+            if (!std::exchange(has_started, true)) {
+                port.on_start();
+                announce_start();
+            }
+            if (const int client = open_client(port.number, port.service); client >= 0) return client;
+        }
+        port.tell(text_format("server connection error (%d)", errno));
+    }
+    return -1;
 }
 
 pid_t fork_for_client(void (*tell)(int error)) {
@@ -57,6 +74,7 @@ pid_t fork_for_client(void (*tell)(int error)) {
 }
 
 static int pid_file = -1;
+static std::string pid_path;
 
 static struct flock whole_file() {
     struct flock range {};
@@ -66,6 +84,7 @@ static struct flock whole_file() {
 
 // The lock is this process's own: its children don't get it.
 bool save_pid_file(const std::string& path) {
+    pid_path = path;
     unlink(path.c_str());
     pid_file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     const std::string text = text_format("%10d\n", getpid());
@@ -81,6 +100,10 @@ bool save_pid_file(const std::string& path) {
 
 void write_pid_file(const std::string& program, const std::string& path) {
     if (!save_pid_file(path)) fail(program, "create", path);
+}
+
+void remove_pid_file() {
+    if (pid_file >= 0) unlink(pid_path.c_str());
 }
 
 static pid_t lock_holder(int fd) {

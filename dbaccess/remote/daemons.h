@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <string>
 
 // Goes on in a child. The caller's process waits until that has called `announce_start` or has ended, so that
@@ -11,6 +12,18 @@
 enum class detached { daemon, daemon_runs, daemon_failed, no_fork };
 detached fork_daemon();
 void announce_start();
+
+// The port at which a daemon meets its clients.
+struct daemon_port {
+    std::uint16_t number;
+    const char* service;  // whose number holds when the system knows one
+    int most_failures;    // in a row, a second apart
+    void (*on_start)();   // once, when the port is had
+    void (*tell)(const std::string& failure);
+};
+// The next client, or -1 after the last failure. The first call announces the start: whoever started a daemon
+// whose port is taken learns that it failed.
+int next_client(const daemon_port& port);
 
 // As `fork`, but a full process table is waited for. Each refusal is told.
 pid_t fork_for_client(void (*tell)(int error));
@@ -29,6 +42,7 @@ bool save_pid_file(const std::string& path);  // for daemons that deal with a fa
 // Both write what goes wrong to standard error, behind the program's name, and then end the program with
 // status -1. The daemon keeps a lock on the file as long as it lives: process ids come round.
 void write_pid_file(const std::string& program, const std::string& path);
+void remove_pid_file();  // if this process has written one; also for signal handlers
 // Sends SIGTERM to the daemon whose process id is in the file, if that still runs, and ends the program.
 [[noreturn]] void stop_daemon(const std::string& program, const std::string& path,
                               const daemon_manners& manners = {});

@@ -17,8 +17,6 @@
 #include "lib/standard_files.h"
 #include "lib/text.h"
 
-static constexpr int accept_retries = 30;
-
 static std::string pid_file;
 
 static void say(const std::string& text) {
@@ -42,11 +40,10 @@ static void stop_log_server() {
 
 // Also the handler of SIGTERM: the daemon has nothing else that could be half done.
 [[noreturn]] static void end_daemon(int status) {
-    unlink(pid_file.c_str());
+    remove_pid_file();
     _exit(status);
 }
 
-// The caller's process ends when the daemon has its pid file, so that it can be stopped at once.
 static void detach() {
     const detached now = fork_daemon();
     if (now == detached::no_fork) refuse(text_format("can't fork (errno=%d)", errno));
@@ -54,10 +51,7 @@ static void detach() {
     setsid();
     for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGPIPE, SIGCHLD})
         signal(number, SIG_IGN);
-    write_pid_file(log_server_name, pid_file);
     signal(SIGTERM, end_daemon);
-    listen_for_clients(ship_port, ship_service);
-    announce_start();
 }
 
 static void start_connection(int client) {
@@ -70,19 +64,18 @@ static void start_connection(int client) {
     talk_to_slave(client);
 }
 
+static void tell_failure(const std::string& text) {
+    log_failure(text);
+    close_failure_log();
+}
+
 [[noreturn]] static void master() {
-    for (int failures = 0; failures <= accept_retries;) {
-        const int client = open_client(ship_port, ship_service);
-        if (client >= 0) {
-            failures = 0;
-            start_connection(client);
-            close(client);
-        } else {
-            log_failure(text_format("server connection error (%d)", errno));
-            close_failure_log();
-            if (++failures <= accept_retries) sleep(1);
-        }
-    }
+    const daemon_port port{.number = ship_port,
+                           .service = ship_service,
+                           .most_failures = 31,
+                           .on_start = [] { write_pid_file(log_server_name, pid_file); },
+                           .tell = tell_failure};
+    for (int client; (client = next_client(port)) >= 0; close(client)) start_connection(client);
     end_daemon(-1);
 }
 

@@ -36,11 +36,9 @@
 
 server_process server_state;
 
-static constexpr int accept_retries = 30;
 static constexpr int write_seconds = 60;
 
 static std::string pid_file;
-static bool owns_pid_file = false;
 static volatile sig_atomic_t must_end = 0;
 
 static constexpr io_int_entry server_drivers[] = {
@@ -216,25 +214,13 @@ static void start_session(int client) {
 
 // The file with the process id belongs to the daemon that has the port. One that was started beside it must
 // not take the file over: the first could not be stopped any more.
-static bool has_port() {
-    if (!listen_for_clients(net_port, net_service)) return false;
-    if (!owns_pid_file) write_pid_file(server_state.name, pid_file);
-    return owns_pid_file = true;
-}
-
 [[noreturn]] static void accept_clients() {
-    for (int failures = 0;;) {
-        const int client = has_port() ? open_client(net_port, net_service) : -1;
-        if (client >= 0) {
-            failures = 0;
-            start_session(client);
-            close(client);
-            continue;
-        }
-        server_message("server connection error (%d)", errno);
-        if (++failures > accept_retries) break;
-        sleep(1);
-    }
+    const daemon_port port{.number = net_port,
+                           .service = net_service,
+                           .most_failures = 31,
+                           .on_start = [] { write_pid_file(server_state.name, pid_file); },
+                           .tell = [](const std::string& text) { server_message("%s", text.c_str()); }};
+    for (int client; (client = next_client(port)) >= 0; close(client)) start_session(client);
     server_message("aborting");
     std::exit(-1);
 }
@@ -244,7 +230,7 @@ static bool has_port() {
 // The daemon has nothing open but its listening socket, so its handler can end everything at once: itself
 // and, through their own SIGTERM, the connection processes.
 static void end_daemon(int) {
-    if (owns_pid_file) unlink(pid_file.c_str());
+    remove_pid_file();
     signal(SIGTERM, SIG_IGN);
     kill(0, SIGTERM);
     _exit(SIGTERM);
@@ -295,7 +281,5 @@ int run_file_server(int count, char** arguments) {
     hooks.message = [](const std::string& text) { server_message("%s", text.c_str()); };
     zor_ctrl();
     hooks.tidy_up = end_server_process;
-    has_port();
-    announce_start();
     accept_clients();
 }

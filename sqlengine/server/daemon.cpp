@@ -125,25 +125,18 @@ std::string pid_file() {
 
 // The file with the process id belongs to the daemon that has the port: one that was started beside it must
 // not take it over.
-bool has_port() {
-    static bool announced = false;
-    if (!listen_for_clients(static_cast<std::uint16_t>(port_number), service)) return false;
-    if (!std::exchange(announced, true) && !debugging) write_pid_file(whoami, pid_file());
-    return true;
+void start_serving() {
+    if (!debugging) write_pid_file(whoami, pid_file());
+    write_trace("ODBC Server started (pid=%d)\n", getpid());
 }
 
 [[noreturn]] void accept_clients() {
-    constexpr int most_failures = 11;
-    for (int failures = 0; failures < most_failures;) {
-        const int client = has_port() ? open_client(static_cast<std::uint16_t>(port_number), service) : -1;
-        if (client >= 0) {
-            failures = 0;
-            start_connection(client);
-        } else {
-            complain("server connection error (%d)", errno);
-            if (++failures < most_failures) sleep(1);
-        }
-    }
+    const daemon_port port{.number = static_cast<std::uint16_t>(port_number),
+                           .service = service,
+                           .most_failures = 11,
+                           .on_start = start_serving,
+                           .tell = [](const std::string& text) { complain("%s", text.c_str()); }};
+    for (int client; (client = next_client(port)) >= 0;) start_connection(client);
     complain("aborting");
     tidy_up(-1);
 }
@@ -241,8 +234,5 @@ int run_odbc_server(int count, char** arguments) {
     for (const int number : {SIGUSR1, SIGUSR2, SIGABRT, SIGCHLD, SIGPIPE, SIGXFSZ})
         di_install_handler(number, SIG_IGN);
     zor_ctrl();
-    has_port();
-    write_trace("ODBC Server started (pid=%d)\n", getpid());
-    announce_start();  // clients can connect now, and "-s" finds it
     accept_clients();
 }

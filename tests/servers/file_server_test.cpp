@@ -98,6 +98,21 @@ TEST_F(file_server, hangs_up_on_those_only_who_do_not_log_in) {
     EXPECT_EQ(client.open("cust", 20, mode_create), 1);
 }
 
+TEST_F(file_server, has_started_only_when_it_has_its_port) {
+    const pid_t starter = fork();
+    if (starter == 0) _exit(run({server_program, data.c_str()}) != 0);
+    const std::string failure = "server connection error";
+    std::string text;
+    while ((text = file_text(messages())).find(failure, text.find(failure) + 1) == text.npos)
+        std::this_thread::sleep_for(10ms);
+    int status = 0;
+    EXPECT_EQ(waitpid(starter, &status, WNOHANG), 0) << "the first server still has the port";
+    EXPECT_EQ(run({server_program, "-s"}), 0);
+    waitpid(starter, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(raw_client().login_status, 0);
+}
+
 TEST_F(file_server, stops_nobody_who_has_got_the_number_in_an_old_pid_file) {
     raw_client client;  // now the daemon has written its file
     const auto pid_file = folder / "lib/zorserver.pid";
