@@ -14,6 +14,7 @@
 #include <thread>
 #include <vector>
 
+#include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/roll/log_records.h"
@@ -218,6 +219,7 @@ static shipped_log open_requested_log() {
     if (length < 1 || length > ship_longest_path) fail("bad log file name from slave");
     std::string text(static_cast<std::size_t>(length), '\0');
     slave_read({reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
+    end_login_time();
     const std::size_t path_end = std::min(text.find('\0'), text.size());
     shipped_log log(text.substr(0, path_end));
     const bool admitted = is_admitted(std::string_view(text).substr(std::min(path_end + 1, text.size())));

@@ -61,6 +61,7 @@ static void start_connection(int client) {
     if (child > 0) return;
     signal(SIGTERM, SIG_DFL);
     close_socket();
+    start_login_time();
     talk_to_slave(client);
 }
 

@@ -207,6 +207,14 @@ TEST_F(mirror, only_root_and_level_nine_get_a_log_and_nothing_else) {
                "bad log file name from slave\nAborting connection to backup machine!\n");
 }
 
+TEST_F(mirror, the_server_hangs_up_on_those_only_who_ask_for_no_log) {
+    std::ofstream(log) << bare_record("EN");
+    raw_mirror client;
+    ASSERT_EQ(client.open(log), 0);
+    EXPECT_EQ(raw_mirror().ask(static_cast<int>(log.size())), -99);
+    EXPECT_EQ(client.ask(ship_check_end), ship_ok);
+}
+
 TEST_F(mirror, the_server_sends_whole_records_and_notices_a_new_log) {
     std::ofstream(log) << bare_record("EN") << bare_record("BW").substr(0, 10);
     raw_mirror client;
