@@ -23,7 +23,13 @@ struct stamp {
     bool clear = false;
     int version = 2;
     int changed = 0;
+    bool failed = false;
 };
+
+static void complain(stamp& stamp, const std::string& problem) {
+    std::puts(problem.c_str());
+    stamp.failed = true;
+}
 
 static std::string index_name(const std::string& name) {
     std::size_t dot = name.rfind('.'), slash = name.rfind('/');
@@ -31,43 +37,40 @@ static std::string index_name(const std::string& name) {
     return name.substr(0, extended ? dot : name.size()) + ".idx";
 }
 
-static bool go_to(int file, off_t at, const std::string& name) {
+static bool go_to(int file, off_t at, stamp& stamp, const std::string& name) {
     if (lseek(file, at, SEEK_SET) == at) return true;
-    std::printf("Can't seek in '%s'\n", name.c_str());
+    complain(stamp, "Can't seek in '" + name + "'");
     return false;
 }
 
 static void set_version(int file, index_head& head, stamp& stamp, const std::string& name) {
     if (static_cast<std::int8_t>(head[head_page::version]) == stamp.version) return;
     head[head_page::version] = static_cast<std::uint8_t>(stamp.version);
-    if (!go_to(file, 0, name)) return;
+    if (!go_to(file, 0, stamp, name)) return;
     if (write(file, head.data(), head.size()) != static_cast<ssize_t>(head.size()))
-        std::printf("Error rewriting header for '%s'\n", name.c_str());
+        complain(stamp, "Error rewriting header for '" + name + "'");
     else
         stamp.changed++;
 }
 
-static void clear_tail(int file, const index_head& head, const std::string& name) {
+static void clear_tail(int file, const index_head& head, stamp& stamp, const std::string& name) {
     int node_length = static_cast<std::int16_t>(get_be16(&head[head_page::node_length])) + 1;
     int length = std::min(node_length, most) - tail_at;
-    if (length <= 0 || !go_to(file, tail_at, name)) return;
+    if (length <= 0 || !go_to(file, tail_at, stamp, name)) return;
     std::vector<std::uint8_t> zeros(static_cast<std::size_t>(length));
     if (write(file, zeros.data(), zeros.size()) != length)
-        std::printf("Error rewriting chean header for '%s'\n", name.c_str());
+        complain(stamp, "Error rewriting chean header for '" + name + "'");
 }
 
 static void stamp_file(const std::string& name, stamp& stamp) {
     int file = open(name.c_str(), O_RDWR | O_CLOEXEC);
-    if (file < 0) {
-        std::printf("Can't open '%s' (errno=%d)\n", name.c_str(), errno);
-        return;
-    }
+    if (file < 0) return complain(stamp, "Can't open '" + name + "' (errno=" + std::to_string(errno) + ")");
     index_head head;
     if (read(file, head.data(), head.size()) == static_cast<ssize_t>(head.size())) {
         set_version(file, head, stamp, name);
-        if (stamp.clear) clear_tail(file, head, name);
+        if (stamp.clear) clear_tail(file, head, stamp, name);
     } else {
-        std::printf("Could not read index header for '%s'\n", name.c_str());
+        complain(stamp, "Could not read index header for '" + name + "'");
     }
     close(file);
 }
@@ -90,4 +93,5 @@ int main(int count, char** arguments) {
     }
     for (const std::string& name : names) stamp_file(index_name(name), stamp);
     std::printf("%d files changed to C-ISAM version number %d\n", stamp.changed, stamp.version);
+    return stamp.failed ? 1 : 0;
 }

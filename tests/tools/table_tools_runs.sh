@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# opinfo, opstat and zorcmpnls, on whole tables and on cut and damaged ones.
+# opinfo, opstat and zorcmpnls, on whole tables and on cut and damaged ones; idxstamp.
 . "$(dirname "$0")/helpers.sh"
 
 program common 'VERSION-NUMBER 1.2.3
@@ -36,6 +36,8 @@ says 'translated texts' 0 $'\'Good morning\'\n        \'Bonjour\''
 check 'the program shows it' "$(zorspl -b 0 common | tr -d ' \n')" BonjourBye
 run env -u ZORLANGDIR zorcmpnls common
 says 'no language files' 1 'Language mapping not set up'
+run idxstamp -v 4 LANGfr1 missing
+says idxstamp 1 "Can't open 'missing.idx' (errno=2)" '1 files changed to C-ISAM version number 4'
 
 size=$(wc -c < common.op6)
 head -c 94 common.op6 > short.op6
