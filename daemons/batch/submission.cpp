@@ -8,6 +8,7 @@
 
 #include "daemons/batch/commands.h"
 #include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 
@@ -105,6 +106,7 @@ static void name_new_job(const batch_job_file& job, batch_job_name& name) {
 
 void submit_job(batch_job_file job, batch_job_name name) {
     if (getuid() == 0 || geteuid() == 0) batch_failure("Sorry, super user jobs can not be run in batch\n");
+    zor_user();  // ends the program for a stranger
     take_surroundings(job);
     refuse_line_feeds(job);
     name.state = job.hold_time != 0 ? job_held : job_waiting;

@@ -46,6 +46,8 @@ waits='until [ -e go ] || [ ! -e "$PWD" ]; do sleep 0.05; done'
 
 # --- before there is a daemon
 check 'root queues nothing' "$(zorbatch -q c true; echo $?)" $'Sorry, super user jobs can not be run in batch\n255'
+check 'a stranger queues nothing' "$(eve zorbatch -q c true; echo $?)" \
+    $'Sorry, user is not registered in the system - daemon\n255'
 for time in 2400 1260 123 12345 1200310227 1200011327; do
     check "hold time $time" "$(ann zorbatch -q c -t $time true | head -n 1)" "Hold time of '$time' is invalid."
 done
