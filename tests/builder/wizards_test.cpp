@@ -1,5 +1,6 @@
 // The where editor, its grid, the expression wizard and the calculation form on a terminal.
 #include "tests/builder/builder_fixture.h"
+#include "tests/support/expect_holds.h"
 
 // Keys, and a text that they bring; with a leading '!' one that they take away.
 using dialogue = std::vector<std::pair<std::string, std::string>>;
@@ -39,8 +40,6 @@ struct wizards_test : builder_test {
 
     const std::string enter = keys::enter, cancel = keys::cancel;
 };
-
-#define EXPECT_HOLDS(text, piece) EXPECT_PRED_FORMAT2(testing::IsSubstring, piece, text)
 
 TEST_F(wizards_test, the_editor_takes_fields_from_its_list_and_refuses_errors) {
     terminal user = open("select town from c = customers\n");

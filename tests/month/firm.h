@@ -10,9 +10,8 @@
 #include <string>
 
 #include "lib/descriptor.h"
+#include "tests/support/expect_holds.h"
 #include "tests/support/screen_program.h"
-
-#define EXPECT_HOLDS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
 class firm : public screen_program {
   public:

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "tests/support/expect_holds.h"
 #include "tests/support/screen_program.h"
 
 struct site : screen_program, testing::Test {
@@ -28,5 +29,3 @@ struct site : screen_program, testing::Test {
     std::string status_of(const std::string& command) const { return run(command + "; echo \"<$?>\""); }
     std::string left_over() const { return run("find reports \"$TMPDIR\" -type f"); }
 };
-
-#define EXPECT_HOLDS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)

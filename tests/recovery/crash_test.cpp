@@ -73,7 +73,7 @@ TEST_F(crash, the_books_balance_after_recovery_and_a_backup_catches_up_with_them
 
         const std::string recovered = bytes();
         ASSERT_EQ(run("zorroll -C"), 0);
-        EXPECT_HAS(output, "0 uncommitted transactions rolled back");
+        EXPECT_HOLDS(output, "0 uncommitted transactions rolled back");
         ASSERT_TRUE(bytes() == recovered);
 
         const stored_files books = ledgers::contents();
@@ -87,12 +87,12 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
     const pid_t program = start_stuck_program();
     const std::string before = bytes();
     EXPECT_EQ(run("zorroll -cx"), 1);
-    EXPECT_HAS(output, "active pid=" + std::to_string(program));
+    EXPECT_HOLDS(output, "active pid=" + std::to_string(program));
     EXPECT_TRUE(bytes() == before);
     end(program);
     EXPECT_EQ(run("zorroll -C"), 0);
-    EXPECT_HAS(output, "1 uncommitted transaction rolled back");
-    EXPECT_HAS(file_text(home + "/zorroll.log"), "record length 40, 2 indexes");
+    EXPECT_HOLDS(output, "1 uncommitted transaction rolled back");
+    EXPECT_HOLDS(file_text(home + "/zorroll.log"), "record length 40, 2 indexes");
     EXPECT_EQ(ledgers::total(), whole_amount);
 }
 
@@ -100,7 +100,7 @@ TEST_F(crash, the_scan_follows_no_control_file_of_an_ordinary_user) {
     end(start_stuck_program());
     ASSERT_EQ(chown(".zor_db", getpwnam("nobody")->pw_uid, 0), 0);
     run("zorroll -c");
-    EXPECT_HAS(output, data + "/.zor_db' belongs neither");
+    EXPECT_HOLDS(output, data + "/.zor_db' belongs neither");
     EXPECT_NE(ledgers::total(), whole_amount);
     std::ofstream(home + "/lib/zoruser", std::ios::app) << "nobody:9\n";
     EXPECT_EQ(run("zorroll -c"), 0);
@@ -130,8 +130,8 @@ TEST_F(crash, a_roll_back_on_a_terminal_wants_the_database_locked) {
     EXPECT_EQ(acknowledge_last(second, "Rollback finished!"), 0);
     EXPECT_EQ(ledgers::total(), whole_amount);
     EXPECT_TRUE(record_types(log).ends_with("BW DE RW EN "));
-    EXPECT_HAS(file_text("zorroll.log"), "Roll Backs     = 1\n");
-    EXPECT_HAS(file_text("zorroll.log1"), "not locked - IGNORING!!");
+    EXPECT_HOLDS(file_text("zorroll.log"), "Roll Backs     = 1\n");
+    EXPECT_HOLDS(file_text("zorroll.log1"), "not locked - IGNORING!!");
 }
 
 TEST_F(crash, a_signal_ends_the_run_in_order) {
@@ -139,5 +139,6 @@ TEST_F(crash, a_signal_ends_the_run_in_order) {
     user.wait_for("Continue? [Y/N]");
     kill(user.process(), SIGTERM);
     EXPECT_EQ(user.wait_for_end(), SIGTERM);
-    EXPECT_HAS(file_text(home + "/lib/error.log"), "Aborted due to receipt of signal 15\n** Aborting! **\n");
+    EXPECT_HOLDS(file_text(home + "/lib/error.log"),
+                 "Aborted due to receipt of signal 15\n** Aborting! **\n");
 }

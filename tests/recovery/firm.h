@@ -11,13 +11,12 @@
 #include "lib/site/session_table.h"
 #include "lib/text.h"
 #include "tests/support/driver_file.h"
+#include "tests/support/expect_holds.h"
 #include "tests/support/isam_testing.h"
 #include "tests/support/log_model.h"
 #include "tests/support/terminal_harness.h"
 
 namespace fs = std::filesystem;
-
-#define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
 inline void make_installation(const std::string& path) {
     ASSERT_EQ(std::system((configuration_script " " + path).c_str()), 0);

@@ -80,7 +80,7 @@ struct mirror : firm {
     }
     void stop_daemon() {
         run("zorcplog -s");
-        EXPECT_HAS(output, "killed");
+        EXPECT_HOLDS(output, "killed");
         while (fs::exists(home + "/lib/zorcplog.pid") || run("ss -ltn | grep 6971") == 0) usleep(1000);
     }
 
@@ -154,8 +154,8 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     ASSERT_EQ(run("zorroll -c"), 0);
     EXPECT_EQ(acknowledge_last(user, "Mirroring finished! - zorroll.log created"), 0);
     EXPECT_TRUE(has_same_files());
-    EXPECT_HAS(file_text(other + "/data/.zor_db"),
-               "logging=yes\nlocked=Locked by database mirroring process\n");
+    EXPECT_HOLDS(file_text(other + "/data/.zor_db"),
+                 "logging=yes\nlocked=Locked by database mirroring process\n");
 
     work(20);
     terminal again(mirror_command());
@@ -203,8 +203,8 @@ TEST_F(mirror, only_root_and_level_nine_get_a_log_and_nothing_else) {
         EXPECT_EQ(WEXITSTATUS(wait_for(start_child(nearby))), answer) << user;
     }
     EXPECT_EQ(raw_mirror().ask(ship_longest_path + 1), -99);
-    EXPECT_HAS(file_text(home + "/lib/error.log"),
-               "bad log file name from slave\nAborting connection to backup machine!\n");
+    EXPECT_HOLDS(file_text(home + "/lib/error.log"),
+                 "bad log file name from slave\nAborting connection to backup machine!\n");
 }
 
 TEST_F(mirror, the_server_hangs_up_on_those_only_who_ask_for_no_log) {
@@ -242,8 +242,8 @@ TEST_F(mirror, the_server_sends_whole_records_and_notices_a_new_log) {
 
 TEST_F(mirror, there_is_one_daemon) {
     EXPECT_EQ(run("zorcplog"), 255);
-    EXPECT_HAS(output, "program already running - ABORTING");
+    EXPECT_HOLDS(output, "program already running - ABORTING");
     stop_daemon();
     EXPECT_EQ(run("zorcplog -s"), 0);
-    EXPECT_HAS(output, "don't know pid of server daemon");
+    EXPECT_HOLDS(output, "don't know pid of server daemon");
 }

@@ -41,10 +41,10 @@ TEST_F(roll_forward, touches_only_locked_databases_that_are_wanted) {
         return file_text(kept) + file_text(neighbour) + file_text(passing);
     };
     EXPECT_EQ(lines_after("zorroll -Fd " + data, 255), "old\nold\nold\n");
-    EXPECT_HAS(output, "Database '" + data + "' not locked - ABORTING!!");
+    EXPECT_HOLDS(output, "Database '" + data + "' not locked - ABORTING!!");
     set_locked(true);
     EXPECT_EQ(lines_after("zorroll -F", 0), "new\nold\nold\n");
-    EXPECT_HAS(output, "Database '" + data + "x' not locked - IGNORING!!");
+    EXPECT_HOLDS(output, "Database '" + data + "x' not locked - IGNORING!!");
     for (const std::string& directory : {data + 'x', temporary.file("")}) fs::copy(".zor_db", directory);
     EXPECT_EQ(lines_after("zorroll -Fd " + data, 0), "new\nold\nold\n");
     EXPECT_EQ(lines_after("zorroll -F", 0), "new\nnew\nold\n");
@@ -92,7 +92,7 @@ TEST_F(roll_forward, gets_through_200_files_with_64_descriptors) {
     restore();
     ASSERT_EQ(run("ulimit -n 64; zorroll -F"), 0) << output;
     EXPECT_TRUE(contents() == written);
-    EXPECT_HAS(file_text("zorroll.log"), "File Creates   = 200\nFile Removes   = 2\nRoll Backs     = 1\n");
+    EXPECT_HOLDS(file_text("zorroll.log"), "File Creates   = 200\nFile Removes   = 2\nRoll Backs     = 1\n");
 }
 
 TEST_F(roll_forward, keeps_nine_earlier_run_logs) {
@@ -103,7 +103,7 @@ TEST_F(roll_forward, keeps_nine_earlier_run_logs) {
 
 TEST_F(roll_forward, tells_when_its_run_log_found_no_room) {
     run("zorroll -F && (trap '' XFSZ; ulimit -f 0; zorroll -F) 2>&1 | cat");
-    EXPECT_HAS(output, "Error 27 writing to zorroll.log: it is incomplete");
+    EXPECT_HOLDS(output, "Error 27 writing to zorroll.log: it is incomplete");
 }
 
 TEST_F(roll_forward, refuses_a_wrong_command_line) {
@@ -117,6 +117,6 @@ TEST_F(roll_forward, refuses_a_wrong_command_line) {
                                                          {"-F none", "log file does not exist - aborting"}};
     for (const auto& [options, text] : cases) {
         EXPECT_EQ(run("zorroll " + options), 255) << options;
-        EXPECT_HAS(output, text);
+        EXPECT_HOLDS(output, text);
     }
 }

@@ -140,10 +140,10 @@ TEST_F(told_log, a_record_is_followed_where_its_number_is_taken_and_failures_are
     EXPECT_EQ(run("zorroll -F"), 1);
     EXPECT_EQ(found(), (records{{1, "a1"}, {2, "b2"}}));
     const std::string report = file_text("zorroll.log"), file = data + "/ifile";
-    EXPECT_HAS(report, "*** Error inserting record in '" + file + "' (errno=100)\n    Rec:  a   \\001 \n" +
-                           "*** Error deleting record 7 in '" + file + "' (errno=111)\n");
-    EXPECT_HAS(report, "Roll Backs     = 0\n\nFailed Inserts = 1\nFailed Deletes = 1\n\nFILE NAME");
-    EXPECT_HAS(report, text_format("%-46s       2       1       1      2\n\n**** ERRORS", file.c_str()));
+    EXPECT_HOLDS(report, "*** Error inserting record in '" + file + "' (errno=100)\n    Rec:  a   \\001 \n" +
+                             "*** Error deleting record 7 in '" + file + "' (errno=111)\n");
+    EXPECT_HOLDS(report, "Roll Backs     = 0\n\nFailed Inserts = 1\nFailed Deletes = 1\n\nFILE NAME");
+    EXPECT_HOLDS(report, text_format("%-46s       2       1       1      2\n\n**** ERRORS", file.c_str()));
 }
 
 TEST_F(told_log, a_transaction_stays_open_while_its_file_is_missing) {
@@ -159,15 +159,15 @@ TEST_F(told_log, only_a_torn_end_is_mended) {
     make_file("ifile", {{1, "a1"}});
     write_log("1FO 1BW 1IN1:a1 1XY 2FO");
     EXPECT_EQ(run("zorroll -c"), 1);
-    EXPECT_HAS(output, "Unknown log file trans type 0x5859");
-    EXPECT_HAS(output, "*** No rollbacks attempted ***");
+    EXPECT_HOLDS(output, "Unknown log file trans type 0x5859");
+    EXPECT_HOLDS(output, "*** No rollbacks attempted ***");
     EXPECT_EQ(record_types(log), "FO BW IN XY FO ");
     EXPECT_EQ(found().size(), 1u);
 
     write_log("1FO 1BW 1IN1:a1 1CW");
     fs::resize_file(log, fs::file_size(log) - 1);
     EXPECT_EQ(run("zorroll -c"), 1);
-    EXPECT_HAS(output, "An unrecoverable error in the transaction log file was encountered");
+    EXPECT_HOLDS(output, "An unrecoverable error in the transaction log file was encountered");
     EXPECT_EQ(record_types(log), "FO BW IN RW EN ");
     EXPECT_EQ(found().size(), 0u);
 }
