@@ -201,18 +201,18 @@ TEST_F(browsers_test, a_workstation_client_clicks_and_scrolls) {
     user.wait_for("new24.enq");
     user.reply("t4S");  // a page down on the scroll bar
     user.wait_for("new29.enq");
-    mouse(user, double_click, 6, 5);
+    user.point(client_mouse::double_click, 6, 5);
     user.wait_for("(S)elect");
     user.enter("s");
     user.wait_for("a24");
     user.click("-->");
     user.wait_for("orders");
-    mouse(user, single_click, 4, 5);
+    user.point(client_mouse::click, 4, 5);
     user.click("Select");
     user.wait_for("Select all fields ?");
     user.click("No");
     user.wait_for("item-name");
-    mouse(user, double_click, 4, 5);
+    user.point(client_mouse::double_click, 4, 5);
     user.press(client_keys::cancel);
     user.wait_for(objects);
     user.press(client_keys::cancel);

@@ -268,27 +268,27 @@ TEST_F(editors, a_workstation_client_clicks_on_boxes_and_lists) {
            " END-RECORD KEY IS part10 UNIQUE");
     scripted_client user = open_at_client("select part10 part11 from wide\n");
     user.wait_for("part11");
-    mouse(user, single_click, 7, 3);
+    user.point(client_mouse::click, 7, 3);
     user.wait_for("FIELD MODIFY");
     user.wait_for("part11");
     user.press(client_keys::cancel);
     user.press(client_keys::cancel);
     user.wait_for(main_screen);
-    mouse(user, single_click, 4, 3);
+    user.point(client_mouse::click, 4, 3);
     user.wait_for("OBJECTS");
     user.reply("t4S");  // a page down on the scroll bar
     user.wait_for("part29");
-    mouse(user, double_click, 6, 45);
+    user.point(client_mouse::double_click, 6, 45);
     user.wait_for("* part26");
     user.press(client_keys::cancel);
     user.click("Order-by");
     user.wait_for("<New Field>");
-    mouse(user, double_click, 9, 8);
+    user.point(client_mouse::double_click, 9, 8);
     user.click("Descend");
     user.wait_for("*part26");
-    mouse(user, single_click, 7, 45);  // moves the insertion point
+    user.point(client_mouse::click, 7, 45);  // moves the insertion point
     user.wait_for("<New Field>");
-    mouse(user, double_click, 7, 8);
+    user.point(client_mouse::double_click, 7, 8);
     user.click("Ascend");
     user.wait_for("*part10");
     user.press(client_keys::cancel);

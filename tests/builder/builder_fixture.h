@@ -35,10 +35,6 @@ struct builder_test : developer_test {
         return scripted_client({"env", "-C", book.directory, book.installation / "bin/zorenq", "test.enq"},
                                {.environment = environment});
     }
-    static constexpr char single_click = 'p', double_click = 'd';
-    static void mouse(scripted_client& user, char event, int row, int column) {
-        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
-    }
 
     // Leaves the main screen of a changed test.enq with Yes, and gives the file's text.
     std::string save(terminal& user) const {

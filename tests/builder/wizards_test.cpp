@@ -310,12 +310,12 @@ TEST_F(wizards_test, a_workstation_client_clicks_in_editor_grid_and_wizard) {
     const std::string page_down = "t4S";  // on the scroll bar
     user.click("Where");
     user.wait_for("WHERE CONDITION");
-    mouse(user, single_click, 15, 20);  // the third line
+    user.point(client_mouse::click, 15, 20);  // the third line
     user.reply(page_down);
     user.wait_for("part20");
-    mouse(user, double_click, 3, 12);
+    user.point(client_mouse::double_click, 3, 12);
     user.wait_for("* part20");
-    mouse(user, double_click, 15, 20);
+    user.point(client_mouse::double_click, 15, 20);
     for (int line = 0; line < 9; line++)
         line == 2 ? user.enter("part20 > 1") : user.press(client_keys::enter);
 
@@ -324,7 +324,7 @@ TEST_F(wizards_test, a_workstation_client_clicks_in_editor_grid_and_wizard) {
     user.reply(page_down);
     user.wait_for("part39");
     const client_field row = user.field("part30"), column = user.field("Criteria2");
-    mouse(user, double_click, static_cast<int>(row.row), static_cast<int>(column.col) + 2);
+    user.point(client_mouse::double_click, static_cast<int>(row.row), static_cast<int>(column.col) + 2);
     user.wait_for("Relationship");
     user.click("In");
     for (const int picked_row : {7, 8}) {
@@ -332,11 +332,11 @@ TEST_F(wizards_test, a_workstation_client_clicks_in_editor_grid_and_wizard) {
         user.click("Field");
         user.wait_for("FIELDS");
         user.reply(page_down);
-        mouse(user, picked_row == 7 ? double_click : single_click, picked_row, 5);
+        user.point(picked_row == 7 ? client_mouse::double_click : client_mouse::click, picked_row, 5);
         if (picked_row == 8) user.click("Select");
     }
     user.wait_for("part27");
-    mouse(user, single_click, 19, 5);  // the second value
+    user.point(client_mouse::click, 19, 5);  // the second value
     user.click("Delete");
     user.click("Accept");
     user.wait_for("Criteria1");

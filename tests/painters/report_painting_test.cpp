@@ -319,17 +319,13 @@ TEST_F(report_painting, a_workstation_client_clicks_through_the_menu_and_the_dia
     environment["TMPDIR"] = book.temporaries;
     scripted_client user({"env", "-C", book.directory, book.installation / "bin/zorr_pnt", "test.enq"},
                          {.environment = environment});
-    const auto mouse = [&](char event, int row, int column) {
-        user.reply(std::string{'m', event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
-    };
-    constexpr char click = 'p', double_click = 'd', list_click = 'r', list_double_click = 'R';
     user.wait_for("whole report");
-    mouse(list_click, 3, 10);
+    user.point(client_mouse::review_click, 3, 10);
     user.click("Paint");
     user.wait_for("_______");
-    mouse(double_click, 0, 2);
+    user.point(client_mouse::double_click, 0, 2);
     user.wait_for("EXPRESSION MODIFY");
-    mouse(click, 21, 15);
+    user.point(client_mouse::click, 21, 15);
     user.enter("b");
     user.press("Z");
     user.press("Z");
@@ -342,15 +338,15 @@ TEST_F(report_painting, a_workstation_client_clicks_through_the_menu_and_the_dia
     user.wait_for("whole report");
     user.click("Add");
     user.wait_for("report footer");
-    mouse(list_click, 6, 5);
+    user.point(client_mouse::review_click, 6, 5);
     user.wait_for("Select Field");
-    mouse(list_double_click, 6, 26);
+    user.point(client_mouse::review_double_click, 6, 26);
     user.wait_for("*part-no");
     user.press(client_keys::cancel);
     user.press(client_keys::cancel);
 
     user.wait_for("after part-no part-price");
-    mouse(list_double_click, 2, 10);
+    user.point(client_mouse::review_double_click, 2, 10);
     user.wait_for("Parts");
     user.press(client_keys::cancel);
     user.wait_for("whole report");

@@ -456,10 +456,10 @@ TEST_F(print_screens, a_double_click_repeats_the_last_choice_on_its_row) {
     user.press(client_keys::enter);
     user.click("Flag");
     user.request();
-    user.reply("md9X4Y");  // on the first row
+    user.point(client_mouse::double_click, 4, 9);  // on the first row
     user.request();
     EXPECT_EQ(states(), "#P1P #P2 #P3P ");
-    user.reply("mR9X5Y");
+    user.point(client_mouse::review_double_click, 5, 9);
     user.request();
     EXPECT_EQ(states(), "#P1P #P2P #P3P ");
 }

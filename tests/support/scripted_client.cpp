@@ -310,6 +310,10 @@ void scripted_client::click(const std::string& label) {
     reply((presses ? "b" : "s") + std::to_string(clicked.id) + "I");
 }
 
+void scripted_client::point(char mouse_event, int row, int column) {
+    reply(std::string{'m', mouse_event} + std::to_string(row) + 'Y' + std::to_string(column) + 'X');
+}
+
 void scripted_client::enter_and_click(const std::string& text, const std::string& label) {
     const client_field& clicked = field(label);
     set_text(current_field(), text);

@@ -29,6 +29,11 @@ inline const std::string help = "\1@\r", command = "\1B\r", stop_all = "\1G\r", 
 inline constexpr int left_upwards = 8;  // comes with the text of a field
 }  // namespace client_keys
 
+// What the client tells of the mouse, by itself or with the row and column.
+namespace client_mouse {
+inline constexpr char click = 'p', double_click = 'd', review_click = 'r', review_double_click = 'R';
+}
+
 struct client_message {
     std::string command;  // two letters; "vx" for a task, whose text is all that follows them
     std::map<char, double> parameters;
@@ -89,8 +94,9 @@ class scripted_client {
     void press(const std::string& bytes);
     void reply(const std::string& letter_and_fields);  // reply("r5S") sends ESC n r 5 S CR
     void enter(const std::string& text,
-               int left_by = 0);           // the field's new text, and Enter or another way out
-    void click(const std::string& label);  // the field that shows it
+               int left_by = 0);                        // the field's new text, and Enter or another way out
+    void click(const std::string& label);               // the field that shows it
+    void point(char mouse_event, int row, int column);  // at a place of the screen, from 0
     // Leaves the field with a new text by a click on another one.
     void enter_and_click(const std::string& text, const std::string& label);
     // Makes this the only filter of a grid's column.
