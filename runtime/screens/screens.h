@@ -6,7 +6,6 @@
 #include "runtime/screens/showing/show.h"
 
 // `refresh` above 0 refreshes the window; below 0 nothing is cleared, and the review area learns its columns.
-void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh);
 void clear_area_statement(const std::uint8_t* op, int refresh);
 void disp_bitmap(op_link from, op_link to, op_link file, int options);
 void box_statement(const std::uint8_t* op, bool refresh);

@@ -92,7 +92,6 @@ inline bool is_suppressed(const cust_entry* entry) {
 
 // Of the current program, whose table has just been loaded.
 void load_scr_cust();
-void free_scr_cust();
 
 scr_cust* find_scr_cust(std::string_view screen_name);
 

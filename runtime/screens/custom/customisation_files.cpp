@@ -101,7 +101,7 @@ static void load_plain(const std::string& search_path) {
         take_customisations(path, *text, cust_origin::plain_file);
 }
 
-void free_scr_cust() {
+static void free_scr_cust() {
     prg->customisations.clear();
     prg->customisation_file.clear();
 }

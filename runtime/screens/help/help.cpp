@@ -169,7 +169,8 @@ static bool show_documentation() {
     return true;
 }
 
-bool doc_help() {
+// Whether the current field's documentation was shown.
+static bool doc_help() {
     if (helpfield == 0 || std::exchange(documentation_had_its_turn, true)) return false;
     const scoped_value<int> program_error(iserrno, 0);
     if (!show_documentation()) return false;
@@ -179,7 +180,7 @@ bool doc_help() {
 
 // --- the keys ---
 
-void restore_help_line() {
+static void restore_help_line() {
     if (!oldhelpline.empty()) {
         helpline = oldhelpline;
         help_given = true;

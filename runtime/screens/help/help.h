@@ -17,8 +17,6 @@ int give_help();
 int give_phelp();  // without the program's help
 int give_nhelp();  // also when help is switched off
 
-void restore_help_line();
-bool doc_help();      // whether the current field's documentation was shown
 bool program_help();  // whether the workstation client was asked for the program's
 void add_help();
 

@@ -73,12 +73,6 @@ static void clear_display(op_link link, bool only_marks) {
     clear_data_at({item.row(), first_column(item, width), width, di_text_field}, only_marks);
 }
 
-void clear_area_statement(const std::uint8_t* op, int refresh) {
-    const int flags = get(op, op_area_operands::flags);
-    clr_box(get(op, op_area_operands::first), get(op, op_area_operands::second),
-            flags & op_area_operands::what, (flags & op_area_operands::absolute) != 0, refresh);
-}
-
 void clr_data(op_link routine, int refresh) {
     if (exporting()) return;
     const bool only_marks = refresh < 0;
@@ -139,13 +133,19 @@ static void clear_rows(std::uint32_t from, std::uint32_t to, bool end_exclusive)
         disp_clear_area_fp(scr->window, top, 0, bottom - top + 1, scr->window->width, di_clear_all, 0, 0);
 }
 
-void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh) {
+static void clr_box(op_link from, op_link to, int what, bool end_exclusive, int refresh) {
     if (exporting()) return;
     if (table_get(from, coord_rec::column) != 0 || table_get(to, coord_rec::column) != 0)
         clear_rectangle(from, to, what, end_exclusive, refresh < 0);
     else if (refresh >= 0)
         clear_rows(table_get(from, coord_rec::row), table_get(to, coord_rec::row), end_exclusive);
     if (refresh > 0) disp_refresh(scr->window);
+}
+
+void clear_area_statement(const std::uint8_t* op, int refresh) {
+    const int flags = get(op, op_area_operands::flags);
+    clr_box(get(op, op_area_operands::first), get(op, op_area_operands::second),
+            flags & op_area_operands::what, (flags & op_area_operands::absolute) != 0, refresh);
 }
 
 // --- REFRESH ---

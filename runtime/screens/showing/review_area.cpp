@@ -90,7 +90,8 @@ void scroll_dn(op_link routine) {
 
 // --- data grids ---
 
-void get_filter_hilite(op_link field, std::uint16_t& foreground, std::uint16_t& background) {
+// The colours that the user's filters give a field (field_rec); those stay that none of them changes.
+static void get_filter_hilite(op_link field, std::uint16_t& foreground, std::uint16_t& background) {
     if (exporting() || !scr->grid) return;
     for (user_filter& filter : scr->grid->filters) {
         if (filter.field != field || !filter.highlights || filter.operation == 0 ||

@@ -84,5 +84,3 @@ void scroll_dn(op_link routine);
 inline di_key grid_key(op_link routine) {
     return table_get(routine, screen_rec::s_number) + 1;
 }
-// The colours that the user's filters give a field (field_rec); those stay that none of them changes.
-void get_filter_hilite(op_link field, std::uint16_t& foreground, std::uint16_t& background);
