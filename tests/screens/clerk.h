@@ -1,4 +1,4 @@
-// What the tests of modes, lists and menus share: a file of customers, and a user who waits for answers.
+// What the tests of this folder share: a file of customers, and a user who waits for answers.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -32,10 +32,11 @@ struct customers : screen_program {
     std::string stored() const { return run_batch("list"); }
 };
 
-// Types, and acknowledges the message that must follow.
-inline void refused(terminal& user, const std::string& typed, const std::string& message) {
-    user.type(typed);
-    acknowledge(user, message);
+// Types, and acknowledges the message that must follow. A help line may read like it, but has no button.
+inline void expect_message(terminal& user, const std::string& typed, const std::string& message) {
+    press(user, typed, message);
+    answer(user, "OK", keys::enter);
+    user.wait_until_gone(message);
 }
 
 inline void leave(terminal& user) {

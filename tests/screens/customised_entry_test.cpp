@@ -32,7 +32,7 @@ TEST(customised_entry, lists_and_defaults_hold_for_new_records) {
                           {"accept", "name = town", "disallowed = 'O''HARE', A#C", "default = 'Ulm'"},
                           {"accept", "name = credit", "default = code", "suppress = true"}});
     user.wait_for("Entry");
-    refused(user, "e6\r", "Allowed: 1->5, 77");
+    expect_message(user, "e6\r", "Allowed: 1->5, 77");
     for (const char* typed : {"5\ro'hare\r", "\rbonn\r"}) press(user, typed, "OK");
     press(user, "\r\r77\rkiel\r" + cancel, "Enter values");
     leave(user);

@@ -1,20 +1,9 @@
 // Fields as a clerk enters them: what is refused, what is stored, and where the keys lead.
-#include <gtest/gtest.h>
-
-#include "tests/support/screen_program.h"
+#include "tests/screens/clerk.h"
 
 using namespace keys;
 
 namespace {
-
-// Types the keys, and acknowledges the message that they bring.
-void expect_message(terminal& user, const std::string& typed, const std::string& message) {
-    user.type(typed);
-    user.wait_for(message);
-    user.wait_for("OK");
-    user.type(enter);
-    user.wait_until_gone(message);
-}
 
 void expect_cursor(terminal& user, const std::string& typed, int row, int column) {
     user.type(typed);

@@ -34,9 +34,9 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     press(user, up, "town20");
 
     press(user, "f10\r", "town10");
-    refused(user, "f25\r", "Record not found with key specified");
+    expect_message(user, "f25\r", "Record not found with key specified");
     user.wait_until_gone("town");
-    refused(user, "c", "You are not positioned on a current record");
+    expect_message(user, "c", "You are not positioned on a current record");
     press(user, "f25" + finish, "town30");
     press(user, "f" + up, "town20");
     press(user, "f" + cancel + down, "town30");
@@ -49,9 +49,9 @@ TEST(modes, change_the_file_only_when_confirmed) {
     user.wait_for("town10");
     press(user, "e15\rnew\r7\ry\r16\rnever\r7\rn\r", "Code?");
     press(user, cancel, "Enter values");
-    refused(user, "f20\rc\rother\r\rn\r", not_updated);
+    expect_message(user, "f20\rc\rother\r\rn\r", not_updated);
     user.wait_for("town20");
-    refused(user, "c\rother\r" + cancel, not_updated);
+    expect_message(user, "c\rother\r" + cancel, not_updated);
     user.wait_for("town20");
     press(user, "c\r\r9\ry\rf10\rrn\r", "town10");
     press(user, "ry\r" + down, "new");
@@ -88,7 +88,7 @@ TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
     first.wait_for("town10");
     second.wait_for("town10");
     press(second, "ry\re15\rnew\r7\ry\r16\r", "16");
-    refused(first, "r", "can't re-read & lock record");
+    expect_message(first, "r", "can't re-read & lock record");
     first.wait_for("new");
     press(first, "c\r\r8\ry\r", correct_help);
     EXPECT_EQ(shop.stored(), " 15 new       8\n 20 town20    5\n");
@@ -108,7 +108,7 @@ TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 
     both_correct("\rChur\r\r", "\rZug\r\r");
-    refused(second, "y\r", "Record changed by another process");
+    expect_message(second, "y\r", "Record changed by another process");
     second.wait_for("Chur");
     EXPECT_EQ(shop.stored(), " 10 Chur     77\n");
 }
@@ -130,7 +130,7 @@ TEST_P(steps, leave_no_lock_to_a_clerk_on_the_mode_bar) {
     if (ending.message.empty())
         user.type(ending.typed);
     else
-        refused(user, ending.typed, ending.message);
+        expect_message(user, ending.typed, ending.message);
     press(user, up, "At start");
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    5\n");
 }
@@ -217,7 +217,7 @@ TEST(modes, a_form_checks_all_fields_before_the_confirm) {
         END-SCREEN)");
     terminal user = shop.start();
     user.wait_for("Bern");
-    refused(user, finish, "Allowed: 1 -> 9");
+    expect_message(user, finish, "Allowed: 1 -> 9");
     press(user, "3\r", question);
     user.type("y\r");
     EXPECT_EQ(user.wait_for_end(), 0);

@@ -19,27 +19,27 @@ TEST_F(sample, a_clerks_day) {
     user.wait_for(menu);
 
     press(user, "c", "Baker & Sons");
-    refused(user, "e1002\r", "Value already present in object - customers");
-    refused(user, "10x\r", "Value must be numeric");
+    expect_message(user, "e1002\r", "Value already present in object - customers");
+    expect_message(user, "10x\r", "Value must be numeric");
     press(user, "1004\rAbbey Forge\rBath\ry\r1005\rNobody\r\ry\r" + cancel, "Enter values");
     press(user, "f1003\r", "Mill Lane School");
     press(user, "c\rSelby\ry\r", "Correct values");
-    refused(user, "f1001\rr", "This customer has orders and must stay");
+    expect_message(user, "f1001\rr", "This customer has orders and must stay");
     press(user, "f1005\r", "Nobody");
     user.type("ry\r");
     user.wait_until_gone("Nobody");
     press(user, cancel, menu);
 
     press(user, "o", "Harbour Garage");
-    refused(user, "e7\r31/2/2026\r", "Incorrect number of days in month");
+    expect_message(user, "e7\r31/2/2026\r", "Incorrect number of days in month");
     press(user, "24/11/2026\r" + help, "Abbey Forge");
     press(user, "\r\r", question);
     press(user, "y\r", asks_for_item);
-    refused(user, "x-999\r", "Value not present in object - items");
+    expect_message(user, "x-999\r", "Value not present in object - items");
     press(user, "", "Cordless drill");
     press(user, down + "\r\r", asks_for_quantity);
-    refused(user, "2\r", "Only 1 in stock");
-    refused(user, "0.5\r", "decimal");
+    expect_message(user, "2\r", "Only 1 in stock");
+    expect_message(user, "0.5\r", "decimal");
     press(user, "1\ry\rb-100\r3\r", question);
     press(user, up, asks_for_quantity);
     press(user, "4\ry\rn-100\r9\ry\rs-005\r" + cancel, "Really cancel entry?");
@@ -70,10 +70,10 @@ TEST_F(sample, only_one_of_three_clerks_sells_the_last_drill) {
     press(correcting, "of2\rlc3\r", question);
     press(quick, "y\r", asks_for_item);
 
-    refused(entering, "y\r", "Meanwhile only 0 are left");
+    expect_message(entering, "y\r", "Meanwhile only 0 are left");
     press(entering, "c", asks_for_quantity);
     EXPECT_EQ(entering.find("D-450").row, -1) << entering.screen();
-    refused(correcting, "y\r", "Meanwhile only 2 are left");
+    expect_message(correcting, "y\r", "Meanwhile only 2 are left");
     correcting.wait_until_gone("447.00");
     press(correcting, "c", asks_for_quantity);
     expect_no_goods_lost();
