@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 
 #include "daemons/batch/daemon.h"
 #include "dbaccess/remote/accounts.h"
@@ -32,7 +33,8 @@ static void become_owner(const running_job& job) {
     const gid_t group = !is_foreign(job.group) ? job.group : owner ? owner->group : no_group;
     if (take_identity(job.owner, group, groups) != 0 || geteuid() == 0 || getegid() == 0)
         give_up("Sorry, super user jobs are not allowed in batch\n");
-    umask(002);
+    const std::string mask = job.content.variable("UMASK");
+    umask(mask.empty() ? 002 : static_cast<mode_t>(std::strtoul(mask.c_str(), nullptr, 8)) & 0777);
 }
 
 static void write_to(int file) {

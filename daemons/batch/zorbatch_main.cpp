@@ -1,5 +1,6 @@
 // zorbatch queues 4GL programs, enquiries and commands to run later and without a terminal, looks after the
 // queued jobs, and is the daemon that runs them. The first option says which.
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <cctype>
@@ -15,6 +16,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/standard_files.h"
+#include "lib/text.h"
 
 namespace {
 
@@ -112,12 +114,20 @@ int run_replacement(const std::string& program, arg_vector arguments) {
 
 }  // namespace
 
+// A job's environment takes the user's own file mask along. `zor_ctrl` changes that of this program.
+static void note_file_mask() {
+    const mode_t mask = umask(077);
+    umask(mask);
+    setenv("UMASK", text_format("%03o", mask).c_str(), 1);
+}
+
 int main(int count, char** words) {
     fill_standard_files();
     _batched = 1;
     const std::vector<std::string> arguments(words + 1, words + count);
     if (const std::string program = environment_text("ZORBATCH"); !program.empty())
         return run_replacement(program, arguments);
+    note_file_mask();
     zor_ctrl();
     get_queue_count();
     command_line line = read_command_line(arguments);

@@ -94,9 +94,9 @@ await 'grep -q held order'
 
 # --- output
 mkdir -m 777 sub
-job=$(GREETING=hello ZORBATCHHTML=y queue c -h sub sh -c 'echo $GREETING $(id -un) $PWD; echo "<12.xml>" >&2; kill $$')
+job=$(umask 027; GREETING=hello ZORBATCHHTML=y queue c -h sub sh -c 'echo $GREETING $(id -un) $PWD $(umask); echo "<12.xml>" >&2; kill $$')
 letter=$(mailed)
-for line in "The following is the output of batched job $(printf %06d "$job"):" 'Command      : sh -c' "hello nobody $work/sub" \
+for line in "The following is the output of batched job $(printf %06d "$job"):" 'Command      : sh -c' "hello nobody $work/sub 0027" \
     '*** Job terminated by signal 15 ***' \
     "&lt;<a href=\"talven:%22$work/sub%22%20zorprint%20%2212.xml%22%20%22%22%20%22%22\">12.xml</a>&gt;"; do
     grep -qF "$line" <<< "$letter" || check 'the mail' "$letter" "$line"
