@@ -70,7 +70,8 @@ void joins_clause(object_definition& definition, bool no_joins) {
 void copy_object(code_link object, code_link model) {
     put_code(object, object_rec::o_like, model);
     auto copy = [&](auto field) { put_code(object, field, get_code(model, field)); };
-    const bool named_after_itself = get_code(model, object_rec::o_file) == get_code(model, object_rec::o_name);
+    const bool named_after_itself =
+        get_code(model, object_rec::o_file) == get_code(model, object_rec::o_name);
     if (!named_after_itself) copy(object_rec::o_file);
     copy(object_rec::o_filtype);
     copy(object_rec::o_version);

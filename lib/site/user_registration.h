@@ -31,7 +31,7 @@ enum user_right {
 extern std::string user_name;
 extern int security;
 inline constexpr int highest_level = 9;  // of security: developers and operators
-extern char user_group;                    // 'A' to 'Z' or a blank
+extern char user_group;                  // 'A' to 'Z' or a blank
 extern bool expert;
 extern bool training;
 extern std::string def_task;
