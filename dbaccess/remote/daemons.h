@@ -18,7 +18,9 @@ struct daemon_port {
     std::uint16_t number;
     const char* service;  // whose number holds when the system knows one
     int most_failures;    // in a row, a second apart
-    void (*on_start)();   // once, when the port is had
+    // Once, when the port is had. Now the daemon may write its pid file: one that is started beside it must
+    // not take that over, or the first could not be stopped any more.
+    void (*on_start)();
     void (*tell)(const std::string& failure);
 };
 // The next client, or -1 after the last failure. The first call announces the start: whoever started a daemon

@@ -212,8 +212,6 @@ static void start_session(int client) {
         serve_connection(client);
 }
 
-// The file with the process id belongs to the daemon that has the port. One that was started beside it must
-// not take the file over: the first could not be stopped any more.
 [[noreturn]] static void accept_clients() {
     const daemon_port port{.number = net_port,
                            .service = net_service,

@@ -123,8 +123,6 @@ std::string pid_file() {
     return talvenlib + (port_number == odbc_port ? "zordbc.pid" : text_format("zordbc%x.pid", port_number));
 }
 
-// The file with the process id belongs to the daemon that has the port: one that was started beside it must
-// not take it over.
 void start_serving() {
     if (!debugging) write_pid_file(whoami, pid_file());
     write_trace("ODBC Server started (pid=%d)\n", getpid());
