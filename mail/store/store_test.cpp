@@ -11,7 +11,9 @@
 #include <fstream>
 #include <thread>
 
+#include "display/display.h"
 #include "lib/file_contents.h"
+#include "lib/scoped_value.h"
 #include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
@@ -264,6 +266,17 @@ TEST_F(mail_store, a_lock_waits_for_each_kind_and_removes_only_its_own) {
     fs::last_write_time(maildir + ".lock", fs::file_time_type::clock::now() - 6min);
     EXPECT_TRUE(create_lock(maildir));
     EXPECT_FALSE(fs::exists(maildir + ".lock") || fs::exists(maildir + ".lok"));
+}
+
+TEST_F(mail_store, no_lock_is_taken_over_when_nobody_is_there_to_ask) {
+    put(maildir, letter("a"));
+    put(maildir + ".lok", "");
+    dialogue.retry = [](const std::string&) { return false; };
+    const scoped_value on_screen(use_curses, true);
+    must_backout = 1;
+    EXPECT_FALSE(create_lock(maildir));
+    must_backout = 0;
+    EXPECT_TRUE(fs::exists(maildir + ".lok"));
 }
 
 TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_its_change) {

@@ -191,7 +191,7 @@ static void say_not_created(const std::string& path, int error) {
 mail_lock create_lock(const std::string& path, bool create_missing) {
     lock_taker taker{path, create_missing};
     while (taker.wait_a_while(&lock_taker::try_mailbox, "Waiting for file...") == lock_taker::busy &&
-           locked_mailboxes == 0)
+           locked_mailboxes == 0 && !must_backout)  // after a hang-up nobody is there to decide
         taker.taking_over = use_curses && !dialogue.retry("Attempting to access the folder");
     if (taker.lock && taker.lock_file_error != 0) say_not_created(path, taker.lock_file_error);
     return std::move(taker.lock);
