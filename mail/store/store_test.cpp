@@ -298,6 +298,11 @@ TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_it
     put(pubnotedir + "Lother.lok", "");
     finish_public_changes();
     EXPECT_TRUE(fs::exists(path + ".lok") && fs::exists(pubnotedir + "Lother.lok"));
+    // The note of a change that can't be finished here stays.
+    fs::create_directory(pubnotedir + "Lclosed");
+    put(pubnotedir + "Lclosed.lok", "4\nbob\n");
+    finish_public_changes();
+    EXPECT_EQ(got(pubnotedir + "Lclosed.lok"), "4\nbob\n");
 }
 
 TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
