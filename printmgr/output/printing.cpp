@@ -102,12 +102,18 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only) {
     int printed = 0, not_owned = 0;
     bool all_went_well = true;
+    const auto open_waiting = [&](report_list_entry& entry) {
+        std::optional<report_file> report = open_listed(entry, not_owned);
+        if (report && !is_taken_by_run(report->facts, batched_only)) report.reset();
+        return report;
+    };
     for (report_list_entry* entry : list.all()) {
-        // Somebody else may be at it. Opened only behind the claim, the report says whether it still waits.
+        // What isn't printed here isn't claimed either, not even for a moment: its owner's run would miss it.
+        if (!open_waiting(*entry)) continue;
         print_claim claim(entry->facts.name);
         if (claim.is_anothers()) continue;
-        std::optional<report_file> report = open_listed(*entry, not_owned);
-        if (!report || !is_taken_by_run(report->facts, batched_only)) continue;
+        std::optional<report_file> report = open_waiting(*entry);  // or somebody else has just printed it
+        if (!report) continue;
         announce(txt::now_printing, report->facts);
         print_setup own = setup;
         own.to = "0";
