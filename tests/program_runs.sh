@@ -80,6 +80,8 @@ PROCEDURE main
   CALL "nowhere" ON ERROR MESSAGE "not found" END-ON
   CALL "values" PARAMETERS 2.5 ON ERROR MESSAGE "failed" END-ON
   CALL "values" EXTERNAL PARAMETERS 2.5 RETURNING a ON ERROR MESSAGE "failed outside" END-ON
+  CALL "values" EXTERNAL PARAMETERS 2.5
+  MESSAGE "left to the caller" EXIT-STATUS
   CALL "lost" ON ERROR MESSAGE "lost" END-ON
   COMMAND "sh" PARAMETERS "-c" "exit 5"
   MESSAGE "sh " EXIT-STATUS
@@ -93,8 +95,8 @@ run -b caller
 check 'the same values from both kinds of child' "$(sed -n 1p <<< "$output")" "$(sed -n 2p <<< "$output")"
 check 'the values' "$(sed -n 1p <<< "$output" | tr -s ' ')" ' 5.00 -2.50x y 02-FEB-202142 3'
 check 'numbers as words' "$(grep ^0.25 <<< "$output")" '0.25 0.33333333 86633621.76 9999999999999.98 123456789012345'
-check 'failures of children' "$(grep -xE 'not found|failed.*|lost|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" \
-    'not found|failed|failed outside|lost|sh 5|'
+check 'failures of children' "$(grep -xE 'not found|failed.*|left.*|lost|sh +5' <<< "$output" | tr -s ' ' | tr '\n' '|')" \
+    'not found|failed|failed outside|left to the caller 255|lost|sh 5|'
 check 'a child that failed leaves its caller alone' "$status" 0
 check 'temporary files' "$(ls tmp)" ''
 

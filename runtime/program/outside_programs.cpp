@@ -28,6 +28,7 @@ struct outside_run {
     op_code operation = op_none;
     op_link record = 0;
     int flags = 0;
+    bool has_handler = false;
     std::string home;
     std::vector<std::string> words;
     std::string return_file, screen_file, status_file;
@@ -66,8 +67,11 @@ static bool add_runtime_words(outside_run& run) {
         if (get_tmp_name_ext(run.return_file, "", "ret", true) != 0) return false;
         add("-p", run.return_file);
     }
-    if (get_tmp_name_ext(run.status_file, "", "end", true) != 0) return false;
-    add("-r", run.status_file);
+    // An exit code alone doesn't tell an error from EXIT 255. Without a handler it makes no difference.
+    if (run.has_handler) {
+        if (get_tmp_name_ext(run.status_file, "", "end", true) != 0) return false;
+        add("-r", run.status_file);
+    }
     if (on_terminal()) {
         if (get_tmp_name_ext(run.screen_file, "", "scr", true) != 0) return false;
         if (dump_screen(run.screen_file.c_str())) add("-i", run.screen_file);
@@ -89,8 +93,7 @@ static void add_enquiry_words(outside_run& run) {
 
 // With an ON ERROR clause a program that can't be found is left to the handler. The child searches the path
 // again, and would not find a relative place along it.
-static bool find_program(std::string& name, bool has_handler) {
-    if (!has_handler) return true;
+static bool find_program(std::string& name) {
     change_ext(name, ".op6");
     name = findfile(name, environment_text("ZORPATH"));
     if (!name.empty() && name[0] != '/') name = current_directory() + '/' + name;
@@ -140,16 +143,15 @@ static std::vector<std::string> read_return_file(const std::string& name) {
     return values;
 }
 
-// Its exit code would be that of EXIT 255.
 static bool ended_by_error(const outside_run& run) {
     int status = 0;
     return std::ifstream(run.status_file) >> status && status < 0;
 }
 
 // What a wait status means: true for a run that ended by itself.
-static bool judge(const outside_run& run, const std::string& name, int status, bool has_handler) {
-    const bool failed = ended_by_error(run);
-    if (status == 0 && !failed) return true;
+static bool judge(const outside_run& run, const std::string& name, int status) {
+    if (ended_by_error(run)) return false;
+    if (status == 0) return true;
     const char* text = nullptr;
     if (status == -1) {
         message("Can't execute '%s'", run.has(run_rec::pause) ? run.words[0].c_str() : name.c_str());
@@ -157,12 +159,12 @@ static bool judge(const outside_run& run, const std::string& name, int status, b
     }
     if (run.has(run_rec::batch))
         text = "Error executing batch program '%s'";
-    else if (failed || (run.operation == op_call && WIFSIGNALED(status)))
+    else if (run.operation == op_call && WIFSIGNALED(status))
         text = "Error executing 4GL program '%s'";
     else if (run.operation == op_enquire)
         text = "Error executing QUERY '%s'";
     if (text) {
-        if (!has_handler) format_message2(text, run.has(run_rec::batch) ? "bin/zorbatch" : name.c_str());
+        if (!run.has_handler) format_message2(text, run.has(run_rec::batch) ? "bin/zorbatch" : name.c_str());
         return false;
     }
     if (!WIFSIGNALED(status)) return true;
@@ -183,10 +185,10 @@ static bool prepare_words(outside_run& run) {
 }
 
 int run_external(op_code operation, op_link record, op_link error_end) {
-    const bool has_handler = error_end != 0;
     ackmsg();
     exit_status = -2;
     outside_run run;
+    run.has_handler = error_end != 0;
     run.operation = operation;
     run.record = record;
     run.flags = table_get(record, run_rec::flags);
@@ -196,7 +198,7 @@ int run_external(op_code operation, op_link record, op_link error_end) {
     std::string name = cmd_move(table_get(record, run_rec::name));
     const std::vector<std::string> parameters = parameter_words(record, array_counts::by_element);
     // The run's files are made last: an error in an operand ends this program and would leave them behind.
-    if ((operation == op_call && !find_program(name, has_handler)) || !prepare_words(run)) {
+    if ((operation == op_call && run.has_handler && !find_program(name)) || !prepare_words(run)) {
         if (elsewhere) change_or_fail(prg_main->directory);
         return 0;
     }
@@ -205,7 +207,7 @@ int run_external(op_code operation, op_link record, op_link error_end) {
 
     const int status = start_and_wait(run);
     show_screen_again(run);
-    if (!judge(run, name, status, has_handler)) return 0;
+    if (!judge(run, name, status)) return 0;
     exit_status = static_cast<std::int16_t>(WEXITSTATUS(status));
     if (!run.return_file.empty())
         take_words(table_get(record, run_rec::returning), read_return_file(run.return_file));
