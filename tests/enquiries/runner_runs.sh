@@ -64,6 +64,7 @@ select town from customers union select town from customers|Statement is invalid
 select town town from customers|Field already selected
 select town from items|Field not contained in any objects referenced
 select a.town from items|Object not declared in FROM clause
+select price*1.1 from items|Field not defined - 'price*1.1'
 select town from customers where customers.town = "x"|All references must have all or no object prefixes
 select town from customers order by cust-no|Field not in SELECT list
 select town from customers on index 3|No such index for object

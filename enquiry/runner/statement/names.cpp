@@ -118,9 +118,14 @@ static bool clashes(const qualified_name& named) {
     return false;
 }
 
+// Shows the word as it is written: a prefix may be half of "price*1.1".
+static void not_defined(const std::string& prefix, const std::string& name) {
+    outerr_ex(ce_field_not_defined, prefix.empty() ? name : prefix + '.' + name);
+}
+
 // Has no kind, so that it agrees with whatever stands beside it.
 static query_field* undefined_field(const qualified_name& named) {
-    outerr_ex(ce_field_not_defined, named.name);
+    not_defined(named.prefix, named.name);
     query_field& field = new_field(*scope->head);
     field.name = named.name;
     field.prefix = named.prefix;
@@ -226,7 +231,7 @@ static void resolve(query_field& field) {
     else if (const object_field* const stored = field_named(*object, field.name))
         attach(field, *object, *stored);
     else
-        outerr_ex(ce_field_not_defined, field.prefix + '.' + field.name);
+        not_defined(field.prefix, field.name);
 }
 
 static void select_all_of(query_object& object, std::size_t position) {
