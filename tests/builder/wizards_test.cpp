@@ -382,6 +382,10 @@ TEST_F(wizards_test, calculations_and_inputs_come_from_the_form) {
                 {"cwho" + enter + "i" + enter + "q" + enter, "Type not in allowed set"},
                 {enter + "a" + enter + "Who" + enter + "u" + enter + "-3" + enter, "Invalid length"},
                 {enter + keys::up + "l" + enter + "8" + enter, "!CALCULATION"},
+                {"cthird" + enter + enter, "Calculation wizard ?"},
+                {"nstock -" + enter, "End of text found"},
+                {enter, "Errors found in expression"},
+                {enter + cancel, "!CALCULATION"},
                 {cancel, "!OBJECTS"}});
     EXPECT_HOLDS(saved(user),
                  "twice = stock * 2 who = input alpha lowercase justify 8 prompt is \"Who\" from");

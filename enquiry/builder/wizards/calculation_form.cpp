@@ -212,7 +212,7 @@ step calculation_form::ask_expression() {
                 return *moved;
         } while (expression.empty());
     if (expression.size() > longest_expression) return again(step::leave, builder_text::expression_too_long);
-    if (is_condition({expression}, error_reports::none)) return step::store;
+    if (is_condition({expression}, error_reports::boxes)) return step::store;
     return again(step::expression, builder_text::errors_in_expression);
 }
 
