@@ -82,6 +82,18 @@ static std::string own_service_line(const ZorAPIConfig& config) {
             "' file");
 }
 
+// Behind the program's name its line may have parameters, which come before those of the command line. It is
+// parted before it is expanded, as the manager does it: a folder may have blanks in its name.
+static void take_service_line(std::string_view line, std::vector<std::string>& arguments) {
+    std::vector<std::string> words;
+    do {
+        words.push_back(swap_environ(take_until(line, " \t")));
+        skip_blanks(line);
+    } while (!line.empty());
+    arguments.erase(arguments.begin());
+    arguments.insert(arguments.begin(), words.begin(), words.end());
+}
+
 static ZorAPIConfig read_configuration() {
     if (environment_text("TALVEN").empty()) give_up("zorapi: 'TALVEN' environment variable not set");
     const auto lines = ZorAPIConfig_ReadFromFile(api_config_path());
@@ -114,6 +126,7 @@ static int serve_broker() {
     qob.throttle.bytes_a_second = std::int64_t{positive_or(config.max_kbps, 0)} * bytes_of_a_kilobit;
     enter_data_directory(config);
     qob.program = own_service_line(config);
+    take_service_line(qob.program, prg_main->arguments);
     const int socket = connect_to_broker(config);
     qob_load_program();
     return qob_request_loop(socket);

@@ -377,6 +377,15 @@ class Manager(Fixture):
         wait_for(lambda: not own_processes())
         self.assertRegex(run("zorapimgr", "-s", "firm").stdout, r"^zorapimgr: Can't open '.*' \(errno=2\)\n$")
 
+    def test_a_program_may_have_parameters_and_its_folder_blanks(self):
+        folder = self.data / "my programs"
+        folder.mkdir()
+        shutil.copy(site / "lbin/shop.op6", folder)
+        self.configure(services='program="$SHOP/shop one"')
+        peer = self.manager(env={**os.environ, "SHOP": str(folder)})
+        self.assertEqual(peer.ask('launch-service (program="$SHOP/shop one")'), "status=0")
+        self.assertEqual(self.accept().call("started"), 'status=0 (word="one")')
+
     def test_a_second_manager_starts_only_when_the_first_was_stopped(self):
         self.manager()
         [first] = own_processes()
