@@ -14,6 +14,7 @@
 #include "display/client/client_info.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
@@ -79,6 +80,14 @@ static void take_over_screen(bool has_program) {
         restore_screen(screen_file.c_str());
 }
 
+// Nobody sees what a service shows, for instance that its user is not registered.
+static void log_messages() {
+    hooks.message = [](const std::string& text) {
+        error_log().add("zorapi", text);
+        message_str(text);
+    };
+}
+
 static void identify_user() {
     zor_ctrl();
     zor_user();
@@ -115,6 +124,7 @@ main_program& start_run(int argc, char** argv, std::vector<option> options, cons
     take_over_screen(!arguments.empty());
     std::signal(SIGINT, [](int signal_number) { run_signal = signal_number; });
     if (!hooks.x_windows()) not_tty = !isatty(STDIN_FILENO);
+    if (zor_api_server) log_messages();
     identify_user();
     di_module_code("");
     di_function_code("");

@@ -11,6 +11,7 @@
 #include "display/display.h"
 #include "display/process/notices.h"
 #include "lib/program_hooks.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -23,7 +24,10 @@
 qob_service qob;
 volatile std::sig_atomic_t qob_busy = 0, qob_shutdown = 0;
 
+// The daemons start services without a terminal, and mostly without -v.
 static void tell(const std::string& line) {
+    static error_log log;
+    log.add("zorapi", line);
     if (started_with.verbose) std::fprintf(stderr, "%s\n", line.c_str());
 }
 

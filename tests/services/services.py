@@ -313,6 +313,11 @@ class Service(Fixture):
         self.assertEqual(self.start("zorapi", "-va", "firm", "shop").wait(patience), 255)
         self.assertIn("zorapi: Unable to locate (shop) in the configuration", self.messages())
         self.assertIn("[-a dataset] - Run as QOB server daemon", run("zorapi", "-a", "firm", "-x").stdout)
+        users = site / "lib/zoruser"
+        self.addCleanup(users.write_text, users.read_text())
+        users.write_text("")
+        self.assertEqual(run("zorapi", "-a", "firm", "shop").returncode, 255)
+        self.assertIn("PROGRAM : zorapi\nSorry, user is not registered", (site / "lib/error.log").read_text())
 
     def test_limits_its_rate(self):
         self.configure("max-kbps=1")
