@@ -134,8 +134,11 @@ void qob_load_program() {
         qob.start_failure = "Could not load API program";
     else if (!succeeds(initialise))
         qob.start_failure = "api-server-init failed";
-    if (const std::string log = environment_text("ZORAPILOG"); !log.empty())
-        request_log = file_descriptor(log, O_WRONLY | O_APPEND | O_CREAT);
+    const std::string log = environment_text("ZORAPILOG");
+    if (log.empty()) return;
+    request_log = file_descriptor(log, O_WRONLY | O_APPEND | O_CREAT);
+    if (!request_log)
+        error_log().add("zorapi", text_format("Can't open ZORAPILOG '%s' (errno=%d)", log.c_str(), errno));
 }
 
 // --- a call

@@ -271,11 +271,13 @@ class Service(Fixture):
     def test_works_in_the_data_directory_and_its_log(self):
         (self.data / "log").touch()
         (self.data / ".zor_db").write_text(f"logfile={self.data}/log\nlogging=yes\n")
-        peer = self.service()
+        peer = self.service(env={**os.environ, "ZORAPILOG": "nowhere/calls"})
         peer.call("put (key-no=1, words=logged)")
         self.assertIn(b"logged", (self.data / "log").read_bytes())
         self.assertEqual(peer.call("spoil (how=lose-log)"), refusal("Fatal application error"))
-        self.assertIn("the transaction stands half undone", (site / "lib/error.log").read_text())
+        errors = (site / "lib/error.log").read_text()
+        self.assertIn("Can't open ZORAPILOG 'nowhere/calls' (errno=2)", errors)
+        self.assertIn("the transaction stands half undone", errors)
         self.assertRegex((site / "lib/zorutab").read_bytes(), b"<api>\0+shop\0+" + bytes(self.data))
 
     def test_sigterm_ends_an_idle_service_and_lets_a_call_finish(self):
