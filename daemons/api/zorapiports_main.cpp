@@ -141,7 +141,8 @@ int main(int, char** argv) {
     // The port comes first: a second server must not get as far as the first one's pid file.
     insist_on([](std::uint16_t port) { return listen_for_clients(port, service_name); });
     if (starts_services && !initiate_apis(server)) end_with_services(-1);
-    write_own_pid();
+    if (!write_own_pid())
+        say("can't write '%s' (errno=%d), so -s won't stop this server", api_daemon.pid_file.c_str(), errno);
     announce_start();
     serve_clients();
 }

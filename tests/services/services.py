@@ -470,8 +470,10 @@ class Ports(Fixture):
 
     def test_stands_any_request(self):
         [self.port] = free_ports(1)
+        (site / f"lib/zorapiports{self.port}.pid").mkdir()
         self.assertEqual(self.ports_server("5,,,,shop\n6,,,\n #,,,,shop\n", "-n"), 0)
         self.assertRegex(self.messages(), r"No program specified for API port 6\n.*invalid API port \(#\)")
+        self.assertIn("so -s won't stop this server", self.messages())
         peer = self.connect(self.port)
         self.assertEqual(peer.ask("api_ports"), f'status=0 (max_connections=0,ports="{self.port + 5}")')
         self.storm(peer, "Command too long", ["api-ports ", "call", "ping"])
