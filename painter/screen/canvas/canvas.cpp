@@ -36,8 +36,7 @@ int cells_before_anchor(canvas_cell object) {
 
 position object_position(canvas_cell object) {
     const pnt_confirm& confirm = painted.sconf;
-    if (object.kind == confirm_object)
-        return {confirm.at.row, std::max(confirm.at.column + confirm.indent(), 1)};
+    if (object.kind == confirm_object) return {confirm.at.row, confirm.first_column()};
     if (object.kind == prompt_object) return painted.prompts.at(object.number).at;
     const pnt_item& item = painted.item(object);
     const int start = item.at.column - cells_before_anchor(object);

@@ -2,6 +2,7 @@
 // the model. Objects are only read from it, so whoever changes the text reads it again (reading/parser.h).
 #pragma once
 
+#include <algorithm>
 #include <list>
 #include <string>
 #include <string_view>
@@ -175,9 +176,10 @@ struct pnt_confirm : pnt_text {  // its text is the prompt, the standard one whe
 
     // The run time leaves a written column blank, and its standard prompt starts with another blank.
     int indent_when_placed() const { return has_prompt ? 1 : 2; }
-    // How far right of `at` its text starts. One without a position runs left of the place that it is
-    // offered.
-    int indent() const { return has_position ? indent_when_placed() : -1; }
+    // Where its text starts when that column is written. Column 1 has no room for the question's window.
+    int first_column_at(int column) const { return std::max(column, 2) + indent_when_placed(); }
+    // One without a position runs left of the place that it is offered.
+    int first_column() const { return has_position ? first_column_at(at.column) : std::max(at.column - 1, 1); }
 };
 
 // Where a confirm stands unless it says otherwise: at the right end of the bottom row.

@@ -77,6 +77,7 @@ TEST_F(parser, puts_objects_where_the_run_time_shows_them) {
         {"if n = 1 repeat display 'x' @1,1 until n = 2 end-repeat end-if after display 'y' @1,2", 1, "t"},
         {"accept a @1,1 validations display 'x' @1,9 end-validations display 'y' @1,7", 1, "fffff t"},
         {"confirm prompt 'Ok?' @3,2 confirmed display 'x' @3,9 end-confirm display 'y' @3,11", 3, "  ccccc"},
+        {"confirm prompt 'Ok?' @3,1 end-confirm", 3, "  ccccc"},
         {"window @1,1 to @3,6 relative to @2,2 before box display 'x' @1,3", 2, " bbtbbb"},
         {"box @3,6 to @1,2", 2, " b   b"},
         {"window box", 1, ""},

@@ -195,7 +195,7 @@ static bool is_on_canvas(const outline& text, int at_sign) {
 
 // An object lies in an area when its first cell does, wherever its `@` is.
 static position first_cell(const painter::statement& holder, position at) {
-    if (holder.keyword == kw_confirm) return {at.row, at.column + painted.sconf.indent_when_placed()};
+    if (holder.keyword == kw_confirm) return {at.row, painted.sconf.first_column_at(at.column)};
     for (const canvas_cell object : painted.in_text_order)
         if (painted.item(object).at == at && cells_before_anchor(object) > 0 &&
             holder.span.holds(place_of(object)))
