@@ -215,7 +215,7 @@ TEST_F(screen_browsers, an_unknown_field_is_defined_on_the_spot) {
         if (is_local) refused("Definition :", "pic x exit", "Errors found in field definition");
         answer(user, "Definition :", is_local ? "pic x(12)" : "pic 99 occurs 3");
         if (!is_local) {
-            for (const char* wrong : {"0", "4"}) refused("Subscript (none) :", wrong, "Invalid subscript");
+            for (const char* wrong : {"", "0", "4"}) refused("Subscript (none) :", wrong, "Invalid subscript");
             answer(user, "Subscript (none) :", "2");
         }
         add_chosen(user, is_local);

@@ -1,6 +1,4 @@
 // "Other-field": a field that is asked for by its name, and defined on the spot when it is new.
-#include <climits>
-
 #include "compiler/definitions/name_checks.h"
 #include "display/widgets/dialogs.h"
 #include "lib/letter_case.h"
@@ -21,10 +19,10 @@ complaint fieldval(std::string name) {
     return checkname(name) == name_good ? complaint() : screen_text::invalid_other_name;
 }
 
-// The compiler refuses a number beyond the field's occurrences.
-complaint subval(const std::string& typed, int highest) {
+// The compiler refuses an array without a number, and one beyond its occurrences.
+complaint subval(const std::string& typed, const painter::found_field& field) {
     const int number = leading_number(typed);
-    const bool is_valid = typed.empty() || (number > 0 && number <= highest);
+    const bool is_valid = typed.empty() ? !field : number > 0 && (!field || number <= field.occurs);
     return is_valid ? complaint() : screen_text::invalid_other_subscript;
 }
 
@@ -73,9 +71,8 @@ std::optional<painter::browse_entry> get_other() {
     }
     const painter::found_field known = painter::getfield(field.name, curr_scr->locals);
     if (known && known.occurs <= 1) return field;
-    const int highest = known ? known.occurs : INT_MAX;
     const auto subscript = ask_line(screen_text::other_field_title, screen_text::other_subscript_label,
-                                    [highest](const std::string& text) { return subval(text, highest); });
+                                    [&known](const std::string& text) { return subval(text, known); });
     if (!subscript) return std::nullopt;
     if (!subscript->empty()) field.occurrence = leading_number(*subscript);
     return field;
