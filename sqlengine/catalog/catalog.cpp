@@ -127,8 +127,9 @@ catalog_rows column_rows(const described_table& table, const std::string& prefix
 
 catalog_scan odbc_columns(const arguments& given) {
     if (!of_anybody(given)) return scan_of({});
-    return [tables = table_walk(given[table_name]), prefix = takes_all(given[detail]) ? "" : given[detail],
-            rows = catalog_rows()]() mutable {
+    std::string start = given[detail];
+    if (start.ends_with('%')) start.pop_back();
+    return [tables = table_walk(given[table_name]), prefix = start, rows = catalog_rows()]() mutable {
         for (std::optional<described_table> table; rows.empty() && (table = tables.next());)
             rows = column_rows(*table, prefix);
         return take_first(rows);

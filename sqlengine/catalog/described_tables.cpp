@@ -47,7 +47,7 @@ std::optional<described_table> table_walk::next() {
     for (;;) {
         std::optional<described_table> first;
         for (int dictionary = 0; dictionary < num_dicts; ++dictionary)
-            if (auto table = next_in(dictionary); table && (!first || table->name <= first->name))
+            if (auto table = next_in(dictionary); table && (!first || table->name < first->name))
                 first = std::move(table);
         if (!first) return first;
         last = first->name;

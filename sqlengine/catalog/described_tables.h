@@ -30,8 +30,9 @@ struct described_key {
 
 std::optional<described_table> find_table(const std::string& name);
 
-// The tables of all dictionaries in the order of their names, without the system's own ("~"). The pattern is
-// a name, or the start of names and "%"; an empty one takes all.
+// The tables of all dictionaries in the order of their names, without the system's own ("~"). Of two with the
+// same name it gives the one that a SELECT reads. The pattern is a name, or the start of names and "%"; an
+// empty one takes all.
 class table_walk {
   public:
     explicit table_walk(const std::string& pattern);

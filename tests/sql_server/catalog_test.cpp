@@ -32,7 +32,9 @@ TEST_F(sql_server, describes_the_tables_of_two_dictionaries) {
         {odbc_list_columns, ",,order_notes,%",
          "||order_notes|nt_when|10|TIME|8|8|0|0|0|; ||order_notes|nt_sum|8|DOUBLE|15|8|0|10|0|; "
          "||order_notes|or_no|4|INTEGER|8|4|0|0|0|; ||order_notes|cu_no|5|SMALLINT|4|2|0|0|0|"},
-        {odbc_list_columns, ",,,cu_si", "||custs|cu_since|9|DATE|10|10|0|0|0|"},
+        {odbc_list_columns, ",,,cu_si%", "||custs|cu_since|9|DATE|10|10|0|0|0|"},
+        // Both have this one. A SELECT reads that of the first.
+        {odbc_list_columns, ",,wages", "||wages|cu_no|5|SMALLINT|4|2|0|0|0|"},
         {odbc_list_special_columns, ",,order_lines,R",
          "2|or_no|4|INTEGER|8|4|0|1; 2|ln_no|5|SMALLINT|4|2|0|1"},
         {odbc_list_special_columns, ",,order_lines,V", ""},
