@@ -1,4 +1,6 @@
 // The select list: columns, whole objects, and expressions with the fields that receive them.
+#include <algorithm>
+
 #include "compiler/definitions/fields.h"
 #include "compiler/expressions/expressions.h"
 #include "compiler/select/select_parts.h"
@@ -76,10 +78,17 @@ void assigned_item(std::string_view target, std::string_view first_name) {
 
 // --- expressions that make columns of their own ---
 
+// Not an operator that other languages have, such as ||.
+bool is_column_name() {
+    const auto is_letter = [](unsigned char c) { return (c >= 'a' && c <= 'z') || c >= 0x80; };
+    return wordid == w_string || (wordid == w_name && std::ranges::any_of(word, is_letter));
+}
+
 // [AS] name; empty when there is none.
 std::string read_column_name() {
     const bool announced = skip_word(kw_as);
-    if (getword() == w_name || wordid == w_string) return word;
+    getword();
+    if (is_column_name()) return word;
     if (announced) outerr(ce_field_name_expected);
     put_back();
     return {};

@@ -59,6 +59,7 @@ TEST_F(sql_server, answers_an_error_and_goes_on) {
         {"select * from custs, orders custs", "ERROR  Table name already defined - custs"},
         {"select (((no_such from custs", "ERROR  Field not defined - no-such"},
         {"select cu_no as cu_name from custs", "ERROR  Defined field is present in Object/s - cu-name"},
+        {"select cu_name || 'x' from custs", "ERROR  Field not defined - ||"},
         {"select cu_sales#13 from custs", "ERROR  Invalid subscript amount - cu-sales#13"},
         {"select cu_no#1 from custs", "ERROR  Field not subscripted - cu-no#1"},
         {"select if_then_else(1 = 1, 2, 3) from custs", "ERROR  Field name expected - if_then_else"},
