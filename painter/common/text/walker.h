@@ -22,8 +22,7 @@ enum class statement_role : std::uint8_t {
     // SCREEN, MENU, PROCEDURE or API. Its head is the header, a screen's SELECT included.
     unit,
     // BEFORE, DETAIL or AFTER of a unit. In a report enquiry the heading of a command group: [REPORT] HEADER
-    // or
-    // FOOTER, DETAIL, BEFORE or AFTER with their fields. A detail section without its word has no entry.
+    // or FOOTER, DETAIL, BEFORE or AFTER with their fields. A detail section without its word has no entry.
     section,
     // A statement, with or without blocks; also a definition, inside or outside a unit.
     statement,
