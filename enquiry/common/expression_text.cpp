@@ -185,7 +185,7 @@ bool expression_reader::operand() {
             ++size.terms;
             ++size.numbers;
             size.last_number = word_num;
-            size.add(word_desc);
+            size.add(host.number());
             return true;
         case w_end:
         case w_comment: return host.ends_early(), false;

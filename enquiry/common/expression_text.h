@@ -46,6 +46,7 @@ class expression_reader;
 struct expression_host {
     operand_size (*field)(std::string_view name);
     operand_size (*function)(word_id function);
+    field_desc (*number)() = [] { return word_desc; };  // of the literal that is the current word
     // Sees each keyword that stands as an operand, before it is copied. None when it isn't the host's, else
     // whether the expression goes on.
     std::optional<bool> (*operand)(expression_reader& reader);

@@ -7,6 +7,12 @@
 
 namespace painter {
 
+// The scanner takes a literal date for a number, too.
+static bool is_written_in_digits() {
+    const std::size_t start = word.starts_with('-') || word.starts_with('+');
+    return word.find_first_not_of("0123456789.", start) == word.npos;
+}
+
 first_operand peek_operand() {
     peek_word();
     const text_position start = word_span().start;
@@ -16,10 +22,19 @@ first_operand peek_operand() {
     first.is_field = is_name(first.id) && !word.starts_with('-');
     if (first.id == w_number) {
         first.is_negative_number = word_desc & fd_signed;
-        first.is_date = word.find_first_not_of("+-.0123456789") != word.npos && checkdate(word) >= 0;
+        first.is_date = !is_written_in_digits() && checkdate(word) >= 0;
     }
     if (first.brackets > 0) set_text(start);
     return first;
+}
+
+field_desc number_descriptor() {
+    if (!is_written_in_digits()) return word_desc;
+    const std::size_t point = std::min(word.find('.'), word.size());
+    const std::size_t first = std::min(word.find_first_not_of("+-0"), point);
+    const std::size_t end = std::max(word.find_last_not_of('0') + 1, point + 1);
+    const int ints = static_cast<int>(point - first), places = static_cast<int>(end - point) - 1;
+    return make_desc(word_desc & (fd_float | fd_signed), ints + places > 0 ? ints : 1, places);
 }
 
 field_desc shown_descriptor(const expression_size& size, bool is_plain) {

@@ -19,6 +19,10 @@ struct first_operand {
 // Of the expression that starts with the next word. The reader stays where it is.
 first_operand peek_operand();
 
+// Of the numeric literal that is the current word. The compilers count no zeros that say nothing, so 1.50 is
+// as wide as 1.5.
+field_desc number_descriptor();
+
 // A plain value keeps its size; any other number gets a sign and a digit to spare.
 field_desc shown_descriptor(const expression_size& size, bool is_plain);
 

@@ -28,7 +28,7 @@ struct report_widths : painter_test {
                                              "(n)",
                                              "-m",
                                              "10:30",
-                                             "-12.5",
+                                             "-12.50",
                                              "zero",
                                              "space",
                                              "n / 7",
@@ -46,8 +46,8 @@ struct report_widths : painter_test {
 
 TEST_F(report_widths, in_a_program) {
     std::vector<std::string> all = values;
-    all.insert(all.end(),
-               {"cash", "if-then-else(n in {1, 2}, m, 1)", "if-then-else(a = 'long enough', 'ab', 'cd')"});
+    all.insert(all.end(), {"1-1-2020", "cash", "if-then-else(n in {1, 2}, m, 1)",
+                           "if-then-else(a = 'long enough', 'ab', 'cd')"});
     book.compile("test", fields +
                              "field cash pic 9(3)v99 type money\n"
                              "procedure main\nset a = 'abcde' set n = 12 set d = today\n"

@@ -99,6 +99,7 @@ read_value getexpr(value_use use, bool with_in) {
     static constexpr expression_host host{
         .field = putfield,
         .function = getfunction,
+        .number = number_descriptor,
         .operand = operand,
         .fault = [](int compile_error) { merror(compile_error); },
         .ends_early = [] { merror(ce_expression_invalid); },

@@ -63,6 +63,7 @@ shown_expression getexpr(const pnt_screen& unit, painter::text_position start, b
     static constexpr expression_host host{
         .field = putfield,
         .function = getfunction,
+        .number = painter::number_descriptor,
         .operand = operand,
         .fault = report,
         .ends_early = [] { report(ce_expression_invalid); },
