@@ -85,7 +85,7 @@ reply execute(const odbc_request& request, odbc_stat* statement) {
     if (!statement) return {odbc_failed, 0, "Internal error - lost statement"};
     close(*statement);
     curr_spec = nullptr;
-    if (request.too_long) return refusal;
+    if (request.too_long) return {odbc_failed, 0, "Query is too large"};
     if (request.data.empty()) return {odbc_failed, 0, "No statement passed"};
     const std::string text(request.text());
     write_trace("query='%s'\n", text.c_str());

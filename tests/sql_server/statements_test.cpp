@@ -51,7 +51,7 @@ TEST_F(sql_server, answers_an_error_and_goes_on) {
     const std::pair<std::string, std::string> cases[] = {
         {"", "No statement passed"},
         {"update custs set cu_no = 1", ""},
-        {"select cu_no from custs" + std::string(5000, ' '), ""},
+        {"select cu_no from custs" + std::string(5000, ' '), "Query is too large"},
         {"select cu_no from custs)", "Syntax error ')'"},
         {"select cu_no from nothing", "ERROR  Table not defined - nothing"},
         {"select x.cu_no from nothing x", "ERROR  Object not defined in dictionary - nothing"},
