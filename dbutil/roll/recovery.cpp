@@ -42,19 +42,16 @@ class uninterrupted {
     std::array<struct sigaction, signals.size()> before;
 };
 
-// Does something as the log's owner, waiting for a slow writer and for room on the disk.
+// Does something as the log's owner, waiting for a slow writer and, as all writers do, a minute for room.
 template <typename Work>
 int as_owner(shared_log& log, Work work) {
-    for (;; serve_signals()) {
+    for (tr_patience patience;; serve_signals()) {
         int error = with_descriptors([&] { return log.own(); });
         if (error == 0) {
             error = work();
             log.disown();
         }
-        if (error == ENOSPC || error == EDQUOT)
-            sleep(1);
-        else if (error != EBUSY)
-            return error;
+        if (error == 0 || !patience.try_again(error)) return error;
     }
 }
 
