@@ -1,10 +1,14 @@
 // The parameter list of a call. Unlike other lists it is strict: a call that is understood only in part must
 // not run.
+#include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 
 #include "lib/text.h"
+#include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/command_words.h"
 #include "runtime/qob/protocol/properties.h"
 #include "runtime/qob/service.h"
 
@@ -86,6 +90,21 @@ static std::vector<parameter_slots> make_slots(op_link procedure, std::vector<st
     return parameters;
 }
 
+// A number whose first digits would be lost on its way into the field, or its sign.
+static bool is_cut(const std::string& word, op_link field) {
+    const field_desc desc = descriptor(field);
+    const char type = type_letter(field);
+    if (!is_numeric(desc) || (desc & fd_float) || type == 'D' || type == 'T') return false;
+    push_word(word, desc, type);
+    const double value = stack[sp].number;
+    std::vector<std::uint8_t> stored(element_size(field));
+    store(stored.data(), desc, type);
+    double kept = 0;
+    get_val(stored.data(), desc, kept);
+    constexpr double precision = 1e-14;
+    return std::fabs(kept - value) >= std::max(1.0, std::fabs(value) * precision);
+}
+
 std::string qob_set_params(op_link procedure, std::string_view text, std::vector<std::string>& arguments) {
     constexpr char incorrect[] = "Incorrect parameters list passed";
     const std::vector<parameter_slots> parameters = make_slots(procedure, arguments);
@@ -98,6 +117,7 @@ std::string qob_set_params(op_link procedure, std::string_view text, std::vector
         if (!parameter) return "Unknown parameter field: " + item->name;
         if (item->subscript >= element_count(parameter->field))
             return "Subscript out of range for field: " + item->name;
+        if (is_cut(item->value, parameter->field)) return "Value out of range for field: " + item->name;
         arguments[parameter->first + item->subscript] = std::move(item->value);
     }
     skip_blanks(text);

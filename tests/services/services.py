@@ -223,6 +223,7 @@ class Service(Fixture):
             (f"large (used=19, each-line={quotes})", refusal("Return buffer overflow")),
             ('echo (a"b=1)', refusal('Unknown parameter field: a""b')),
             ("echo (amount[1]=1)", refusal("Subscript out of range for field: amount")),
+            ("echo (amount=-99999999999999)", refusal("Value out of range for field: amount")),
             ("echo (one[4294967296]=1)", refusal("Subscript out of range for field: one")),
             *((text, incorrect) for text in
               ["echo one=1", "echo (one)", "echo (one[x]=1)", "echo (one='a)", "echo (one='a' b)", "echo () x"])])
