@@ -1,7 +1,6 @@
 // The header of an outgoing message, and the parts of a forwarded one.
 #include "mail/desk/sending/outgoing_text.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "lib/text.h"
@@ -96,10 +95,8 @@ static std::string_view leading_header(std::string_view text) {
 }
 
 static std::string text_part(std::string_view boundary, std::string_view text) {
-    const bool is_ascii = std::ranges::none_of(text, [](char byte) { return byte & 0x80; });
     std::string header;
-    add_in_mime_hdr(header, is_ascii ? mime_header{}
-                                     : mime_header{.encoding = encoding_8bit, .charset = charset_iso_8859_1});
+    add_in_mime_hdr(header, plain_text_header(text));
     return "--" + std::string(boundary) + '\n' + header + '\n' + std::string(text) + '\n';
 }
 

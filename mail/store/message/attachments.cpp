@@ -84,7 +84,7 @@ std::string take_content_fields(std::string& header) {
 void make_multipart(std::string& text, const std::string& boundary) {
     std::string header(header_of(text));
     std::string part = is_mime_message(header) ? take_content_fields(header) : "";
-    if (part.empty()) add_in_mime_hdr(part, {});
+    if (part.empty()) add_in_mime_hdr(part, plain_text_header(body_of(text)));
     add_in_mime_hdr(
         header,
         {.with_version = true, .type = mime_multipart, .subtype = multipart_mixed, .boundary = boundary});
@@ -116,9 +116,10 @@ bool add_in_mime_attachment(std::string& text, const outgoing_file& file) {
     if (!loaded) return false;
     const std::string& bytes = loaded->bytes;
     const bool binary = is_binary(bytes);
-    mime_header header{.encoding = binary ? encoding_base64 : encoding_for_text(bytes),
-                       .name = name_of(file),
-                       .description = file.description};
+    mime_header header = binary ? mime_header{} : plain_text_header(bytes);
+    header.encoding = binary ? encoding_base64 : encoding_for_text(bytes);
+    header.name = name_of(file);
+    header.description = file.description;
     if (file.is_html) {
         header.subtype_name = "html";
     } else if (binary) {

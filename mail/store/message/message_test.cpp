@@ -60,6 +60,12 @@ TEST(mime, fields_take_the_place_of_old_ones_and_a_name_adds_none) {
         "Content-Transfer-Encoding: 7bit\n\n indented\n");
 }
 
+TEST(mime, a_text_beyond_ascii_is_declared_as_latin_1) {
+    std::string fields;
+    add_in_mime_hdr(fields, plain_text_header("M\xfcller"));
+    EXPECT_EQ(fields, "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: 8bit\n");
+}
+
 TEST(encodings, quoted_printable_leaves_no_line_that_mail_programs_act_on) {
     EXPECT_EQ(encode_quoted_printable("a=b.\t\n.\nFrom x \nend"), "a=3Db.=09\n=2E\n=46rom x=20\nend=\n");
     const std::string full(74, 'x');

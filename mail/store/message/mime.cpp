@@ -192,6 +192,11 @@ std::size_t find_closing_boundary(std::string_view text, std::string_view bounda
     return text.npos;
 }
 
+mime_header plain_text_header(std::string_view text) {
+    const bool is_ascii = std::ranges::none_of(text, [](char byte) { return byte & 0x80; });
+    return is_ascii ? mime_header{} : mime_header{.encoding = encoding_8bit, .charset = charset_iso_8859_1};
+}
+
 void add_in_mime_hdr(std::string& text, const mime_header& header) {
     std::string type = name_of(header.type, type_names) + '/';
     type += header.subtype_name.empty() ? name_of(header.subtype, subtype_names(header.type))

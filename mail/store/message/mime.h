@@ -76,5 +76,6 @@ struct mime_header {
     std::string boundary = {}, name = {}, description = {};
     std::string subtype_name = {};  // for a subtype that has no code
 };
+mime_header plain_text_header(std::string_view text);  // texts beyond ASCII are Latin-1, like all of ours
 // Puts the fields at the end of the header of `text`, or in place of those that it has.
 void add_in_mime_hdr(std::string& text, const mime_header& header);
