@@ -80,18 +80,18 @@ static int rang;
 
 TEST(alarms, nest_and_go_on_with_the_time_left) {
     set_alarm_proc([](int) { rang++; });
-    alarm(100);
+    alarm(1000);
     {
-        alarm_guard inner([](int) { rang += 10; }, 50);
-        EXPECT_LE(alarm(50), 50u);
-        alarm_guard longer([](int) { rang += 100; }, 90);  // the one that rings sooner keeps its place
+        alarm_guard inner([](int) { rang += 10; }, 500);
+        EXPECT_LE(alarm(500), 500u);
+        alarm_guard longer([](int) { rang += 100; }, 900);  // the one that rings sooner keeps its place
         raise(SIGALRM);
         EXPECT_EQ(rang, 10);
     }
     raise(SIGALRM);
     EXPECT_EQ(rang, 11);
     const unsigned left = alarm(0);
-    EXPECT_GT(left, 90u);
+    EXPECT_GT(left, 900u);
     set_alarm_proc(nullptr);
 }
 
@@ -111,7 +111,7 @@ TEST(io_sections, put_off_what_would_end_the_program) {
 TEST_F(notices, the_general_timeout_backs_the_session_out) {
     temp_timeout = -1;
     di_set_timeout();
-    while (!have_timeout) pause();
+    while (!have_timeout) usleep(10'000);  // pause() could begin just after the alarm
     EXPECT_EQ(must_backout, 1);
     di_reset_timeout();
     EXPECT_EQ(di_input_char(nullptr), di_key_cancel);
