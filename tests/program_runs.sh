@@ -220,7 +220,12 @@ check 'an expression in a circle is refused' "$status ${output##*$'\n'}" '255 In
 
 program patient <<'END'
 FIELD i PIC 99
-PROCEDURE main MESSAGE "on" FOR i = 1 TO 40 IF SLEEP(0) = 0 END-IF COMMAND "sleep" PARAMETERS "0.05" END-FOR MESSAGE "old" END-PROCEDURE
+PROCEDURE main
+  MESSAGE "on"
+  COMMAND "sh" PARAMETERS "-c" "until [ -e replaced ]; do sleep 0.01; done"
+  FOR i = 1 TO 40 IF SLEEP(0) = 0 END-IF END-FOR
+  MESSAGE "old"
+END-PROCEDURE
 END
 rm -f output
 "$TALVEN/bin/zorspl" -b patient > output 2>&1 &
@@ -229,6 +234,7 @@ program patient <<'END'
 PROCEDURE main MESSAGE "new" END-PROCEDURE
 END
 run -b patient
+touch replaced
 wait $!
 check 'a running program keeps its table' "$(tail -n 1 output) $output" 'old new'
 

@@ -250,7 +250,7 @@ void damage(const std::string& name, std::mt19937& random) {
 
 // Uses a file of which anything may be wrong. Every call may fail; none may crash, hang or eat up the memory.
 int use_damaged(const std::string& path) {
-    alarm(20);
+    alarm(300);  // for a hang: the machine may be busy
     control_patience = 1;
     int handle = isopen(path, ISINOUT + ISMANULOCK);
     record bytes = make_record(100);

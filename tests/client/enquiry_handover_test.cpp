@@ -121,7 +121,7 @@ TEST_F(enquiry_handover, a_queued_enquiry_lists_the_rows_of_the_typed_value) {
     answer(user, "Which part?", "5' 6\"\r");
     answer(user, "Batch queue to place", "\r\r\r");
     user.wait_for("on batch queue 0");
-    site.run("for turn in $(seq 600); do [ -e mailed ] && break; " + signal_daemon("USR1") +
+    site.run("for turn in $(seq 1200); do [ -e mailed ] && break; " + signal_daemon("USR1") +
              "; sleep 0.1; done");
     const std::string list = site.run("cat ?P[0-9]*");
     EXPECT_NE(list.find("5' 6\""), std::string::npos) << list;

@@ -191,9 +191,9 @@ TEST_F(file_server, gives_a_lock_on_when_its_holder_lets_go_or_is_gone) {
     EXPECT_EQ(read(other, mode_lock), 0);
     EXPECT_EQ(read(holder, mode_lock), 0x6B);
     other.hang_up();
-    for (int tries = 0; tries < 500 && read(holder, mode_lock) != 0; ++tries)
-        std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(read(holder, mode_lock), 0);
+    int status;
+    while ((status = read(holder, mode_lock)) == 0x6B) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(status, 0);
 }
 
 // Small numbers, as requests have them, reach further than noise.
