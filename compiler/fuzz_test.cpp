@@ -1,7 +1,6 @@
 // Sources that no programmer wrote must end with messages, never with a crash or a hang.
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <random>
 
 #include "tests/support/test_source.h"
@@ -44,11 +43,9 @@ static std::string random_source(std::mt19937& random) {
 
 TEST(compiler, ends_with_messages_whatever_the_source_is) {
     std::mt19937 random(1);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(3);
-    for (int round = 0; std::chrono::steady_clock::now() < end; round++) {
+    for (int round = 0; round < 2000; round++) {
         const std::string text = random_source(random);
         SCOPED_TRACE(text);
-        RecordProperty("rounds", round);
         test_source source(text);
         if (source.good()) list_program(source.table);
     }

@@ -129,7 +129,8 @@ TEST_F(report_storm, the_sources_keep_their_remarks_and_still_compile) {
         terminal user = start_report_painter(name);
         user.wait_for("Multi-Paint");
         for (int row = 0; row < section; ++row) user.type(down);
-        press(user, enter, canvas);
+        leave(user, enter, "Multi-Paint");  // that menu has the word "Command" too
+        user.wait_for(canvas);
         storm keys{user, std::mt19937(seed * 3 + static_cast<unsigned>(section))};
         keys.run(setting("STORM_COMMANDS", 60));
         press(user, "ZZ", "Multi-Paint");
