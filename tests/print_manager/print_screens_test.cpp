@@ -308,8 +308,8 @@ TEST_F(print_screens, a_personal_default_form_chooses_the_printer_until_its_defi
         user.extra("i", "Personal Default Forms");
         user.step("m", "TALVEN System Form - 'INVOICE'");
         user.step(keys::down + keys::down + enter, "U INVOICE");
-        user.close(cancel, "Personal Default Forms");
-        user.step("x", "Extra Menu Options");
+        user.type(cancel);
+        user.wait_until([&] { return std::filesystem::exists(directory / "profile"); }, "the stored choice");
     }
     clerk(command({"#P1"})).wait_for("Blue");
     run("sed -i 2d ../lib/forms");
