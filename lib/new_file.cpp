@@ -29,12 +29,25 @@ bool sync_directory_of(const std::string& path) {
     return sync_file(directory_of(path)) || errno == EACCES || errno == EINVAL;
 }
 
+bool (*new_file_gives_up)() = [] { return false; };
+
+// In short steps: a signal that came just before a longer wait would not end it.
+static bool wait_for_lock(int file) {
+    constexpr useconds_t pause = 20000;
+    while (flock(file, LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EWOULDBLOCK) return false;
+        errno = EINTR;
+        if (new_file_gives_up() || usleep(pause) != 0) return false;
+    }
+    return true;
+}
+
 new_file::new_file(const std::string& final_path) : path(final_path) {
     const std::string name = working_name(path);
     for (;;) {
         file_descriptor opened(name, O_RDWR | O_CREAT | O_NOFOLLOW);
         struct stat locked, named;
-        if (!opened || flock(opened.get(), LOCK_EX) != 0 || fstat(opened.get(), &locked) != 0) return;
+        if (!opened || !wait_for_lock(opened.get()) || fstat(opened.get(), &locked) != 0) return;
         // The writer who had the lock before may have put this very file in place.
         if (lstat(name.c_str(), &named) != 0 || named.st_ino != locked.st_ino) continue;
         if (ftruncate(opened.get(), 0) == 0) file = std::move(opened);

@@ -10,6 +10,9 @@
 
 std::string working_name(const std::string& path);
 
+// Whether the wait for another writer is to end. Programs that catch signals set it.
+extern bool (*new_file_gives_up)();
+
 // Calls that fail leave the reason in `errno`.
 bool sync_file(const std::string& path);
 bool sync_directory_of(const std::string& path);

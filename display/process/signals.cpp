@@ -7,6 +7,7 @@
 #include "display/internal.h"
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
+#include "lib/new_file.h"
 
 std::int16_t is_safe = 1;
 volatile std::sig_atomic_t io_processing;
@@ -72,6 +73,7 @@ void note_stop_signal(int signal_number) {
 }
 
 void back_out_on_signals() {
+    new_file_gives_up = [] { return must_backout > 0; };
     for (int signal_number : ending_signals) di_install_handler(signal_number, note_stop_signal);
 }
 

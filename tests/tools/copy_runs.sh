@@ -84,7 +84,10 @@ run zorcopy -bl
 says 'records without an index' 2 'has records but no index'
 check 'they stay' "$(files bills.[di][ad]*)" bills.dat
 if command -v flock > /dev/null; then
-    run flock 'bills.new~' timeout 0.5 zorcopy -blt
+    for moment in 0.1 0.14 0.18 0.2 0.22 0.24 0.28 0.4; do # a signal that comes just before the wait ends it, too
+        run flock 'bills.new~' timeout -k 9 $moment zorcopy -blt
+        [ "$status" = 124 ] || break
+    done
     check 'a copy waits while another puts its file in place' "$status $(files bills.[di][ad]*)" '124 bills.dat'
 fi
 run zorcopy -blt
