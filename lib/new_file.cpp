@@ -31,13 +31,17 @@ bool sync_directory_of(const std::string& path) {
 
 bool (*new_file_gives_up)() = [] { return false; };
 
-// In short steps: a signal that came just before a longer wait would not end it.
+// In short steps, so that the program's end is seen. What it saves on its way out is worth a few more.
 static bool wait_for_lock(int file) {
     constexpr useconds_t pause = 20000;
+    int last_steps = 10;
     while (flock(file, LOCK_EX | LOCK_NB) != 0) {
         if (errno != EWOULDBLOCK) return false;
-        errno = EINTR;
-        if (new_file_gives_up() || usleep(pause) != 0) return false;
+        if (new_file_gives_up() && last_steps-- == 0) {
+            errno = EINTR;
+            return false;
+        }
+        usleep(pause);
     }
     return true;
 }

@@ -10,7 +10,7 @@
 
 std::string working_name(const std::string& path);
 
-// Whether the wait for another writer is to end. Programs that catch signals set it.
+// Whether the program is to end, and can't wait long for another writer. Those that catch signals set it.
 extern bool (*new_file_gives_up)();
 
 // Calls that fail leave the reason in `errno`.

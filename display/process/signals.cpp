@@ -61,7 +61,12 @@ static void end_tidily(int signal_number) {
     wake_key_read();
 }
 
+static bool is_ending() {
+    return end_signal || must_backout > 0;
+}
+
 void end_tidily_on_signals() {
+    new_file_gives_up = is_ending;
     for (int signal_number : ending_signals)
         if (has_default_action(signal_number)) di_install_handler(signal_number, end_tidily);
 }
@@ -73,7 +78,7 @@ void note_stop_signal(int signal_number) {
 }
 
 void back_out_on_signals() {
-    new_file_gives_up = [] { return must_backout > 0; };
+    new_file_gives_up = is_ending;
     for (int signal_number : ending_signals) di_install_handler(signal_number, note_stop_signal);
 }
 

@@ -1,10 +1,15 @@
 #include "display/process/notifications.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/msg.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "curses/internal.h"
 #include "curses/keyboard.h"
+#include "lib/new_file.h"
 #include "lib/site/user_registration.h"
 #include "tests/support/test_screen.h"
 
@@ -131,4 +136,31 @@ TEST(stop_signals, end_a_wait_for_a_key_that_begins_just_after_them) {
         return !await_input(silent[0]) && stop_signal == SIGTERM && must_backout == 1;
     };
     EXPECT_EXIT(_exit(wait_after_signal()), testing::ExitedWithCode(1), "");
+}
+
+static int lock_of_another, notices_left;
+
+TEST(stop_signals, end_the_wait_for_another_writer_of_a_file_but_notices_do_not) {
+    std::string directory = "/tmp/writersXXXXXX";
+    ASSERT_TRUE(mkdtemp(directory.data()));
+    const std::string path = directory + "/file";
+    const auto is_opened = [&](bool ends_before) {
+        lock_of_another = open(working_name(path).c_str(), O_RDWR | O_CREAT, 0600);
+        flock(lock_of_another, LOCK_EX);
+        end_tidily_on_signals();
+        notices_left = ends_before ? 1 : 10;
+        set_alarm_proc([](int) {
+            if (--notices_left == 0) close(lock_of_another);
+        });
+        if (ends_before) {
+            raise(SIGHUP);
+            alarm(20);
+        } else {
+            ualarm(5000, 5000);
+        }
+        return static_cast<bool>(new_file(path));
+    };
+    EXPECT_EXIT(_exit(is_opened(true)), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(_exit(is_opened(false)), testing::ExitedWithCode(1), "");
+    std::filesystem::remove_all(directory);
 }
