@@ -125,22 +125,26 @@ bool takes_part(const definition& object) {
     return swap_environ(object.file).starts_with(with_slash(home));
 }
 
-void do_object(const definition& object, int dictionary) {
+// False when there was nothing to do.
+bool do_object(const definition& object, int dictionary) {
     troubles.fatal = false;
     if (settings.verbose) mess("%s %s", text_of(tx::now_at), object.name.c_str());
-    if (!takes_part(object)) return;
+    if (!takes_part(object)) return false;
     const bool is_there = object.has_file(object.type == 'I' ? ".idx" : "");
     if (settings.unloaddata) {
         if (is_there) unload_file(object);
-    } else if (!is_there || (settings.loads() && settings.overwrt)) {
-        const std::optional<definition> old = find_old_version(object, dictionary);
-        if (!old) return;
-        convert(object, *old);
-        pause_behind_object();
+        return is_there;
     }
+    if (is_there && !(settings.loads() && settings.overwrt)) return false;
+    const std::optional<definition> old = find_old_version(object, dictionary);
+    if (!old) return false;
+    convert(object, *old);
+    pause_behind_object();
+    return true;
 }
 
-void walk(const std::vector<std::string>& names) {
+// What the user has named himself is never passed over in silence.
+void walk(const std::vector<std::string>& names, bool are_named) {
     bool met_old_version = false;
     for (const std::string& name : names) {
         check_signals();
@@ -154,7 +158,8 @@ void walk(const std::vector<std::string>& names) {
         } else if (name.starts_with(old_version_mark)) {
             if (std::exchange(met_old_version, true)) return;
         } else if (!std::isdigit(static_cast<unsigned char>(name[0]))) {
-            do_object(definition_in_buffer(), dictionary);
+            const bool was_copied = do_object(definition_in_buffer(), dictionary);
+            if (are_named && !was_copied) mess("%s: %s", text_of(tx::nothing_to_copy), name.c_str());
         }
     }
 }
@@ -169,7 +174,7 @@ void new_version(const std::vector<std::string>& names) {
     }
     show_heading(settings.unloaddata ? tx::unloading : settings.loads() ? tx::loading : tx::updating);
     need_dictionaries();
-    walk(names.empty() ? all_objects() : names);
+    walk(names.empty() ? all_objects() : names, !names.empty());
     wait_for_zorcopys(true);
     check_signals();
     if (!settings.is_child()) {

@@ -42,7 +42,7 @@ check 'from the first version' "$(lines_of ob-one | cmp - wanted.txt)" ''
 check 'what is left' "$(files one* *.tmp)" 'onea.dat onea.idx onea.lok onec.dat onec.idx onec.lok *.tmp'
 check 'the log has the lines of the children' "$(grep -c '^Object : ob-f' zorcopy.log)" 2
 run zorcopy -bY ob-two nothing
-says 'a second run' 1 'Object not in dictionary: nothing'
+says 'a second run' 1 'Nothing to copy for object: ob-two' 'Object not in dictionary: nothing'
 check 'it converts nothing' "$(grep -c '^Object :' zorcopy.log zorcopy.log1 | head -1)" zorcopy.log:0
 
 # Without a loss the old file goes; duplicates under a new key are one.
