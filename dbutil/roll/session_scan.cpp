@@ -108,7 +108,13 @@ void scan_utab() {
     const std::string start = current_directory();  // the installation may be named from there
     bool users_active = false;
     const names logs = find_logs(find_directories(*table, users_active));
-    if (logs.empty()) return;
+    if (logs.empty()) {
+        std::printf(
+            "%s: no session leads to a transaction log - nothing searched\r\n"
+            "After a crash, run 'zorroll -b' in each database that had programs at work.\r\n",
+            options.program.c_str());
+        return;
+    }
     if (!start.empty()) change_directory(start);
     if (!change_directory(talvendir)) tidy_up(-1);
     std::printf("\nTALVEN uncommitted transactions rollback.\r\n\n");

@@ -101,6 +101,7 @@ TEST_F(crash, the_scan_follows_no_control_file_of_an_ordinary_user) {
     ASSERT_EQ(chown(".zor_db", getpwnam("nobody")->pw_uid, 0), 0);
     run("zorroll -c");
     EXPECT_HOLDS(output, data + "/.zor_db' belongs neither");
+    EXPECT_HOLDS(output, "nothing searched");
     EXPECT_NE(ledgers::total(), whole_amount);
     std::ofstream(home + "/lib/zoruser", std::ios::app) << "nobody:9\n";
     EXPECT_EQ(run("zorroll -c"), 0);
