@@ -15,8 +15,9 @@ enum field { label, command, least_level, directory, mode, help, field_count };
 static std::array<std::string_view, field_count> split(std::string_view line, char separator) {
     std::array<std::string_view, field_count> fields;
     for (int i = 0; i < field_count; ++i) {
-        fields[i] = line.substr(0, line.find(separator));
-        line.remove_prefix(std::min(fields[i].size() + 1, line.size()));
+        const std::string_view text = line.substr(0, line.find(separator));
+        line.remove_prefix(std::min(text.size() + 1, line.size()));
+        fields[i] = i == label ? strip_trail(text) : trimmed(text);
     }
     return fields;
 }
@@ -31,12 +32,12 @@ std::vector<site_command> read_commands(std::istream& lines, int level) {
         const std::size_t first = line.find_first_of("|~");
         if (first == line.npos) continue;
         const auto fields = split(line, line[first]);
-        if (trimmed(fields[label]).empty() || level_of(trimmed(fields[least_level])) > level) continue;
-        commands.push_back({.label = std::string(strip_trail(fields[label])),
-                            .command = std::string(trimmed(fields[command])),
-                            .directory = std::string(trimmed(fields[directory])),
+        if (trimmed(fields[label]).empty() || level_of(fields[least_level]) > level) continue;
+        commands.push_back({.label = std::string(fields[label]),
+                            .command = std::string(fields[command]),
+                            .directory = std::string(fields[directory]),
                             .mode = fields[mode].empty() ? '\0' : fields[mode][0],
-                            .help = std::string(strip_trail(fields[help]))});
+                            .help = std::string(fields[help])});
     }
     return commands;
 }

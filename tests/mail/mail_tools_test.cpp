@@ -192,7 +192,7 @@ TEST(small_tools, calculator_calendar_and_status_do_their_work) {
 
 TEST(small_tools, the_command_window_runs_a_command_and_gives_the_desk_back) {
     mail_site site;
-    store(site.installation / "lib/zorcmnd", "sum|expr 4000 + 321|0||W|Adds up\n");
+    store(site.installation / "lib/zorcmnd", "sum | expr 4000 + 321 | 0 | | W | Adds up\n");
     mail_desk ann(site, "ann");
     ann.type(command);
     ann.answer("Sum", enter);
