@@ -1,6 +1,8 @@
 // The log on a full disk, in the operator's hands, and in those of its readers.
 #include <sys/resource.h>
 
+#include "dbaccess/log/log_writer.h"
+#include "display/display.h"
 #include "tests/support/driver_file.h"
 #include "tests/support/isam_testing.h"
 #include "tests/support/log_model.h"
@@ -90,6 +92,13 @@ TEST_F(log_trouble, a_full_log_refuses_every_change_but_takes_the_end_of_the_tra
         EXPECT_EQ(contents(), before);
         EXPECT_EQ(file_text("disk/log"), log);
     });
+}
+
+TEST(log_patience, ends_with_the_program) {
+    tr_full_disk_wait = 1h;
+    must_backout = 1;
+    EXPECT_FALSE(tr_patience().try_again(ENOSPC));
+    must_backout = 0;
 }
 
 TEST_F(log_trouble, a_change_waits_for_room_and_lets_others_use_its_file) {
