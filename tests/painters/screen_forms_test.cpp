@@ -137,6 +137,12 @@ TEST_F(forms, write_options) {
              added("'Pay'") + "\t\twhen amount > 0\n\t\thelp 'Pays them'\n\t\tsecurity 3\n\t\tlog \"paid\"\n"
                               "\t\tset amount = 0\n",
              "between 1 and 9"},
+            {"an expression shows with the menu",
+             menu,
+             {7, 5},
+             [] { add_expr(); },
+             "amount|<finish>",
+             menu + "before\n\tdisplay amount @7,5\n"},
             {"no text", menu, {5, 2}, add_opt, "<finish>|<cancel>", ""},
             {"only quotes", "", {5, 2}, add_opt, "''|Pay|\"|||'|<finish>", added("'Pay'")},
             {"first quote", "", {5, 2}, add_opt, "\"Pay|<finish>", added("\"Pay\"")},

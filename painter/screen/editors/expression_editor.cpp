@@ -51,7 +51,8 @@ void add_expr(std::string_view preset) {
     pnt_expr fresh;
     fresh.text = preset;
     expression_form answers(screen_text::expression_addition, fresh);
-    form_input section(answer_length, "D");
+    // What stands in the detail section of a menu runs only when an option is chosen.
+    form_input section(answer_length, curr_scr->kind & menu_unit ? "B" : "D");
     section.check = [](form_input& input) { return is_either_letter(input, 'D', 'B'); };
     section.help_line = text_of(screen_text::section_help);
     section.help = [] { show_help_window(text_of(screen_text::section_help)); };
