@@ -137,6 +137,12 @@ TEST_F(forms, write_options) {
              added("'Pay'") + "\t\twhen amount > 0\n\t\thelp 'Pays them'\n\t\tsecurity 3\n\t\tlog \"paid\"\n"
                               "\t\tset amount = 0\n",
              "between 1 and 9"},
+            {"an open comment",
+             "",
+             {5, 2},
+             add_opt,
+             "Pay||amount > 0 /* due|3|<finish>",
+             added("'Pay'") + "\t\twhen amount > 0 /* due */\n\t\tsecurity 3\n"},
             {"an expression shows with the menu",
              menu,
              {7, 5},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "painter/common/text/splicing.h"
 #include "painter/common/text/walker.h"
 #include "painter/screen/editors/editors.h"
 #include "painter/screen/editors/literals.h"
@@ -96,7 +97,7 @@ void add_confirm(const confirm_form& answers) {
     const auto add = [&lines](const std::string& clause) { lines += "\t\t" + clause + "\n"; };
     add(answers.asks() ? coord_of(answers.place()) : "auto");
     if (answers.has_prompt()) add("prompt " + in_quotes(answers.prompt.text()));
-    if (!answers.when.text().empty()) add("when " + answers.when.text());
+    if (!answers.when.text().empty()) add("when " + painter::with_comment_closed(answers.when.text()));
     if (answers.has_default()) add("default " + answers.default_word());
     if (answers.bits() & clause_no_prompt) add("no_prompt");
     if (!is_last_input(end_detail(lines + "\tend_confirm\n"))) refuse_change(screen_text::invalid_position);

@@ -3,6 +3,7 @@
 #include <array>
 #include <string>
 
+#include "painter/common/text/splicing.h"
 #include "painter/screen/canvas/canvas.h"
 #include "painter/screen/editors/editors.h"
 #include "painter/screen/editors/form.h"
@@ -65,7 +66,7 @@ std::string clause_line(word_id keyword, const std::string& value) {
 
 std::string option_lines(const option_inputs& inputs) {
     return "\toption " + *fmt_expr_lit(inputs.text.text()) + " " + coord_of(cursor_position()) + "\n" +
-           clause_line(kw_when, inputs.when.text()) +
+           clause_line(kw_when, painter::with_comment_closed(inputs.when.text())) +
            clause_line(kw_help, *fmt_expr_lit(inputs.help.text())) +
            clause_line(kw_security, inputs.security.text()) +
            clause_line(kw_log, *log_literal(inputs.log.text()));
