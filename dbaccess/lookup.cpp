@@ -79,7 +79,9 @@ int lookup(object_info& object, const lookup_key& key, std::uint32_t list) {
     int result = call(io_op::read, 0);
     if (result < 0 && iserrno == ISERR_NOT_FOUND && key.approximate) {
         result = call(io_op::read, mode_next);
-        if (result >= 0 && !parts_match(object, key, wanted.data())) result = io_fail(ISERR_NOT_FOUND);
+        const bool ended = result < 0 && iserrno == ISERR_END;
+        if (ended || (result >= 0 && !parts_match(object, key, wanted.data())))
+            result = io_fail(ISERR_NOT_FOUND);
     }
     ++object.count.reads;
     if (object.program->screen) ++object.program->screen->reads;

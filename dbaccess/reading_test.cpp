@@ -168,8 +168,11 @@ TEST_F(reading, a_look_up_finds_by_leading_key_parts_and_leaves_the_object_alone
     };
     EXPECT_EQ(look_up("0003", false), 0);
     EXPECT_EQ(std::memcmp(altrec.data(), "0003N0003", 9), 0);
-    EXPECT_EQ(look_up("0002", true), -1);  // the next greater one has another value
-    EXPECT_EQ(iserrno, ISERR_NOT_FOUND);
+    for (const char* missing :
+         {"0002", "0004"}) {  // the next greater one has another value, or there is none
+        EXPECT_EQ(look_up(missing, true), -1);
+        EXPECT_EQ(iserrno, ISERR_NOT_FOUND) << missing;
+    }
     std::memcpy(altrec.data() + 4, "N0003     ", 10);
     EXPECT_EQ(lookup(customers, {.number = 2, .approximate = true}), 0);
 
