@@ -36,13 +36,15 @@ static bool may_print_again(const report_facts& report) {
                        false, false) != no;
 }
 
-static void print_and_mark(report_list_entry& entry, report_file& report, const print_setup& setup) {
+static bool print_and_mark(report_list_entry& entry, report_file& report, const print_setup& setup) {
     print_claim claim(report.facts.name);
     announce(txt::now_printing, report.facts);
-    if (print_report(report, setup, claim)) change_mode(entry, report, true);
+    if (!print_report(report, setup, claim)) return false;
+    change_mode(entry, report, true);
+    return true;
 }
 
-// These two give false when it didn't come to printing.
+// These two give false when a report wasn't printed, so that nobody is asked to remove it.
 static bool print_current(report_list_entry& entry, print_setup setup, bool from_list,
                           bool on_other_printer) {
     std::optional<report_file> report = open_entry(entry, with_messages | with_security);
@@ -59,8 +61,7 @@ static bool print_current(report_list_entry& entry, print_setup setup, bool from
         if (!print_setup_maint(fields, false)) return false;
     }
     if (!has_printer(setup) || !may_go_on_with(report->facts)) return false;
-    print_and_mark(entry, *report, setup);
-    return true;
+    return print_and_mark(entry, *report, setup);
 }
 
 static bool print_tagged(report_list& list, print_setup setup, bool on_other_printer) {
@@ -72,12 +73,13 @@ static bool print_tagged(report_list& list, print_setup setup, bool on_other_pri
             : print_setup_maint({.setup = setup, .own_form = form, .range_enabled = 0, .length_enabled = 0},
                                 true);
     if (!chosen || !has_printer(setup)) return false;
+    bool all_printed = true;
     for (report_list_entry* entry : list.tagged) {
         std::optional<report_file> report = open_entry(*entry, with_security);
         if (report && report->facts.state != report_state::being_spooled && may_print_again(report->facts))
-            print_and_mark(*entry, *report, setup);
+            all_printed &= print_and_mark(*entry, *report, setup);
     }
-    return true;
+    return all_printed;
 }
 
 void print_file(workplace& place, bool on_other_printer) {

@@ -427,6 +427,18 @@ TEST_F(print_screens, the_summary_lists_the_reports_of_a_user_who_is_gone) {
     user.wait_for_rows("Orphan|");
 }
 
+TEST_F(print_screens, nobody_is_asked_to_remove_a_report_that_was_not_printed) {
+    text_report(1, ' ', "Bill");
+    stand_in("spooler", "exit 3");
+    clerk user(command({"#P1"}));
+    user.wait_for("Print/spool the report");
+    user.step("o", "TALVEN Printers");
+    user.step("la" + enter, "Error printing file (status 3)");
+    user.close(enter, "Error printing file");
+    user.step("s", "Page 1.1");
+    EXPECT_EQ(states(), "#P1 ");
+}
+
 TEST_F(print_screens, the_terminals_printer_gets_a_job_for_each_copy_and_nothing_of_the_screen) {
     text_report(1, ' ', "Bill", 2);
     clerk user(command({"#P1"}));
