@@ -105,7 +105,7 @@ void do_extra() {
     static constexpr popup_entry entries[] = {
         {text::outer_join, text::outer_join_help, [] { changed = true, mod_optional(); }},
         {text::distinct, text::distinct_help, [] { changed = true, sel_unique_records(); }}};
-    run_popup(open_builder_window(4, 15, 18, 65, text_of(text::extra_menu)), entries);
+    run_popup(open_builder_window(4, 15, 18, 64, text_of(text::extra_menu)), entries);
 }
 
 // --- Others ---
