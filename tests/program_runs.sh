@@ -56,6 +56,15 @@ check 'an unknown option' "$status $(grep -c '^Usage:' <<< "$output")" '255 1'
 run -b nowhere
 check 'a missing program' "$status $(grep -c "Can't find 'nowhere.op6'" <<< "$output")" '255 1'
 
+program seeking <<'END'
+OBJECT parts TYPE MEMORY FILE "parts" RECORD part-no PIC 99 bin PIC 99 shelf PIC 99 END-RECORD
+  KEY IS part-no UNIQUE KEY IS bin shelf
+PROCEDURE main OPEN parts CREATE GET parts ON INDEX 2 KEY IS 30 LOOK-UP END-PROCEDURE
+END
+run -b seeking
+check 'the report of a look-up names its key' \
+    "$status $(grep -cE '^INDEX NO.: 2|bin: 30$|No such record' <<< "$output")" '255 3'
+
 program aborting <<'END'
 FIELD n PIC 99
 PROCEDURE main DO worker END-PROCEDURE

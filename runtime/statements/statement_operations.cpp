@@ -99,8 +99,13 @@ static const std::uint8_t* get_statement(const std::uint8_t* op) {
     const lookup_key key{.number = table_get(spec, index_spec::index),
                          .approximate = (table_get(spec, index_spec::flags) & index_spec::partial_key) != 0,
                          .parts = table_get(spec, index_spec::key_fields)};
-    const int result = lookup(object, key, table_get(spec, index_spec::fields));
-    return database_result(op, result, "LOOKUP", &object, true);
+    if (lookup(object, key, table_get(spec, index_spec::fields)) == 0) return passed(op, error_end);
+    if (taken(error_end, get(op, op_database_operands::error_codes))) return op;
+    const int error = iserrno != 0 ? iserrno : errno;
+    object.o_index = static_cast<std::int16_t>(key.number);  // the report shows the key that was sought
+    movekeys(spec);
+    key2field(spec);
+    ioerror("LOOKUP", &object, error, true);
 }
 
 static const std::uint8_t* serial_statement(const std::uint8_t* op) {
