@@ -77,11 +77,12 @@ static void mark_group_leaders(const sel_state& select) {
 }
 
 // A screen is positioned by the fields of its order; without one of its own, that of the index will do.
-static void take_order_from_key(sel_state& select) {
+static void take_order_from_key(sel_state& select, const object_key* key) {
     const sel_object& object = first_object(select);
     for (sel_item* const item : object.key_items) {
         if (!object.whole_record && !item->has(item_flag::selected | item_flag::one_equality)) break;
         item->flags |= item_flag::order_key;
+        if (key->parts[select.order.size()].descending) item->flags |= item_flag::descending;
         select.order.push_back(item);
     }
     select.read_order = select.order;
@@ -134,7 +135,8 @@ void sel_plan(sel_state& select, select_hooks::plan_detail detail) {
         choose_filters(select, object);
     }
     mark_group_leaders(select);
-    if (select.has(sel_of_screen) && select.order.empty()) take_order_from_key(select);
+    if (select.has(sel_of_screen) && select.order.empty())
+        take_order_from_key(select, plan.steps.front().key);
     if (select.has(sel_distinct)) plan_distinct(select);
     if (detail != select_hooks::no_plan) show_plan(select);
 }

@@ -155,6 +155,11 @@ TEST(screen_select, shows_each_value_once_by_index_sort_file_or_log) {
     }
 }
 
+TEST(screen_select, on_a_falling_key_stays_behind_the_deleted_last_record_of_equals) {
+    orders_screen("ISAM", "KEY IS town DESC SCREEN s SELECT * FROM ord ON INDEX 2")
+        .play("find:-d-=1d next=3d next=6d delete=ok refresh=none next=2b");
+}
+
 // The compiler makes no such select today; the table format allows it.
 TEST(screen_select, with_a_log_of_records_reads_each_again) {
     for (const char* const script : {
