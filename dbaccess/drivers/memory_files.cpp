@@ -212,7 +212,9 @@ void choose_key(mem_handle& handle, int key) {
 int mem_start(mem_handle& handle, const io_call& call) {
     handle.current = 0;
     const mem_index& index = handle.index();
-    if (index.first() == 0) return io_fail(ISERR_END);
+    const bool behind_equal = (call.mode & (mode_after | mode_previous)) != 0;
+    const bool wants_equal = (call.mode & mode_current) && !behind_equal;
+    if (index.first() == 0) return io_fail(wants_equal ? ISERR_NOT_FOUND : ISERR_END);
     if (call.mode & (mode_first | mode_last)) {
         if (call.mode & mode_first)
             handle.place(side::before, index.first());
@@ -220,10 +222,8 @@ int mem_start(mem_handle& handle, const io_call& call) {
             handle.place(side::behind, index.last());
         return 0;
     }
-    const bool behind_equal = (call.mode & (mode_after | mode_previous)) != 0;
     const int found = behind_equal ? index.greater(call.record) : index.not_less(call.record);
     place_before(handle, found);
-    const bool wants_equal = (call.mode & mode_current) && !behind_equal;
     const bool is_equal = found != 0 && index.is_equal(handle.file->records.at(found), call.record);
     return wants_equal && !is_equal ? io_fail(ISERR_NOT_FOUND) : 0;
 }
