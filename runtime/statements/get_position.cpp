@@ -53,16 +53,15 @@ struct reading {
 
 // --- neighbours on the same key
 
-// The run of equal keys has ended in the direction of reading. After a failed keyed read both marks are set,
-// and the next record may well be one of the run.
-bool run_has_ended(const object_info& object, bool forwards) {
-    const std::uint32_t ends = object.o_flags & ob_no_record;
-    return forwards ? ends == ob_at_end : ends == ob_at_start && !(object.o_flags & ob_deleted);
+// Nothing of the run of equal keys lies ahead. After a failed keyed read both marks are set, and the next
+// record may well be one of the run. The mark of its start says nothing: a deleted record leaves the same.
+bool is_behind_run(const object_info& object) {
+    return (object.o_flags & ob_no_record) == ob_at_end;
 }
 
 int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
-    if (run_has_ended(r.object, forwards)) return io_fail(err_before_first);
+    if (forwards && is_behind_run(r.object)) return io_fail(err_before_first);
     if (r.read_on() != 0) return -1;
     if (is_same(r.object, r.spec.key_fields)) return r.finish();
     // The record read belongs to the next run: reading on brings it, reading back the end of this one.
