@@ -109,7 +109,10 @@ bool read_record(extraction& run, const key_spec& spec) {
 // The next record that passes, locked if the statement says so.
 bool next_record(extraction& run) {
     run.keep_current(run.previous);
-    while (read_record(run, run.next_record)) {
+    key_spec next = run.next_record;
+    // The first one has nothing to differ from, least of all what the fields held before.
+    if (!run.any_record) next.flags &= ~index_spec::different;
+    while (read_record(run, next)) {
         if (!passes(run)) {
             if (run.finished) return false;
             continue;
