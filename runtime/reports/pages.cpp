@@ -83,6 +83,7 @@ void need(op_link record, std::uint32_t count) {
 
 // What doesn't fit on the page is dropped: the next PRINT starts a new one.
 static void skip_lines(const active_report& report, int lines) {
+    if (report.has(sf_line_pending)) put_sf(*report);
     for (; lines > 0; --lines) {
         if (report.has(sf_full_page))
             ++report->line_no;
@@ -100,6 +101,7 @@ static void skip_to(const active_report& report, int line) {
         if (beyond_page || line < report->line_no) page_footer(report, false);
         if (beyond_page) return;
     }
+    if (report.has(sf_line_pending)) put_sf(*report);
     if (report.has(sf_full_page))
         report->line_no = line;
     else if (report.has(sf_full_xml))
@@ -110,7 +112,6 @@ static void skip_to(const active_report& report, int line) {
 
 void skip(op_link record, std::uint32_t count, bool to_line) {
     const active_report report = select_report(record);
-    if (report.has(sf_line_pending)) put_sf(*report);
     const int lines = count ? get_nexpr(count, report_rec::most_lines) : 1;
     if (to_line)
         skip_to(report, lines);
