@@ -2,6 +2,7 @@
 // and every run time dispatches on its codes.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -15,6 +16,12 @@ enum function_code : std::uint16_t {
 #include "language/functions.inc"
 #undef FUNCTION
 };
+inline constexpr int function_codes[] = {
+#define FUNCTION(code, ...) code,
+#include "language/functions.inc"
+#undef FUNCTION
+};
+inline constexpr int function_code_count = std::ranges::max(function_codes) + 1;
 
 // What an argument may be. A negative kind stands last and repeats, also zero times.
 enum argument_kind : std::int8_t {

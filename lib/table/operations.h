@@ -22,11 +22,11 @@ struct op_kind {
     std::uint8_t length;
 };
 
-inline constexpr std::array<op_kind, 93> op_kinds{{
+inline constexpr auto op_kinds = std::to_array<op_kind>({
 #define OPERATION(number, name, length) {#name, length},
 #include "lib/table/operations.inc"
 #undef OPERATION
-}};
+});
 
 inline constexpr int op_function_debug_length = 12;
 

@@ -24,7 +24,6 @@ inline constexpr int longest_expr_text = 8000;
 std::uint8_t* get_expr_cbuf(int count);
 void reset_cbuf();
 
-inline constexpr int function_code_count = 203;
 using function_set = std::array<bool, function_code_count>;
 constexpr function_set functions_of(std::initializer_list<function_code> codes) {
     function_set set{};

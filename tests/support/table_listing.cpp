@@ -44,6 +44,10 @@ const std::map<int, std::vector<operand>> statement_operands = {
     {op_string, {{"", field, 9}, {"subscript", value, 12}}},
 };
 
+const char* operation_name(int code) {
+    return op_kinds[code < std::ssize(op_kinds) ? code : 0].name;
+}
+
 std::uint32_t link_at(const table_view& table, std::uint32_t operation, int at) {
     return table.get(operation, be24_at{static_cast<std::uint16_t>(at)});
 }
@@ -138,7 +142,7 @@ std::string expression_operation(const table_view& table, std::uint32_t operatio
             return text_format("function-%d/%d", table.get(operation, op_function_operands::function),
                                table.get(operation, op_function_operands::arguments));
         case op_choose: return choice(table, operation);
-        default: return op_kinds[code < 93 ? code : 0].name;
+        default: return operation_name(code);
     }
 }
 
@@ -173,7 +177,7 @@ std::string operand_text(const table_view& table, const operand& shown, std::uin
 
 std::string statement(const table_view& table, std::uint32_t operation, const places& chain, int indent) {
     const int code = table.get(operation, op_record::code);
-    std::string shown = op_kinds[code < 93 ? code : 0].name;
+    std::string shown = operation_name(code);
     const auto operands = statement_operands.find(code);
     if (operands == statement_operands.end()) return shown;
     for (const operand& one : operands->second) {
