@@ -30,6 +30,8 @@ constexpr function_set functions_of(std::initializer_list<function_code> codes) 
     for (const function_code code : codes) set[code] = true;
     return set;
 }
+// They change nothing, don't wait, and look at no files or screens: what enquiries and SQL may call.
+extern const function_set calculating_functions;
 
 // A field that a function was given by reference, with the address of its first element.
 struct field_argument {
