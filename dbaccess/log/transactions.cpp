@@ -1,23 +1,13 @@
-// Transactions over the local indexed files and every connected server, the record locks that they keep,
-// and the waiting for locks of others.
-#include <unistd.h>
-
+// Transactions over the local indexed files and every connected server, and the record locks that they keep.
 #include <cerrno>
-#include <ctime>
 
-#include "dbaccess/lock_waits.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
-#include "display/display.h"
-#include "display/widgets/dialogs.h"
-#include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
 std::int16_t trans_flag = 0;
 static bool releases_locks = false;  // also those of the transaction's objects
-
-static constexpr int ask_after = 10;  // seconds
 
 bool in_a_trans() {
     return trans_flag != 0 || tr_is_open();
@@ -141,45 +131,4 @@ int rollback_trans() {
     leave_transaction(true);
     iserrno = result == 0 && servers != 0 ? server_error : error;
     return result != 0 ? result : servers;
-}
-
-// --- waiting
-
-void (*before_lock_wait)() = [] {};
-static bool is_waiting = false;
-static std::time_t waiting_since = 0;
-
-void end_lock_wait() {
-    if (!is_waiting) return;
-    const int error = iserrno;
-    clrmsg();
-    is_waiting = false;
-    iserrno = error;
-}
-
-bool lock_wait(object_info& object, bool application_lock) {
-    const int setting = object.program->lock_wait;
-    if (setting == lock_wait_never || must_backout > 0) return false;
-    const std::time_t now = std::time(nullptr);
-    const int error = iserrno;
-    before_lock_wait();
-    helpline.clear();
-    if (!is_waiting) {
-        ackmsg();
-        info_str("WAITING FOR " + object.layout.name + (application_lock ? " (App. Lock)" : ""));
-        disp_flush();
-        is_waiting = true;
-        waiting_since = now;
-        iserrno = error;
-    }
-    if (setting == lock_wait_always || _batched || now - waiting_since < ask_after) {
-        sleep(1);
-        return true;
-    }
-    waiting_since = now;
-    if (must_backout != 0) return false;
-    end_lock_wait();
-    const bool again = confirm_box("Retry Confirmation", 0, "Retry lock?", false, true) == 1;
-    iserrno = error;
-    return again;
 }
