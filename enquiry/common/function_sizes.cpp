@@ -1,4 +1,5 @@
-// How wide the results of the built-in functions are taken to be when a list or a report is laid out.
+// How wide the enquiry builder takes the results of the built-in functions to be. The compilers go by
+// language/functions.inc.
 #include <algorithm>
 
 #include "enquiry/common/expression_text.h"

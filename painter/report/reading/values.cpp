@@ -32,7 +32,7 @@ static operand_size getfunction(word_id id) {
     if (id == kw_space || id == kw_yes || id == kw_no) return {1, 'A'};
     if (id == kw_zero || id == kw_true || id == kw_false) return {float_desc(1)};
     const func_entry* const function = find_function(id);
-    if (!function) return size_of_function(id);
+    if (!function) return {};
     return {function->result, function->type, function->result == 0 ? 1 : 0};
 }
 
