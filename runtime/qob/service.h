@@ -1,5 +1,6 @@
 // zorapi runs one 4GL program as a service: it answers request lines, of the broker that it connects to or of
-// the clients of a port, and runs the program's API procedures for them.
+// the clients of a port, and runs the program's API procedures for them. In names and messages, the broker
+// and all that belongs to it is called QOB.
 // 1. No error of the program ends the service. Each call is answered, and leaves no transaction and no lock.
 // 2. SIGTERM ends an idle service. A call gets `qob_last_seconds` to finish; only then does `run_signal`
 //    break it off.
