@@ -2,6 +2,7 @@
 #include <X11/Xatom.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
@@ -61,8 +62,8 @@ int next_pasted_key() {
     return printable ? key : 0;
 }
 
-void x_drop_paste() {
-    pasted.clear();
+std::string x_drop_paste() {
+    return std::exchange(pasted, {});
 }
 
 void answer_selection_request(const XSelectionRequestEvent& request) {

@@ -18,4 +18,4 @@ void x_beep();
 
 // As wgetch. A lost connection is the end of the input.
 int x_getchar();
-void x_drop_paste();  // what is left of a pasted text doesn't become keys
+std::string x_drop_paste();  // what is left of a pasted text doesn't become keys

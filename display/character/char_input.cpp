@@ -3,11 +3,13 @@
 #include <utility>
 
 #include "curses/extras.h"
+#include "curses/x11/x11.h"
 #include "display/character/character.h"
 #include "display/internal.h"
 #include "lib/program_hooks.h"
 
 bool mouse_ends_entry;
+std::string typed_past_end;
 
 namespace {
 
@@ -22,6 +24,7 @@ struct line_editor {
     int shown = 0;      // columns that the text takes: tabs take several
     int inserting = 0;  // 0 overwrite, 1 insert, above 1 that many less one characters overwrite first
     typed_bytes typed{};
+    std::string past_end{};  // typed when the text was full, and not corrected since
 
     int cursor() const { return std::min(start + shown, window->cols - 1); }
     int end() const { return std::min<int>(start + maximum, window->cols); }  // behind the field
@@ -82,6 +85,7 @@ struct line_editor {
     }
 
     void backspace() {
+        past_end.clear();
         if (text.empty()) return disp_beep();
         if (inserting) inserting++;
         int more_cells = 0;
@@ -141,6 +145,8 @@ int line_editor::run(bool mandatory) {
             case di_key_accept_rest: take_rest(); return static_cast<int>(text.size());
             case di_key_backspace: backspace(); break;
             default:
+                if (key != di_key_copy && static_cast<int>(text.size()) >= maximum)
+                    past_end += static_cast<char>(key) + x_drop_paste();  // the beep would drop it
                 if (!type(key == di_key_copy ? shown_at(cursor()) : static_cast<char>(key))) break;
                 if (!return_when_full || static_cast<int>(text.size()) < maximum) break;
                 wrefresh(window);
@@ -181,6 +187,7 @@ int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer
     line_editor editor{.window = window, .row = row, .start = col, .maximum = maximum};
     int result = editor.run(mandatory);
     if (result > 0) std::copy_n(editor.text.begin(), result, buffer.begin());
+    typed_past_end = std::move(editor.past_end);
     can_tab = tab_before;
     current_input = before;
     return result;

@@ -60,6 +60,28 @@ TEST(field_entry, refuses_malformed_values_and_stores_good_ones) {
     EXPECT_EQ(user.text(5, 9, 5), " 15DR");
 }
 
+TEST(field_entry, takes_a_value_that_is_typed_longer_than_its_field_whole_or_not_at_all) {
+    screen_program program(R"(
+        FIELD pieces PIC 9(6)  price PIC s9(5).99  due TYPE DATE  clock TYPE TIME  few PIC 9(3)  rate PIC 9.9
+        PROCEDURE main
+            ACCEPT pieces @ 2,10
+            ACCEPT price @ 3,10
+            ACCEPT due @ 4,10
+            ACCEPT clock @ 5,10
+            ACCEPT few @ 6,10
+            ACCEPT rate @ 7,10
+            MESSAGE str(pieces) " " str(price) " " due " " clock few rate
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("pieces - Positive numeric");
+    user.type("123,456\r-12,345.67\r15 september 2025\r11:30:15 pm\r");
+    expect_message(user, "1000\r", "Maximum integer places is: 3");
+    user.type("1000\b\r");  // as it is shown after the correction
+    expect_message(user, "1.25\r", "Maximum decimal places is: 1");
+    user.type("1.2\r");
+    user.wait_for("123456 -12345.67 15-SEP-2025 23:30:15 101.2");
+}
+
 TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_key) {
     screen_program program(R"(
         FIELD code PIC X(5)  town PIC X(4)  due TYPE DATE  stamp TYPE DATE-TIME  clock TYPE TIME

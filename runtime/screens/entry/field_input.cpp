@@ -156,6 +156,7 @@ static int read_text(const accept_desc& input, int options, std::string& text) {
     temp_timeout = 0;
     helpfield = 0;
     text.resize(std::max(result, 0));
+    if (result > 0 && is_numeric(descriptor(input.field()))) text += typed_past_end;
     return std::min(result, 0);
 }
 
