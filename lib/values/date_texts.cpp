@@ -176,7 +176,8 @@ std::int32_t parse_date(std::string_view text, std::size_t& rest) {
     return read_date(text, &rest);
 }
 
-std::int32_t checktime(std::string_view text) {
+// A minute or a second may be the 60th, so the last of a day can end behind it.
+static std::int32_t read_time(std::string_view text) {
     text_reader reader{text};
     auto at_separator = [&] {
         return reader.peek() && std::string_view(":;.,").find(reader.peek()) != std::string_view::npos;
@@ -208,13 +209,18 @@ std::int32_t checktime(std::string_view text) {
     return hours * 3600 + minutes * 60 + seconds;
 }
 
+std::int32_t checktime(std::string_view text) {
+    const std::int32_t time = read_time(text);
+    return time < seconds_per_day ? time : -2;
+}
+
 std::int64_t check_date_time(std::string_view text) {
     std::size_t rest = 0;
     const std::int32_t date = parse_date(text, rest);
     if (date < 0) return date;
     text.remove_prefix(std::min(rest, text.size()));
     if (date == 0 && text.empty()) return 0;
-    const std::int32_t time = checktime(text);
+    const std::int32_t time = read_time(text);
     if (time < 0) return -1;
     if (date < day_of_1970) return date_bad_year;
     return std::int64_t{date - day_of_1970} * seconds_per_day + time;

@@ -97,13 +97,15 @@ TEST(dates, times_are_seconds_since_midnight) {
         int seconds;
     } cases[] = {{"12:30 PM", 45000}, {"12 AM", 0},   {"24:00", 0},        {"13 AM", -1},
                  {"25:00", -2},       {"7.5", 25500}, {"10:60:60", 39660}, {"1:2:3", 3723},
-                 {"12:30 PM ", -1},   {"", 0},        {"noon", -1}};
+                 {"12:30 PM ", -1},   {"", 0},        {"noon", -1},        {"23:60", -2},
+                 {"23:59:60", -2}};
     for (const auto& c : cases) EXPECT_EQ(checktime(c.text), c.seconds) << c.text;
 }
 
 TEST(dates, date_times_count_from_1970) {
     EXPECT_EQ(check_date_time("2/1/1970 0:01"), 86460);
     EXPECT_EQ(check_date_time("6/6/2079 23:59:59"), 3453321599);
+    EXPECT_EQ(check_date_time("31/12/2016 23:59:60"), 1483228800);  // a leap second: the next day begins
     EXPECT_EQ(check_date_time(""), 0);
     EXPECT_EQ(check_date_time("2/1/1970 25:00"), -1);
     EXPECT_EQ(check_date_time("31/12/1969"), -4);
