@@ -67,7 +67,8 @@ int lookup(object_info& object, const lookup_key& key, std::uint32_t list) {
     const auto& fields = chosen_fields(object, list).ranges;
     const auto call = [&](io_op op, io_mode mode) {
         io_call request = lookup_call(object, op, mode);
-        request.fields = fields;
+        // Of the next record the key is compared, and a file server sends only what is listed.
+        if (!(mode & mode_next)) request.fields = fields;
         return driver(request);
     };
     if (object.lookup_index != key.number) {
