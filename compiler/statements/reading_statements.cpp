@@ -180,5 +180,8 @@ void do_get() {
                               : (flags & end_reads) && (flags & relative_reads);
     conflict_if(conflict && error_cnt == errors);
     settle_read(statement);
-    if (flags & index_spec::look_up) read_one_key_field(statement.spec);
+    if (!(flags & index_spec::look_up)) return;
+    // It goes by a key, also where CURRENT alone needs none.
+    if (get(statement.spec, index_spec::index) == 0) put(statement.spec, index_spec::index, 1);
+    read_one_key_field(statement.spec);
 }
