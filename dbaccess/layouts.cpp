@@ -144,17 +144,6 @@ int ci_type(field_desc desc, int size) {
     return CHARTYPE;
 }
 
-void fill_key_part(const object_field& field, std::uint8_t* record, bool highest) {
-    std::uint8_t* const to = record + field.offset;
-    if (is_numeric(field.desc) && field.desc & (fd_signed | fd_packed) &&
-        ci_type(field.desc, field.size) == CHARTYPE)
-        std::fill_n(to, field.size, highest ? 0xFF : 0);
-    else if (highest)
-        high_val(to, field.desc, field.type);
-    else
-        low_val(to, field.desc, field.type);
-}
-
 bool fill_key(const object_layout& object, const object_key& from, is_key_desc& to, std::uint32_t& missing) {
     to = {};
     to.flags = from.flags & key_rec::unique ? 0 : ISDUPS;

@@ -21,6 +21,3 @@ std::vector<is_key_desc> make_kdesc(const object_info& object);
 // One key for the kit. False when a part's field isn't in the record; `missing` names it.
 bool fill_key(const object_layout& object, const object_key& from, is_key_desc& to, std::uint32_t& missing);
 int ci_type(field_desc desc, int size);
-// Fills a key part that a search leaves open with what the index sorts first or last. Signed numbers that it
-// compares as bytes don't stand in numeric order there: the lowest number is not the lowest key.
-void fill_key_part(const object_field& field, std::uint8_t* record, bool highest);

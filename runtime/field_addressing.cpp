@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "dbaccess/layouts.h"
 #include "lib/program_hooks.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/table_access.h"
+#include "runtime/select/key_intervals.h"
 
 std::int16_t curr_sub = 0;
 std::int16_t no_sub_error = 0;
@@ -210,6 +210,13 @@ static void push_key_part(object_info& object, const object_field& field, op_lin
         pushfld(object.record() + field.offset, field.desc, field.type);
 }
 
+void fill_key_part(const object_info& object, const object_key_part& part, bool last) {
+    const object_field& field = field_in(object, part.field);
+    const char driver = object.state != 0 ? object.state : object.layout.file_type;
+    const key_part filled(field, part.descending, driver);
+    filled.put_extreme(altrec.data() + field.offset, last != part.descending);
+}
+
 void movekeys(const key_spec& spec) {
     object_info& object = object_at(spec.object);
     const object_key& key = key_of(object, spec.index, "movekeys");
@@ -224,9 +231,7 @@ void movekeys(const key_spec& spec) {
         store(altrec.data() + field.offset, field.desc, field.type);
         if (value) value = table_get(value, list_rec::next);
     }
-    for (; part < key.parts.size(); ++part)
-        fill_key_part(field_in(object, key.parts[part].field), altrec.data(),
-                      highest != key.parts[part].descending);
+    for (; part < key.parts.size(); ++part) fill_key_part(object, key.parts[part], highest);
 }
 
 // Fields that the program itself never uses have no storage.

@@ -42,6 +42,8 @@ void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copy
 // Keys of an index_spec, assembled in `altrec`.
 void movekeys(const key_spec& spec);
 void key2field(const key_spec& spec);  // the leading parts back into their fields
+// Fills a part that a search leaves open with what the object's file sorts first or last.
+void fill_key_part(const object_info& object, const object_key_part& part, bool last);
 bool is_same(const object_info& object,
              int parts);  // `altrec` has the values of the record on the current key
 

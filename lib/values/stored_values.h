@@ -24,7 +24,7 @@ inline void d_store_val(double value, field_desc desc, std::uint8_t* field) {
     store_val(value, desc, field);
 }
 
-// The ends of a field's range. Those of an index are `fill_key_part`'s, in dbaccess/layouts.h.
+// The ends of a field's range. Those of an index are `key_part`'s, in runtime/select/key_intervals.h.
 void high_val(std::uint8_t* field, field_desc desc, char type);
 void low_val(std::uint8_t* field, field_desc desc, char type);
 

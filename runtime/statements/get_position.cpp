@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "dbaccess/layouts.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
@@ -90,6 +89,15 @@ int get_different(const reading& r) {
     }
 }
 
+// What fills up a partial key depends on the file. Until it is open, one in memory can pass for one on disk.
+void build_key(object_info& object, const key_spec& spec) {
+    if (object.o_fd < 0) {
+        object.rowid = {};
+        pos_index(object, 0);
+    }
+    movekeys(spec);
+}
+
 // --- the last record of a partial key
 
 const object_key& key_of(const object_info& object, int number, const char* asked_by) {
@@ -101,7 +109,7 @@ const object_key& key_of(const object_info& object, int number, const char* aske
 // The records whose key begins with the text given for the last part: after it stand the highest characters.
 int get_full_last(const reading& r) {
     object_info& object = r.object;
-    movekeys(r.spec);
+    build_key(object, r.spec);
     key2field(r.spec);
     const object_key& key = key_of(object, r.spec.index, "get_full_last");
     if (key.parts.empty()) miscerror("Internal error in get_full_last - 2");
@@ -133,7 +141,7 @@ int get_full_last(const reading& r) {
 int get_by_key(reading& r) {
     const bool has_key = r.spec.values != 0 || r.spec.has(index_spec::partial_key);
     if (!has_key) return readkey(r.object, r.lock(), r.to, r.spec.fields);
-    movekeys(r.spec);
+    build_key(r.object, r.spec);
     if (readkey(r.object, r.lock(), altrec.data(), r.spec.fields) == 0) return r.finish();
 
     const int error = iserrno;
@@ -272,7 +280,7 @@ int position(const key_spec& spec) {
     object_info& object = object_at(spec.object);
     if (spec.index != 0) object.o_index = static_cast<std::int16_t>(spec.index);
     if (spec.values != 0) {
-        movekeys(spec);
+        build_key(object, spec);
         key2field(spec);
     }
     const bool has_key = spec.values != 0 || spec.has(index_spec::first | index_spec::last);
@@ -295,7 +303,7 @@ void fill_key(const object_info& object, int parts, bool low) {
         if (i < copied)
             std::memcpy(altrec.data() + field.offset, object.record() + field.offset, field.size);
         else
-            fill_key_part(field, altrec.data(), low == found->parts[i].descending);
+            fill_key_part(object, found->parts[i], !low);
     }
 }
 
