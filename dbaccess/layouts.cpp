@@ -108,8 +108,12 @@ static std::string_view value_text(const object_field& field, const std::uint8_t
 
 std::string gen_extern(const object_layout& object, const std::uint8_t* record) {
     std::string line, room;
+    const auto is_unfit = [&](char c) { return ends_text(object, c); };
     for_each_value(object, [&](const object_field& field, int offset) {
-        line.append(value_text(field, record + offset, room)) += object.separator;
+        const std::size_t start = line.size();
+        line.append(value_text(field, record + offset, room));
+        if (!is_numeric(field.desc)) std::replace_if(line.begin() + start, line.end(), is_unfit, ' ');
+        line += object.separator;
     });
     if (!line.empty()) line.pop_back();
     return line;

@@ -12,8 +12,12 @@
 // texts in double quotes. Fields without a value in the line become empty.
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line);
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line);
-std::string gen_extern(const object_layout& object, const std::uint8_t* record);
+std::string gen_extern(const object_layout& object, const std::uint8_t* record);  // see `ends_text`
 std::string gen_prn(const object_layout& object, const std::uint8_t* record);
+// What can't stand inside a text of a line without shifting the values behind it.
+inline bool ends_text(const object_layout& object, char c) {
+    return c == '\n' || c == '\r' || (object.file_type == 'E' && c == object.separator);
+}
 
 // The object's keys, up to the first that only a database keeps. A layout without sound keys ends the
 // program.

@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/layouts.h"
 #include "dbutil/copy/copy_run.h"
 #include "dbutil/copy/record_files.h"
 #include "display/widgets/dialogs.h"
@@ -103,9 +104,7 @@ existing_file ask_merge_overwrite() {
 // A line end, or the separator where no quotes protect it, would shift the values behind it. Gives the first
 // field in which they had to be replaced.
 const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t* record) {
-    const std::uint8_t separator =
-        layout.file_type == 'E' ? static_cast<std::uint8_t>(layout.separator) : '\n';
-    const auto is_unfit = [=](std::uint8_t c) { return c == '\n' || c == '\r' || c == separator; };
+    const auto is_unfit = [&](std::uint8_t c) { return ends_text(layout, static_cast<char>(c)); };
     const object_field* changed = nullptr;
     for (const object_field& field : layout.fields) {
         if (is_numeric(field.desc)) continue;
@@ -113,7 +112,7 @@ const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t*
             const std::string_view text = get_text({record + at, field.size});
             const std::span value(record + at, text.find_last_not_of(' ') + 1);
             if (std::ranges::none_of(value, is_unfit)) continue;
-            std::ranges::replace_if(value, is_unfit, separator == ' ' ? '_' : ' ');
+            std::ranges::replace_if(value, is_unfit, is_unfit(' ') ? '_' : ' ');
             if (!changed) changed = &field;
         }
     }
