@@ -60,6 +60,14 @@ void sep_extern(const object_layout& object, std::uint8_t* record, std::string_v
     });
 }
 
+void pad_strings(const object_layout& object, std::uint8_t* record, char from, char to) {
+    for_each_value(object, [&](const object_field& field, int offset) {
+        if (field.type != 'S') return;
+        std::uint8_t* const text = record + offset;
+        for (int end = field.size; end > 0 && text[end - 1] == from;) text[--end] = to;
+    });
+}
+
 // Takes the next value off a print line. One with quotes inside is put together in `room`.
 static std::string_view next_prn_value(std::string_view& line, std::string& room) {
     const char quote = line.starts_with('"') || line.starts_with('\'') ? line[0] : 0;

@@ -18,6 +18,8 @@ std::string gen_prn(const object_layout& object, const std::uint8_t* record);
 inline bool ends_text(const object_layout& object, char c) {
     return c == '\n' || c == '\r' || (object.file_type == 'E' && c == object.separator);
 }
+// Fills up the record's strings with another character than before.
+void pad_strings(const object_layout& object, std::uint8_t* record, char from, char to);
 
 // The object's keys, up to the first that only a database keeps. A layout without sound keys ends the
 // program.

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
@@ -186,6 +187,22 @@ int raw_lines(const io_call& call) {
     return 0;
 }
 
+// Records that are lines themselves. There blanks fill up the strings too, so that the columns stay in line.
+int plain_records(char letter, const io_call& call, int (*local)(const io_call&)) {
+    const bool converts = call.op == io_op::read || call.op == io_op::write;
+    if (!converts || !call.object || call.length < call.object->record_size)
+        return plain_file_call(letter, call, local);
+    std::vector<std::uint8_t> record(call.record, call.record + call.length);
+    io_call inner = call;
+    inner.record = record.data();
+    if (call.op == io_op::write) pad_strings(*call.object, record.data(), '\0', ' ');
+    const int result = plain_file_call(letter, inner, local);
+    if (result < 0 || call.op == io_op::write) return result;
+    pad_strings(*call.object, record.data(), ' ', '\0');
+    std::ranges::copy(record, call.record);
+    return result;
+}
+
 // Records that are converted into lines here, wherever the file is.
 int converted_records(const io_call& call, std::string (*generate)(const object_layout&, const std::uint8_t*),
                       void (*separate)(const object_layout&, std::uint8_t*, std::string_view)) {
@@ -207,10 +224,10 @@ int converted_records(const io_call& call, std::string (*generate)(const object_
 }  // namespace
 
 int io_text(const io_call& call) {
-    return plain_file_call('T', call, padded_records);
+    return plain_records('T', call, padded_records);
 }
 int io_fixed_text(const io_call& call) {
-    return plain_file_call('t', call, fixed_records);
+    return plain_records('t', call, fixed_records);
 }
 int io_raw_line(const io_call& call) {
     return plain_file_call('E', call, raw_lines);
