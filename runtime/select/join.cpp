@@ -234,11 +234,21 @@ void continue_from_record(sel_state& select) {
     select.join_begun = true;
 }
 
-// A row that is to be changed is locked, and what the record holds then must qualify, too.
+// A row that is to be changed is locked, and what the record holds then must qualify, too. Where somebody has
+// moved it along the index meanwhile, it must not come again.
+static int lock_row(sel_state& select) {
+    sel_object& object = first_object(select);
+    const std::uint8_t* const record = object.cursor.record();
+    const std::vector<std::uint8_t> found(record, record + object.info->layout.record_size);
+    if (read_current_record(select, true) != 0) return -1;
+    if (!object.cursor.has_key_of(found.data())) object.moved.insert(object.info->rowid);
+    return 0;
+}
+
 static int accept_row(sel_state& select) {
     if (!row_qualifies(select)) return io_fail(ISERR_NOT_FOUND);
     const bool locks = select.has(sel_rowid_mode) && !select.has(sel_of_screen);
-    if (locks && read_current_record(select, true) != 0) return -1;
+    if (locks && lock_row(select) != 0) return -1;
     ++select.rows_accepted;
     if (select.has(sel_index_distinct)) first_object(select).cursor.skip_equal(select.distinct_parts);
     return 0;

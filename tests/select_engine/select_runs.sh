@@ -61,6 +61,18 @@ done
 kill $holder
 wait $holder
 
+program walk 'LOCK-METHOD IS WAIT
+  SELECT * FROM acc FOR UPDATE DETAIL SET i = i + 1 IF nr = 99 MESSAGE "at 99" END-IF END-SELECT
+  MESSAGE STR(i)'
+program move 'GET acc KEY IS 100 LOCK  MESSAGE "on"
+  COMMAND "sh" PARAMETERS "-c" "until grep -q 99 walk.out; do sleep 0.01; done; sleep 0.2"
+  SET nr = 300 UPDATE acc'
+touch walk.out
+start move
+run walk > walk.out
+wait
+check 'a record that moves while the loop waits for it comes once' "$(tail -n 1 walk.out)" 200
+
 program moved 'SELECT nr FROM acc DETAIL GET acc LAST END-SELECT'
 output=$(run moved)
 check 'another statement moves the object' "$? $(grep -c 10002 <<< "$output")" '255 1'
