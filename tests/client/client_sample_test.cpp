@@ -141,6 +141,8 @@ std::string random_reply(generator& random, const client_window& window) {
     for (int count = random() % 3; count > 0; count--)
         bytes += std::string(one_of(random, numbers)) + "SSSFFXYXYCBPIV"[random() % 14];
     const std::string texts[] = {"", "", ";", ";1", ";%s%n", ":AAAA", ":*\377=", ";" + std::string(600, '9')};
+    // Maintaining the quick links starts a program that the sample lacks, whose error report takes a key.
+    if (bytes.starts_with("\33nk") && bytes.find("4S") != bytes.npos) return random_reply(random, window);
     return bytes + one_of(random, texts) + '\r';
 }
 
