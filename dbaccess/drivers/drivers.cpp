@@ -58,11 +58,11 @@ std::int64_t io_seek(int fd, std::int64_t offset, int whence) {
 
 int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode) {
     struct flock range {};
-    range.l_type = mode == io_locking::unlock ? F_UNLCK : F_WRLCK;
+    range.l_type = mode == io_locking::unlock ? F_UNLCK : mode == io_locking::wait_shared ? F_RDLCK : F_WRLCK;
     range.l_whence = static_cast<short>(whence);
     range.l_start = start;
     range.l_len = length;
-    if (mode != io_locking::wait) return fcntl(fd, F_SETLK, &range);
+    if (mode == io_locking::unlock || mode == io_locking::try_once) return fcntl(fd, F_SETLK, &range);
     while (fcntl(fd, F_SETLKW, &range) != 0) {
         if (errno == EDEADLK)  // the holder waits for a lock of ours: let one of the two give up first
             usleep(1000);

@@ -150,7 +150,7 @@ void io_merge(std::uint8_t* to, const std::uint8_t* from, std::span<const io_ran
 int io_terminate(int status);
 std::int64_t io_seek(int fd, std::int64_t offset, int whence);
 
-enum class io_locking { unlock, wait, try_once };
+enum class io_locking { unlock, wait, wait_shared, try_once };
 // Locks bytes of a file against other processes. Waiting goes on while somebody else holds them or a signal
 // interrupts; any other failure ends it.
 int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode);

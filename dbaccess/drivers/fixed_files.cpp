@@ -11,13 +11,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <limits>
 #include <vector>
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
-
-static constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
 
 // Where the next read would begin, aligned down to a record.
 static std::int64_t current_start(const io_call& call) {

@@ -1,5 +1,8 @@
 // Files of text lines, one record a line. Their row identifiers are the 64-bit offset just behind the line,
 // which is also the descriptor's own place.
+//
+// Other programs may leave the last line without an end. It is a record like the others, and whoever appends
+// ends it first. Writers hold the append lock, so that a line which is just being written is none of these.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -44,6 +47,16 @@ int set_line_rowid(int fd) {
     return offset >= 0 && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
 }
 
+bool ends_line(int fd, std::int64_t place) {
+    char last = '\n';
+    return place <= 0 || pread(fd, &last, 1, place - 1) != 1 || last == '\n';
+}
+
+void wait_for_writers(int fd) {
+    if (io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait_shared) == 0)
+        io_lock(fd, append_lock, 1, SEEK_SET, io_locking::unlock);
+}
+
 // The start of the line that is `newlines` newlines before a place; -1 when there are fewer. The one that
 // ends the line found counts, the one before it doesn't.
 std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
@@ -58,25 +71,32 @@ std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
 }
 
 // Reads the line that starts at a place, and stands behind it. Bytes beyond `room` are dropped.
-int read_forward(int fd, std::int64_t place, std::size_t room, std::string& line) {
+int read_forward(int fd, const std::int64_t start, std::size_t room, std::string& line) {
     chunk bytes;
+    std::int64_t place = start;
     line.clear();
-    for (;;) {
+    for (bool ended = false, waited = false; !ended;) {
         const ssize_t count = pread(fd, bytes.data(), bytes.size(), place);
         if (count < 0) return io_fail(errno);  // not the end of the file
-        if (count == 0) {
+        if (count == 0 && place == start) {
             io_seek(fd, 0, SEEK_END);
-            return -1;
+            return io_fail(ISERR_END);
+        }
+        if (count == 0) {
+            if (waited) break;
+            wait_for_writers(fd);
+            waited = true;
+            continue;
         }
         const char* const end = static_cast<const char*>(std::memchr(bytes.data(), '\n', count));
         const std::string_view part(bytes.data(), end ? end - bytes.data() : count);
         for (const char c : part)
             if (c != '\r' && line.size() < room) line += c;
-        place += static_cast<std::int64_t>(part.size());
-        if (end) break;
+        ended = end != nullptr;
+        place += static_cast<std::int64_t>(part.size()) + ended;
     }
     iserrno = 0;
-    io_seek(fd, ++place, SEEK_SET);
+    io_seek(fd, place, SEEK_SET);
     put_line_rowid(place);
     return 0;
 }
@@ -93,7 +113,9 @@ std::int64_t find_back(const io_call& call) {
         place = size;
         --newlines;
     }
-    return place > 0 && newlines > 0 ? find_line_before(call.handle, place, newlines) : -1;
+    if (place <= 0 || newlines <= 0) return -1;
+    if (place == size && !ends_line(call.handle, size)) --newlines;
+    return find_line_before(call.handle, place, newlines);
 }
 
 int text_read_line(const io_call& call, std::size_t room, std::string& line) {
@@ -105,7 +127,12 @@ int text_read_line(const io_call& call, std::size_t room, std::string& line) {
         start = find_back(call);
     else if (call.mode & mode_first)
         start = 0;
-    if (start >= 0) return read_forward(call.handle, start, room, line);
+    if (start >= 0) {
+        const int result = read_forward(call.handle, start, room, line);
+        // The end that the last line has got since it was read is no line of its own.
+        if (result != 0 || !line.empty() || ends_line(call.handle, start)) return result;
+        return read_forward(call.handle, io_seek(call.handle, 0, SEEK_CUR), room, line);
+    }
     if (call.mode & mode_previous) io_seek(call.handle, 0, SEEK_SET);  // reading on returns the first line
     return -1;
 }
@@ -116,13 +143,12 @@ int line_position(const io_call& call) {
     return io_seek(call.handle, at_end ? 1 : 0, at_end ? SEEK_END : SEEK_SET) < 0 ? -1 : 0;
 }
 
-int write_line(const io_call& call, std::string_view text, int kind) {
-    if (!(kind & whole)) {
-        const std::size_t last = text.find_last_not_of(std::string_view(" \0", 2));
-        text = text.substr(0, last + 1);
-    }
-    std::string line(text);
-    line += kind & carriage ? "\r\n" : "\n";
+int append_locked(const io_call& call, std::string line, std::string_view line_end) {
+    const auto needs_end = [&] { return !ends_line(call.handle, io_seek(call.handle, 0, SEEK_END)); };
+    // A line that a dead writer has torn is taken back by the log's next owner.
+    if (needs_end() && tr_settle() != 0) return -1;
+    if (needs_end()) line.insert(0, line_end);
+    line += line_end;
     // One call, so that lines of several programs never mix.
     const auto append = [&] {
         const ssize_t written = write(call.handle, line.data(), line.size());
@@ -133,9 +159,22 @@ int write_line(const io_call& call, std::string_view text, int kind) {
     };
     const const_bytes logged{reinterpret_cast<const std::uint8_t*>(line.data()), line.size() - 1};
     if (tr_tinsert_line(logged_file(call), logged, std::cref(append)) != 0) return -1;
-    const std::int64_t end = io_seek(call.handle, 0, SEEK_CUR);
-    put_line_rowid(end);
+    put_line_rowid(io_seek(call.handle, 0, SEEK_CUR));
     return 0;
+}
+
+int write_line(const io_call& call, std::string_view text, int kind) {
+    if (!(kind & whole)) {
+        const std::size_t last = text.find_last_not_of(std::string_view(" \0", 2));
+        text = text.substr(0, last + 1);
+    }
+    // Where files can't be locked, lines are written all the same.
+    const bool locked = io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::wait) == 0;
+    const int result = append_locked(call, std::string(text), kind & carriage ? "\r\n" : "\n");
+    const int error = errno;
+    if (locked) io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::unlock);
+    errno = error;
+    return result;
 }
 
 // Everything but reading and writing, which depend on what the lines hold.

@@ -1,6 +1,8 @@
 // What the drivers of plain files share: the frame of every call, and files as a whole.
 #pragma once
 
+#include <limits>
+
 #include "dbaccess/drivers/drivers.h"
 #include "dbaccess/log/logged_changes.h"
 
@@ -23,6 +25,9 @@ int logged_file_open(const io_call& call, int flags = 0);
 int logged_file_erase(const io_call& call);
 tr_plain_file logged_file(const io_call& call);  // an open one
 int plain_file_temp_name(const io_call& call, char kind);
+
+// The byte that whoever appends to a file of records or lines holds a lock on. No data reaches it.
+inline constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
 
 // Takes back what was just appended. Nothing happens when somebody has appended behind it.
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes);

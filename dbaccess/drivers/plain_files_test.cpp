@@ -64,7 +64,7 @@ TEST_F(plain_files, reading_goes_the_same_ways_through_records_and_lines) {
     } const files[] = {{io_fix, "one two threfour"},
                        {io_fix, "one two threfourxx"},
                        {io_text, "one\ntwo\nthree\nfour\n"},
-                       {io_text, "one\ntwo\nthree\nfour\nxx"},
+                       {io_text, "one\ntwo\nthree\nfour"},
                        {io_fixed_text, "one \r\ntwo \r\nthre\r\nfour\r\n"}};
     for (const auto& file : files) {
         fill(file.contents);
@@ -144,6 +144,31 @@ TEST_F(plain_files, writes_records_and_lines) {
     EXPECT_EQ(contents(), "ab\n\n cd\n");
     EXPECT_EQ(write(io_fixed_text, handle, "ab  "), 0);
     EXPECT_EQ(contents(), "ab\n\n cd\nab  \r\n");
+}
+
+TEST_F(plain_files, a_last_line_without_an_end_is_ended_before_the_next) {
+    fill("one\ntwo");
+    const int reader = open(io_text, mode_read_only), writer = open(io_text);
+    EXPECT_EQ(read(io_text, reader, mode_last), "two ");
+    EXPECT_EQ(write(io_text, writer, "new "), 0);
+    EXPECT_EQ(contents(), "one\ntwo\nnew\n");
+    EXPECT_EQ(read(io_text, reader, mode_next), "new ") << "the new end was taken for a line";
+}
+
+TEST_F(plain_files, nobody_reads_half_of_a_line_that_is_being_written) {
+    fill("one\n");
+    other_process other([&](other_process& me) {
+        const int handle = open(io_text);
+        io_lock(handle, append_lock, 1, SEEK_SET, io_locking::wait);
+        ::write(handle, "tw", 2);
+        me.turn();
+        ::write(handle, "o\n", 2);
+        io_lock(handle, append_lock, 1, SEEK_SET, io_locking::unlock);
+    });
+    other.turn();
+    const int handle = open(io_text, mode_read_only);
+    other.give_turn();
+    EXPECT_EQ(read(io_text, handle, mode_last), "two ");
 }
 
 TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {

@@ -129,7 +129,7 @@ bool is_too_long(const_bytes data) {
     return tr_permanent() && tr_image_record::image + data.size() > tr_max_record;
 }
 
-// The size is asked while the log is held: other writers of a line file wait for nothing else.
+// The size is asked while the log is held: where files can't be locked, writers of lines wait only for it.
 int append(const tr_plain_file& file, log_sign sign, std::int64_t position, const_bytes data,
            const tr_file_call& call) {
     if (is_too_long(data)) return io_fail(tr_record_too_long);
