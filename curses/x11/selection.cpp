@@ -2,7 +2,6 @@
 #include <X11/Xatom.h>
 
 #include <algorithm>
-#include <utility>
 
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
@@ -63,7 +62,10 @@ int next_pasted_key() {
 }
 
 std::string x_drop_paste() {
-    return std::exchange(pasted, {});
+    std::string keys;
+    while (!pasted.empty())
+        if (const int key = next_pasted_key()) keys += static_cast<char>(key);
+    return keys;
 }
 
 void answer_selection_request(const XSelectionRequestEvent& request) {

@@ -18,4 +18,5 @@ void x_beep();
 
 // As wgetch. A lost connection is the end of the input.
 int x_getchar();
-std::string x_drop_paste();  // what is left of a pasted text doesn't become keys
+// What is left of a pasted text doesn't become keys. Gives those that it would have been.
+std::string x_drop_paste();

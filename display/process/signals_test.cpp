@@ -153,7 +153,7 @@ TEST(stop_signals, end_the_wait_for_another_writer_of_a_file_but_notices_do_not)
             if (--notices_left == 0) close(lock_of_another);
         });
         if (ends_before) {
-            raise(SIGHUP);
+            raise(SIGTERM);
             alarm(20);
         } else {
             ualarm(5000, 5000);
