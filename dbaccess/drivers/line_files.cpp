@@ -114,7 +114,7 @@ std::int64_t find_back(const io_call& call) {
         --newlines;
     }
     if (place <= 0 || newlines <= 0) return -1;
-    if (place == size && !ends_line(call.handle, size)) --newlines;
+    if (!ends_line(call.handle, place)) --newlines;  // read before it had an end, or it still has none
     return find_line_before(call.handle, place, newlines);
 }
 

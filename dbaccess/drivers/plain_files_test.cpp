@@ -148,11 +148,15 @@ TEST_F(plain_files, writes_records_and_lines) {
 
 TEST_F(plain_files, a_last_line_without_an_end_is_ended_before_the_next) {
     fill("one\ntwo");
-    const int reader = open(io_text, mode_read_only), writer = open(io_text);
-    EXPECT_EQ(read(io_text, reader, mode_last), "two ");
-    EXPECT_EQ(write(io_text, writer, "new "), 0);
+    const int readers[] = {open(io_text, mode_read_only), open(io_text, mode_read_only),
+                           open(io_text, mode_read_only)};
+    for (const int reader : readers) EXPECT_EQ(read(io_text, reader, mode_last), "two ");
+    EXPECT_EQ(write(io_text, open(io_text), "new "), 0);
     EXPECT_EQ(contents(), "one\ntwo\nnew\n");
-    EXPECT_EQ(read(io_text, reader, mode_next), "new ") << "the new end was taken for a line";
+    // The new end is no line, and stands behind where the readers are.
+    EXPECT_EQ(read(io_text, readers[0], mode_next), "new ");
+    EXPECT_EQ(read(io_text, readers[1], mode_current), "two ");
+    EXPECT_EQ(read(io_text, readers[2], mode_previous), "one ");
 }
 
 TEST_F(plain_files, nobody_reads_half_of_a_line_that_is_being_written) {

@@ -3,7 +3,8 @@
 // 1. A permanent log is shared; shared_log.h has its rules. A temporary one is a plain file of this process,
 //    in which a record is written before its change is made, and counts only once the chain leads to it.
 // 2. The records of one transaction are chained, newest to oldest; `trans_def` names the newest.
-// 3. Nobody waits for room while he holds the log or a data file.
+// 3. Nobody waits for room while he holds the log or a data file. Only those who append to a plain file keep
+//    others from appending meanwhile.
 #include "dbaccess/log/log_writer.h"
 
 #include <fcntl.h>
