@@ -69,6 +69,29 @@ TEST(modes, entry_leaves_the_new_record_current) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       8\n 20 town20    5\n 25 town20    5\n");
 }
 
+TEST(modes, duplicate_leaves_the_copy_current_and_no_trace_when_refused) {
+    const std::string allowed = "ALLOW search correct remove duplicate ";
+    const std::string list = "SCREEN main PRIMARY cust REVIEW OCCURS 5 " + allowed +
+                             "DETAIL ACCEPT code @ 5,2 ACCEPT town @ 5,9 ACCEPT credit @ 5,24 " + asks +
+                             " END-SCREEN";
+    for (const std::string& source : {form(allowed), list}) {
+        SCOPED_TRACE(source);
+        const customers shop(4, source);
+        terminal user = shop.start();
+        user.wait_for("town10");
+        press(user, "f20\rd25\rtwin\r\ry\r", "twin");
+        press(user, "c\rTwin\r\ry\r", "Twin");
+        press(user, "ry\r", "Remove current record");
+        user.wait_until_gone("Twin");
+        expect_message(user, "f20\rd30\rtwin\r\ry\r", "Can't insert");
+        expect_message(user, "", not_updated);
+        user.wait_until_gone("twin");
+        press(user, "c\r\r8\ry\r", "8");
+        leave(user);
+        EXPECT_EQ(shop.stored(), " 10 town10    5\n 20 town20    8\n 30 town30    5\n 40 town40    5\n");
+    }
+}
+
 TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     const customers shop(1, form());
     terminal first = shop.start(), second = shop.start();

@@ -1,5 +1,6 @@
 // Puts a screen right after a step: back on its record after a cancel, and its review area in step with the
 // file after a change. Both redraw as little as they can, so that the user keeps his place.
+#include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/site/message_texts.h"
 #include "runtime/field_addressing.h"
@@ -56,6 +57,17 @@ static void return_to_current_row(op_link routine, object_info& object, int mode
         clr_data(routine, 1);
 }
 
+bool go_to_copy(op_link routine, int mode_flags) {
+    object_info* const object = primary_object(routine);
+    const bool has_tried = object && scr->selection && has_no_record(*object) &&
+                           has_all(mode_flags, mode_rec::duplicate | mode_rec::process);
+    if (!has_tried) return false;
+    return_to_current_row(routine, *object, mode_flags);
+    if (has_review(routine)) has_current_row(routine) ? arrowon(routine) : arrowoff(routine);
+    ref_rev = 0;
+    return true;
+}
+
 int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
     int stop = walk_ended;
     if (with_confirm) {
@@ -70,7 +82,8 @@ int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process) && changed &&
         !(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
         message_str(lang_trans(text_not_updated));
-    if (stop == walk_ended && !(mode_flags & mode_rec::correct) && scr->selection)
+    if (stop == walk_ended && !go_to_copy(routine, mode_flags) && !(mode_flags & mode_rec::correct) &&
+        scr->selection)
         return_to_current_row(routine, *object, mode_flags);
     return stop;
 }

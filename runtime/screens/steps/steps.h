@@ -22,6 +22,10 @@ int proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
 // runs NOT-CONFIRMED. Returns 0, or the operation at which those statements want the step to go on.
 int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
 
+// After Duplicate has tried to insert: makes the copy the current record, or the one that it was made from
+// where the file has refused it. False when it hasn't tried.
+bool go_to_copy(op_link routine, int mode_flags);
+
 // Brings the review area up to date with what a step has done to the screen's object.
 void fin_review(op_link routine, int mode_flags);
 
