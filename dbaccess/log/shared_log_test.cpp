@@ -3,6 +3,7 @@
 
 #include "dbaccess/log/log_writer.h"
 #include "display/display.h"
+#include "lib/scoped_value.h"
 #include "tests/support/driver_file.h"
 #include "tests/support/isam_testing.h"
 #include "tests/support/log_model.h"
@@ -95,7 +96,7 @@ TEST_F(log_trouble, a_full_log_refuses_every_change_but_takes_the_end_of_the_tra
 }
 
 TEST(log_patience, ends_with_the_program) {
-    tr_full_disk_wait = 1h;
+    const scoped_value patience(tr_full_disk_wait, 1h);
     must_backout = 1;
     EXPECT_FALSE(tr_patience().try_again(ENOSPC));
     must_backout = 0;
