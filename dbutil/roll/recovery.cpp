@@ -1,7 +1,6 @@
 #include "dbutil/roll/recovery.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -17,30 +16,12 @@
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
 #include "dbutil/roll/undo.h"
+#include "dbutil/roll/uninterrupted.h"
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
 #include "lib/text.h"
 
 namespace {
-
-// Neither a key nor a lost line stops work that would leave the files half done. SIGTERM does.
-class uninterrupted {
-  public:
-    uninterrupted() {
-        struct sigaction ignore {};
-        ignore.sa_handler = SIG_IGN;
-        for (std::size_t i = 0; i < signals.size(); ++i) sigaction(signals[i], &ignore, &before[i]);
-    }
-    ~uninterrupted() {
-        for (std::size_t i = 0; i < signals.size(); ++i) sigaction(signals[i], &before[i], nullptr);
-    }
-    uninterrupted(const uninterrupted&) = delete;
-    uninterrupted& operator=(const uninterrupted&) = delete;
-
-  private:
-    static constexpr std::array signals{SIGHUP, SIGINT, SIGQUIT};
-    std::array<struct sigaction, signals.size()> before;
-};
 
 // Does something as the log's owner, waiting for a slow writer and, as all writers do, a minute for room.
 template <typename Work>
@@ -295,15 +276,10 @@ bool log_open(shared_log& log, const std::string& path) {
     return true;
 }
 
-bool process_log(shared_log& log, const std::string& path) {
-    if (!open_run_log(path)) {
-        totals.unfinished = true;
-        return false;
-    }
+void process_log(shared_log& log) {
     log_run(log).process();
     write_statistics();
     close_data_files();
     log.close();
     report_gaps_in_run_log();
-    return true;
 }

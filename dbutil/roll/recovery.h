@@ -15,9 +15,8 @@
 
 #include "dbaccess/log/shared_log.h"
 
-// Both false when nothing could be done, which has been shown.
-bool log_open(shared_log& log, const std::string& path);
-bool process_log(shared_log& log, const std::string& path);
+bool log_open(shared_log& log, const std::string& path);  // false when it can't be, which has been shown
+void process_log(shared_log& log);                        // with the run log open
 
 // Rolls back the logs of all data directories in the session table.
 void scan_utab();

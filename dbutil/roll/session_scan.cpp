@@ -1,10 +1,15 @@
 // Recovery at the start of the system: the sessions that never ended tell where there are logs to look at.
+// Each is worked on with its owner's rights, in a process of its own that can't get the super-user's back.
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <vector>
 
@@ -13,13 +18,21 @@
 #include "dbutil/roll/log_rights.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/recovery.h"
+#include "dbutil/roll/roll_screen.h"
 #include "dbutil/roll/run_log.h"
+#include "dbutil/roll/uninterrupted.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
+#include "lib/text.h"
 
 using names = std::vector<std::string>;
+
+struct found_log {
+    std::string path;
+    uid_t user = 0;  // whose database it is
+};
 
 static names find_directories(const std::vector<utab_entry>& table, bool& users_active) {
     names directories;
@@ -47,28 +60,29 @@ static bool is_unchanged(const struct stat& before) {
 }
 
 // Anybody can write the session table, and so lead the super-user to a log of his own making.
-static std::string trusted_log_of(const std::string& directory) {
+static found_log trusted_log_of(const std::string& directory) {
     struct stat name, file;
     if (!change_directory(directory) || lstat(zor_db_file, &name) != 0 || stat(zor_db_file, &file) != 0)
         return {};
     if (is_trusted_with_logs(name.st_uid) && is_trusted_with_logs(file.st_uid)) {
         const std::string log = log_of_current_directory();
-        if (is_unchanged(name)) return log;
+        if (is_unchanged(name)) return {log, owner_of_database(log)};
     }
     std::printf("%s: '%s/%s' belongs neither to root nor to a user of level 9 - ignored\r\n",
                 options.program.c_str(), directory.c_str(), zor_db_file);
     return {};
 }
 
-static names find_logs(const names& directories) {
-    names logs;
+static std::vector<found_log> find_logs(const names& directories) {
+    std::vector<found_log> logs;
     for (const std::string& directory : directories) {
-        const std::string log = trusted_log_of(directory);
+        const found_log log = trusted_log_of(directory);
         std::error_code error;
-        const auto is_same = [&](const std::string& known) {
-            return std::filesystem::equivalent(known, log, error);
+        const auto is_same = [&](const found_log& known) {
+            return known.user == log.user && std::filesystem::equivalent(known.path, log.path, error);
         };
-        if (std::filesystem::exists(log, error) && std::ranges::none_of(logs, is_same)) logs.push_back(log);
+        if (std::filesystem::exists(log.path, error) && std::ranges::none_of(logs, is_same))
+            logs.push_back(log);
     }
     return logs;
 }
@@ -88,12 +102,45 @@ static bool confirm_despite_users() {
     }
 }
 
-static bool roll_back_log(const std::string& path) {
-    std::printf("Scanning '%s'\n\r", path.c_str());
+static void roll_back_log(const std::string& path) {
     shared_log log;
-    if (!log_open(log, path) || !process_log(log, path)) return false;
-    const long count = totals.tried[op_roll_back];
+    const long before = totals.tried[op_roll_back];
+    if (!log_open(log, path)) return;
+    process_log(log);
+    const long count = totals.tried[op_roll_back] - before;
     std::printf("\r\n%ld uncommitted transaction%s rolled back\r\n", count, count == 1 ? "" : "s");
+}
+
+[[noreturn]] static void roll_back_as(const found_log& log, pid_t parent) {
+    become_owner(log.user);
+    prctl(PR_SET_PDEATHSIG, SIGTERM);  // a change of the user clears it
+    if (getppid() != parent) _exit(EXIT_FAILURE);
+    roll_back_log(log.path);
+    std::fflush(nullptr);
+    _exit(totals.unfinished || totals.any_failed() ? UINT8_MAX : 0);
+}
+
+// Ends this process, too, when the other one was told to end.
+static void roll_back_in_other_process(const found_log& log) {
+    std::fflush(nullptr);
+    const pid_t parent = getpid(), child = fork();
+    if (child == 0) roll_back_as(log, parent);
+    const uninterrupted waiting;
+    int status = 0;
+    while (child > 0 && waitpid(child, &status, 0) < 0 && errno == EINTR) serve_signals();
+    if (child > 0 && status == 0) return;
+    totals.unfinished = true;
+    if (child < 0) tell(text_format("can't fork (errno=%d)", errno));
+    if (child > 0 && WIFEXITED(status) && WEXITSTATUS(status) != UINT8_MAX) tidy_up(WEXITSTATUS(status));
+}
+
+static bool search_log(const found_log& log) {
+    std::printf("Scanning '%s'\n\r", log.path.c_str());
+    if (!open_run_log(log.path)) {
+        totals.unfinished = true;
+        return false;
+    }
+    log.user == 0 ? roll_back_log(log.path) : roll_back_in_other_process(log);
     return true;
 }
 
@@ -107,7 +154,7 @@ void scan_utab() {
     }
     const std::string start = current_directory();  // the installation may be named from there
     bool users_active = false;
-    const names logs = find_logs(find_directories(*table, users_active));
+    const std::vector<found_log> logs = find_logs(find_directories(*table, users_active));
     if (logs.empty()) {
         std::printf(
             "%s: no session leads to a transaction log - nothing searched\r\n"
@@ -122,6 +169,6 @@ void scan_utab() {
         std::printf("Aborting!\n\r");
         tidy_up(-1);
     }
-    if (std::ranges::count_if(logs, roll_back_log) > 0)
+    if (std::ranges::count_if(logs, search_log) > 0)
         std::printf("\nFinished - %szorroll.log created\n\r\n", talvendir.c_str());
 }

@@ -79,10 +79,16 @@ static void prepare() {
 
 static void work_on_one_log() {
     prepare();
+    if (const uid_t owner = geteuid() == 0 && !options.master ? owner_of_database(options.log) : 0)
+        become_owner(owner);
     shared_log log;
     if (!log_open(log, options.log)) return;
     show_labels();
-    if (!process_log(log, options.log)) return;
+    if (!open_run_log(options.log)) {
+        totals.unfinished = true;
+        return;
+    }
+    process_log(log);
     ackmsg();
     tell(options.by_mode("Rollback", "Mirroring", "Rollforward") +
          std::string(" finished! - zorroll.log created"));

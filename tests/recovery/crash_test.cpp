@@ -1,6 +1,4 @@
 // Real programs, killed at work, and what zorroll makes of it. RECOVERY_ROUNDS makes the storm longer.
-#include <pwd.h>
-
 #include "tests/recovery/firm.h"
 #include "tests/support/storm_setting.h"
 
@@ -98,7 +96,7 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
 
 TEST_F(crash, the_scan_follows_no_control_file_of_an_ordinary_user) {
     end(start_stuck_program());
-    ASSERT_EQ(chown(".zor_db", getpwnam("nobody")->pw_uid, 0), 0);
+    ASSERT_EQ(run("chown -R nobody . ../logs"), 0);  // whose rights must do
     run("zorroll -c");
     EXPECT_HOLDS(output, data + "/.zor_db' belongs neither");
     EXPECT_HOLDS(output, "nothing searched");
