@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "dbaccess/dictionary/dictionary_files.h"
+#include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -127,6 +128,14 @@ int dict_open(const std::string& name, bool read_only) {
     dict_ver[number] =
         to_open & dict_opens_version ? read_version(number, dict_mode[number] | only_reads) : "";
     return 0;
+}
+
+uid_t dict_owner(const std::string& name) {
+    std::string path;
+    io_mode mode = 0;
+    if (!find_dictionary(name, path, mode)) return 0;
+    return ordinary_owner(
+        {dictionary_files[object_file].path(path) + ".idx", path.substr(0, path.rfind('/') + 1)});
 }
 
 int open_dict(const std::string& name, bool read_only) {

@@ -3,6 +3,8 @@
 // opened; -1 as a number means any of them.
 #pragma once
 
+#include <sys/types.h>
+
 #include <array>
 #include <cstdint>
 #include <string>
@@ -48,6 +50,7 @@ int open_dict(const std::string& name, bool read_only);
 int dict_open(const std::string& name, bool read_only);
 extern std::int16_t dict_trap_open_errors;  // set before dict_open: a dictionary that is not there gives -1
 void close_dict();
+uid_t dict_owner(const std::string& name);  // see ordinary_owner
 
 // get: the record with the key value in the buffer; pos: the place from which nxt reads on. They return the
 // dictionary that has it, or -1. ins, upd and del return 0 or -1.

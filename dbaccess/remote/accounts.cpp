@@ -1,7 +1,9 @@
 #include "dbaccess/remote/accounts.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -38,4 +40,18 @@ int become(const account& user, std::size_t most_groups) {
     if (groups.size() > most_groups) groups.resize(most_groups);
     // A daemon that is set-group-id keeps that group, through which it reaches the data.
     return take_identity(user.user, getegid() == getgid() ? user.group : getegid(), groups);
+}
+
+int become(uid_t user) {
+    const std::optional<account> known = find_account(user);
+    return known ? become(*known) : ENOENT;
+}
+
+uid_t ordinary_owner(std::initializer_list<std::string> places) {
+    struct stat status;
+    for (const std::string& place : places)
+        for (const int flags : {AT_SYMLINK_NOFOLLOW, 0})
+            if (fstatat(AT_FDCWD, place.c_str(), &status, flags) == 0 && status.st_uid != 0)
+                return status.st_uid;
+    return 0;
 }

@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <span>
 #include <string>
@@ -22,3 +23,8 @@ std::vector<gid_t> groups_of(const account& user);  // his own comes first
 // Give up root's rights for good: 0, or the error number.
 int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups);
 int become(const account& user, std::size_t most_groups = SIZE_MAX);
+int become(uid_t user);
+
+// With whose rights the super-user works on files that others may have written: the owner of the first place
+// that belongs to anybody else, be it a link or what that leads to.
+uid_t ordinary_owner(std::initializer_list<std::string> places);

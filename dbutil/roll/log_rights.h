@@ -10,7 +10,7 @@
 bool is_trusted_with_logs(const std::string& user);
 bool is_trusted_with_logs(uid_t user);
 
-// Of the current directory and its log; the super-user only when nothing there is anybody else's.
+// Of the current directory and its log: whose .zor_db it is, or else the log, or the directory itself.
 uid_t owner_of_database(const std::string& log);
 // For good. Ends the run when it can't be.
 void become_owner(uid_t user);

@@ -1,4 +1,5 @@
 // The server's command line, its start, the accepting of connections, and the end of each of its processes.
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/permissions.h"
+#include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "dbaccess/remote/sockets.h"
 #include "display/process/notices.h"
@@ -186,6 +188,24 @@ void find_installation() {
     get_talven();
 }
 
+// Others may have written its files: they are opened as their owner would, by a process that then ends.
+bool can_open_dictionary(const std::string& name) {
+    const pid_t child = fork();
+    if (child == 0) {
+        if (const int error = getuid() == 0 ? become(dict_owner(name)) : 0) {
+            complain("can't work as the owner of '%s' (errno=%d)", name.c_str(), error);
+            _exit(-1);
+        }
+        open_dict(name, true);
+        close_dict();
+        io_terminate(0);
+        _exit(0);
+    }
+    int status = -1;
+    while (waitpid(child, &status, 0) < 0 && errno == EINTR) continue;
+    return status == 0;
+}
+
 void check_dictionary() {
     const std::string name = environment_text("ZORDICT");
     if (name.empty()) {
@@ -194,9 +214,10 @@ void check_dictionary() {
     }
     to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys;
     if (name.find(':') != name.npos) return;  // on a file server, which only lets the users in
-    open_dict("", true);
-    close_dict();
-    io_terminate(0);
+    for (const char* variable : {"ZORUSRDICT", "ZORDISTDICT", "ZORDICT"})
+        if (const std::string dictionary = environment_text(variable);
+            !dictionary.empty() && !can_open_dictionary(dictionary))
+            tidy_up(-1);
 }
 
 void detach() {

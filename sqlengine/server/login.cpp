@@ -100,9 +100,9 @@ int start_session(connect_settings& settings, int seed, bool debugging) {
         status = login_bad_dictionary_number;
     if (status == login_accepted && !directory.empty() && chdir(directory.c_str()) != 0)
         status = login_no_directory;
+    if (status == login_accepted && !(zoruser_flags & right_odbc)) status = login_no_right;
+    if (status != login_accepted) return status;  // and open nothing: this may still be the super-user
     if (!open_dictionary(dictionary)) return login_no_dictionary;
-    if (status != login_accepted) return status;
-    if (!(zoruser_flags & right_odbc)) return login_no_right;
     zoruser_flags &= ~right_internet;
     set_utab_tty(settings["HOST"].empty() ? user_name : settings["HOST"]);
     return zor_utab("TALVEN ODBC", directory);

@@ -5,8 +5,29 @@
 
 #include "lib/file_contents.h"
 #include "tests/month/firm.h"
+#include "tests/support/odbc_client.h"
 
 namespace {
+
+// Makes a control file from which the next one to open the indexed file BASE "finishes" a change that writes
+// TEXT at the start of TARGET: python3 - BASE TARGET TEXT
+constexpr char journal_forger[] = R"(python3 - $1 $2 $3 << END
+import os, struct, sys
+base, target, text = sys.argv[1], sys.argv[2], sys.argv[3].encode()
+lok = bytearray(open(base + '.lok', 'rb').read())
+def put(form, at, *values): struct.pack_into(form, lok, at, *values)
+lok[0:48] = b'keys lk\0' + open('/proc/sys/kernel/random/boot_id', 'rb').read().ljust(40, b'\0')
+put('<I', 48, 0)
+put('<Q', 56, (struct.unpack_from('<Q', lok, 56)[0] | 3) + 2)
+put('<Q', 64, struct.unpack_from('>Q', open(base + '.idx', 'rb').read(), 4104)[0])
+put('<QII', 20480, 0, len(text), 0)
+lok[32768:32768 + len(text)] = text
+open(base + '.new', 'wb').write(lok)
+os.chmod(base + '.new', 0o660)
+os.rename(base + '.new', base + '.lok')
+os.rename(base + '.dat', base + '.kept')
+os.symlink(target, base + '.dat')
+END)";
 
 // Carl looks after the data, and ann is a clerk.
 struct rights : testing::Test {
@@ -25,6 +46,9 @@ struct rights : testing::Test {
     }
 
     static const firm& site() { return *shared_site; }
+    static void forge_journal(const std::string& base, const std::string& target, const std::string& text) {
+        site().as("ann", "set " + base + ' ' + target + " '" + text + "'\n" + journal_forger);
+    }
     static std::string text_of(const std::string& path) { return file_contents(path).value_or("none"); }
 };
 
@@ -64,4 +88,20 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     site().as("carl", "sed -i /locked/d .zor_db && mv kept notes.dat");
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
+}
+
+TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_who_is_refused) {
+    const std::string before = text_of("/etc/passwd");
+    site().as("carl", "zordict create $ZORDICT && chmod g+w ../programs/firm*");
+    forge_journal("../programs/firmO4", "/etc/passwd", open_door);
+    site().as("root", "zordbc && zordbc -s; true");
+    EXPECT_EQ(text_of("/etc/passwd"), before);
+
+    site().as("carl", "cd ../programs && rm firmO4.lok && mv firmO4.kept firmO4.dat");
+    site().as("root", "zordbc");
+    forge_journal("../programs/firmO4", "/etc/passwd", open_door);
+    odbc_client stranger(odbc_port);
+    EXPECT_EQ(stranger.log_in("DSN=firm;UID=carl", "wrong").status, login_denied);
+    EXPECT_EQ(text_of("/etc/passwd"), before);
+    site().as("root", "zordbc -s");
 }
