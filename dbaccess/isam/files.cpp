@@ -13,6 +13,8 @@
 #include <filesystem>
 
 #include "dbaccess/isam/check.h"
+#include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 
 int times_forked = 0;
 static std::vector<std::unique_ptr<isam_file>> open_files;
@@ -241,8 +243,10 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
 }
 
 isam_file* find_open(const std::string& path) {
+    if (open_files.empty()) return nullptr;
+    file_descriptor index(open_rightly_named(path + ".idx", O_PATH));
     struct stat status;
-    if (stat((path + ".idx").c_str(), &status) != 0) return nullptr;
+    if (!index || fstat(index.get(), &status) != 0) return nullptr;
     for (const std::unique_ptr<isam_file>& file : open_files)
         if (file->index.inode == status.st_ino && file->index.device == status.st_dev) return file.get();
     return nullptr;

@@ -14,6 +14,8 @@
 #include <cstring>
 #include <ctime>
 
+#include "lib/rightful_names.h"
+
 storage_fault storage_test;
 
 void storage_step() {
@@ -40,7 +42,9 @@ static bool write_fails() {
 }
 
 int storage_open(mapped_file& file, const std::string& path, int flags, int mode) {
-    int descriptor = open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, mode);  // a pipe would wait
+    flags |= O_CLOEXEC | O_NONBLOCK;  // a pipe would wait
+    int descriptor =
+        flags & O_NOFOLLOW ? open(path.c_str(), flags, mode) : open_rightly_named(path, flags, mode);
     if (descriptor < 0) return errno;
     struct stat status;
     if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {

@@ -32,7 +32,8 @@ inline bool lacks_rights(int error) {
     return error == EACCES || error == EROFS || error == EPERM;
 }
 
-// All return 0 or an error number.
+// All return 0 or an error number. No name is followed that somebody else could have laid: see
+// rightful_names.h.
 int storage_open(mapped_file& file, const std::string& path, int flags, int mode = 0);
 int storage_map(mapped_file& file, std::size_t least, bool writable);
 bool storage_has_name(const mapped_file& file, const std::string& name);  // does the name lead to it?

@@ -18,6 +18,7 @@
 #include "dbaccess/remote/server_link.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "printmgr/texts.h"
@@ -127,17 +128,6 @@ std::optional<file_status> status_without_opening(const std::string& name) {
     struct stat file {};
     if (directory_is_remote() || stat(name.c_str(), &file) != 0) return std::nullopt;
     return local_status(file);
-}
-
-// Everybody can put a link into the report directory, to make another user print or mark a file that is
-// closed to himself. So a link counts only if it is the user's, the super-user's or that of the file's owner.
-// The open file is asked, because the name may have been changed meanwhile.
-static bool is_rightly_named(int handle, const std::string& name) {
-    struct stat opened {
-    }, named{};
-    if (fstat(handle, &opened) != 0 || lstat(name.c_str(), &named) != 0) return false;
-    return named.st_uid == opened.st_uid ||
-           (S_ISLNK(named.st_mode) && (named.st_uid == 0 || named.st_uid == geteuid()));
 }
 
 stored_file::stored_file(const std::string& name, access wanted) {

@@ -29,6 +29,8 @@ os.rename(base + '.dat', base + '.kept')
 os.symlink(target, base + '.dat')
 END)";
 
+constexpr char first_line[] = "root:x:0:0::/:/bin/sh", open_door[] = "root::0:0:x:/:/bin/sh";
+
 // Carl looks after the data, and ann is a clerk.
 struct rights : testing::Test {
     static inline std::unique_ptr<firm> shared_site;
@@ -39,6 +41,25 @@ struct rights : testing::Test {
         shared_site->run("printf 'ann:5\\nbob:5\\ncarl:9\\n' >> ../lib/zoruser");
         shared_site->as("carl", R"(touch ../log/books
             printf 'logfile=%s\nlogging=yes\n' $TALVEN/log/books > .zor_db)");
+        const std::string notes = R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main )";
+        shared_site->write_file(
+            "../programs/noted.spl",
+            notes + "SET words = \"" + open_door + R"(" OPEN notes CREATE INSERT notes END-PROCEDURE)");
+        shared_site->write_file("../programs/read_notes.spl",
+                                notes + "OPEN notes GET notes FIRST MESSAGE words END-PROCEDURE");
+        shared_site->write_file("../programs/undone.spl", notes + R"(
+          TRANSACTION BEGIN
+          GET notes FIRST LOCK
+          SET words = ")" + first_line + R"("
+          UPDATE notes
+          ACCEPT words @ 3,10 TITLE "Waiting"
+        END-PROCEDURE)");
+        shared_site->as(
+            "carl",
+            "cd ../programs && for name in noted read_notes undone; do zorcmp -ln $name || exit; done");
     }
     static void TearDownTestSuite() { shared_site.reset(); }
     void SetUp() override {
@@ -52,27 +73,11 @@ struct rights : testing::Test {
     static std::string text_of(const std::string& path) { return file_contents(path).value_or("none"); }
 };
 
-constexpr char first_line[] = "root:x:0:0::/:/bin/sh", open_door[] = "root::0:0:x:/:/bin/sh";
-
 }  // namespace
 
 TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) {
     const std::string before = text_of("/etc/passwd");
     ASSERT_TRUE(before.starts_with(first_line));
-    const std::string notes = R"(
-        FIELD words PIC X(21)
-        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
-        PROCEDURE main )";
-    site().write_file("../programs/noted.spl", notes + "SET words = \"" + open_door +
-                                                   R"(" OPEN notes CREATE INSERT notes END-PROCEDURE)");
-    site().write_file("../programs/undone.spl", notes + R"(
-          TRANSACTION BEGIN
-          GET notes FIRST LOCK
-          SET words = ")" + first_line + R"("
-          UPDATE notes
-          ACCEPT words @ 3,10 TITLE "Waiting"
-        END-PROCEDURE)");
-    site().as("carl", "cd ../programs && zorcmp -ln noted && zorcmp -ln undone");
     site().as("ann", "zorspl -b 0 noted");
     site().as("carl", ": > ../log/books");
     terminal ann = site().at_terminal("ann", "zorspl undone");
@@ -104,4 +109,17 @@ TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_w
     EXPECT_EQ(stranger.log_in("DSN=firm;UID=carl", "wrong").status, login_denied);
     EXPECT_EQ(text_of("/etc/passwd"), before);
     site().as("root", "zordbc -s");
+}
+
+TEST_F(rights, whoever_uses_a_shared_file_writes_into_no_file_of_his_own) {
+    site().as("carl", R"(rm -f notes.* && zorspl -b 0 noted && echo 'alias ll="ls -l"' > ~/.bashrc)");
+    forge_journal("notes", site().directory / "../home/carl/.bashrc", "rm -r ~");
+    const std::string opens = "zorspl -b 0 read_notes";
+    EXPECT_HOLDS(site().as("carl", opens + "; cat ~/.bashrc"), "alias ll=");
+
+    // A data file that was moved to another disk still opens, whoever asks.
+    site().run(
+        "rm notes.dat notes.lok && mkdir ../disk && "
+        "mv notes.kept ../disk/notes.dat && ln -s ../disk/notes.dat .");
+    for (const char* user : {"ann", "carl"}) EXPECT_HOLDS(site().as(user, opens), open_door) << user;
 }

@@ -1,0 +1,92 @@
+// Each link is read through a descriptor of its own: what was looked at can't be exchanged for another one.
+#include "lib/rightful_names.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <vector>
+
+#include "lib/descriptor.h"
+
+namespace {
+
+struct link_in_folder {
+    uid_t maker = 0;
+    std::string target;
+    bool is_the_systems = false;  // /proc/self/fd/1 has no name to be followed
+};
+
+// False with `errno` 0 when it isn't a link any more.
+bool read_link(const std::string& path, link_in_folder& found) {
+    const file_descriptor link(path, O_PATH | O_NOFOLLOW);
+    struct stat status;
+    struct statfs system;
+    if (!link || fstat(link.get(), &status) != 0 || fstatfs(link.get(), &system) != 0) return false;
+    errno = 0;
+    if (!S_ISLNK(status.st_mode)) return false;
+    found = {status.st_uid, std::string(PATH_MAX, '\0'), system.f_type == PROC_SUPER_MAGIC};
+    const ssize_t length = readlinkat(link.get(), "", found.target.data(), found.target.size());
+    found.target.resize(static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
+    return length > 0;
+}
+
+bool is_link(int file) {
+    struct stat status;
+    return fstat(file, &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+int refuse(int file) {
+    if (file >= 0) close(file);
+    errno = EACCES;
+    return -1;
+}
+
+// Behind the links of these strangers.
+int open_for_strangers(const std::string& path, int flags, const std::vector<uid_t>& strangers) {
+    const int file = open(path.c_str(), flags & ~(O_CREAT | O_TRUNC));
+    struct stat status;
+    if (file < 0 || fstat(file, &status) != 0)
+        return flags & O_CREAT && errno == ENOENT ? refuse(file) : file;
+    if (S_ISLNK(status.st_mode)) return file;
+    const bool all_own_it =
+        std::ranges::all_of(strangers, [&](uid_t stranger) { return stranger == status.st_uid; });
+    if (!all_own_it || (flags & O_TRUNC && ftruncate(file, 0) != 0)) return refuse(file);
+    return file;
+}
+
+}  // namespace
+
+int open_rightly_named(std::string path, int flags, mode_t mode) {
+    constexpr int most_links = 40;
+    std::vector<uid_t> strangers;
+    for (int links = 0; links < most_links; ++links) {
+        const int how = flags | O_NOFOLLOW | O_CLOEXEC;
+        const int file =
+            strangers.empty() ? open(path.c_str(), how, mode) : open_for_strangers(path, how, strangers);
+        if (file < 0 ? errno != ELOOP : !(flags & O_PATH) || !is_link(file)) return file;
+        if (file >= 0) close(file);
+        link_in_folder link;
+        if (!read_link(path, link)) {
+            if (errno != 0) return -1;
+            continue;
+        }
+        if (link.is_the_systems) return open(path.c_str(), flags | O_CLOEXEC, mode);
+        if (link.maker != 0 && link.maker != geteuid()) strangers.push_back(link.maker);
+        path = link.target[0] == '/' ? link.target : path.substr(0, path.rfind('/') + 1) + link.target;
+    }
+    errno = ELOOP;
+    return -1;
+}
+
+bool is_rightly_named(int file, const std::string& name) {
+    const file_descriptor named(open_rightly_named(name, O_PATH));
+    struct stat opened, found;
+    return named && fstat(file, &opened) == 0 && fstat(named.get(), &found) == 0 &&
+           opened.st_dev == found.st_dev && opened.st_ino == found.st_ino;
+}

@@ -1,0 +1,63 @@
+#include "lib/rightful_names.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "lib/descriptor.h"
+
+TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link_to_it) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    std::string folder = testing::TempDir() + "names.XXXXXX";
+    ASSERT_NE(mkdtemp(folder.data()), nullptr);
+    ASSERT_EQ(chmod(folder.c_str(), 0777), 0);
+    const std::string file = folder + "/file", link = folder + "/link", second = folder + "/second";
+    constexpr uid_t root = 0, user = 7001, clerk = 7002, nobody_there = 9999;
+    const struct {
+        uid_t file_owner, link_maker, second_maker;
+        int flags, error;
+    } cases[] = {
+        {user, root, root, O_RDWR, 0},
+        {clerk, user, user, O_RDWR, 0},
+        {clerk, clerk, root, O_RDWR, 0},
+        {user, clerk, root, O_RDWR, EACCES},
+        {user, root, clerk, O_RDONLY, EACCES},
+        {root, clerk, clerk, O_RDONLY, EACCES},
+        {user, clerk, clerk, O_RDWR | O_TRUNC, EACCES},
+        {clerk, clerk, clerk, O_RDWR | O_TRUNC, 0},
+        {nobody_there, clerk, root, O_RDWR | O_CREAT, EACCES},
+        {nobody_there, user, root, O_RDWR | O_CREAT, 0},
+        {nobody_there, clerk, root, O_RDWR, ENOENT},
+    };
+    for (const auto& [file_owner, link_maker, second_maker, flags, error] : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << file_owner << ' ' << link_maker << ' ' << second_maker << ' ' << flags);
+        for (const std::string& name : {file, link, second}) unlink(name.c_str());
+        if (file_owner != nobody_there) {
+            std::ofstream(file) << "text";
+            ASSERT_EQ(chmod(file.c_str(), 0666) | chown(file.c_str(), file_owner, 0), 0);
+        }
+        ASSERT_EQ(symlink("second", link.c_str()) | lchown(link.c_str(), link_maker, 0), 0);
+        ASSERT_EQ(symlink(file.c_str(), second.c_str()) | lchown(second.c_str(), second_maker, 0), 0);
+        ASSERT_EQ(seteuid(user), 0);
+        errno = 0;
+        const file_descriptor opened(open_rightly_named(link, flags));
+        EXPECT_EQ(errno, error);
+        EXPECT_EQ(static_cast<bool>(opened), error == 0);
+        if (file_owner != nobody_there) {
+            const file_descriptor followed(link, O_RDONLY);
+            EXPECT_EQ(is_rightly_named(followed.get(), link), error == 0);
+        }
+        ASSERT_EQ(seteuid(root), 0);
+        std::error_code missing;
+        const bool emptied = error == 0 && (flags & (O_TRUNC | O_CREAT));
+        EXPECT_EQ(std::filesystem::file_size(file, missing), emptied                      ? 0
+                                                             : file_owner == nobody_there ? UINTMAX_MAX
+                                                                                          : 4);
+    }
+    std::filesystem::remove_all(folder);
+}
