@@ -57,16 +57,29 @@ long get_number(std::string_view text, bool lenient) {
 
 // --- files that anybody may have made
 
-bool is_sound(const struct stat& status) {
+static bool is_sound(const struct stat& status) {
     return S_ISREG(status.st_mode) && status.st_nlink == 1 && !(status.st_mode & (S_IWGRP | S_IWOTH));
 }
 
-file_descriptor open_sound(const std::string& path, int access, struct stat& status) {
+bool is_job(const struct stat& status) {
+    return is_sound(status) && (status.st_mode & ALLPERMS) == job_mode;
+}
+
+static file_descriptor open_judged(const std::string& path, int access, struct stat& status,
+                                   bool (*is_right)(const struct stat&)) {
     file_descriptor file(path, access | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY);
-    if (!file || (fstat(file.get(), &status) == 0 && is_sound(status))) return file;
+    if (!file || (fstat(file.get(), &status) == 0 && is_right(status))) return file;
     file.close();
     errno = EPERM;
     return file;
+}
+
+file_descriptor open_job(const batch_job_name& name, int access, struct stat& status) {
+    return open_judged(name.path(), access, status, is_job);
+}
+
+file_descriptor open_sound(const std::string& path, int access, struct stat& status) {
+    return open_judged(path, access, status, is_sound);
 }
 
 void put_directory_aside(const std::string& path) {

@@ -2,11 +2,14 @@
 //
 // 1. Every user can put anything there. A file is opened without following links and without waiting, and
 //    judged by its descriptor: regular, one link, writable for its owner only.
-// 2. A job is a control file, and runs as that file's owner. Its name tells state, queue, priority and
-//    number, and changes by one rename that replaces nothing: of two who want it changed, one succeeds.
-// 3. A queue's lock file, its job pid file and the error log count only when they belong to root. They are
+// 2. A job is a control file, and runs as that file's owner. Whoever may write to a folder can move files of
+//    others from there to here, and may have had a say in their text. So a job has `job_mode`, which no other
+//    file has, only its owner can give it, and which keeps the file from being copied by others.
+// 3. Its name tells state, queue, priority and number, and changes by one rename that replaces nothing: of
+//    two who want it changed, one succeeds.
+// 4. A queue's lock file, its job pid file and the error log count only when they belong to root. They are
 //    written beside and renamed, and whatever else has their name gets out of the way.
-// 4. Whoever decides by a lock file what to write into it holds a `queue_claims`.
+// 5. Whoever decides by a lock file what to write into it holds a `queue_claims`.
 #pragma once
 
 #include <sys/stat.h>
@@ -52,10 +55,12 @@ struct found_job {
 // Everything that has a job's name, sound or not. Nothing, with `errno` set, when the directory can't be
 // read.
 std::optional<std::vector<found_job>> find_jobs();
-bool is_sound(const struct stat& status);
+inline constexpr mode_t job_mode = S_ISVTX | S_IRUSR | S_IWUSR;
+bool is_job(const struct stat& status);
 bool runs_before(const found_job& one, const found_job& other);  // by priority, then by age
 bool rename_job(const batch_job_name& from, const batch_job_name& to);
-// Closed, with `errno` set, when the file can't be opened or isn't sound.
+// Both are closed, with `errno` set, when the file can't be opened or isn't what it should be.
+file_descriptor open_job(const batch_job_name& name, int access, struct stat& status);
 file_descriptor open_sound(const std::string& path, int access, struct stat& status);
 void put_directory_aside(const std::string& path);
 

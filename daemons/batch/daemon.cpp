@@ -96,11 +96,12 @@ bool discard(const batch_job_name& name, const char* format, Arguments... argume
 bool load_job(running_job& job) {
     const std::string name = job.name.text();
     struct stat status {};
-    const file_descriptor file = open_sound(job.name.path(), O_RDONLY, status);
+    const file_descriptor file = open_job(job.name, O_RDONLY, status);
     if (!file) return discard(job.name, "Can't open control file '%s'\n", name.c_str());
     if (status.st_uid == 0 || status.st_gid == 0) return discard(job.name, "%s", "Got UID/GID 0 batch job\n");
     std::optional<batch_job_file> content = read_job(file.get());
-    if (!content) return discard(job.name, "Error reading job control file '%s'\n", name.c_str());
+    if (!content || !content->directory.starts_with('/'))
+        return discard(job.name, "Error reading job control file '%s'\n", name.c_str());
     job.content = std::move(*content);
     job.owner = status.st_uid;
     job.group = status.st_gid;
@@ -125,7 +126,7 @@ bool change_state(batch_job_name& name, job_state state) {
 
 bool release_held_job(batch_job_name& name) {
     struct stat status {};
-    const file_descriptor file = open_sound(name.path(), O_RDONLY, status);
+    const file_descriptor file = open_job(name, O_RDONLY, status);
     const std::optional<batch_job_file> job = file ? read_job(file.get()) : std::nullopt;
     return job && job->hold_time <= std::time(nullptr) && change_state(name, job_waiting);
 }
@@ -204,8 +205,9 @@ std::vector<found_job> jobs_in_order() {
     std::erase_if(*jobs, [](const found_job& job) {
         if (slot_of(job.name.queue).state == batch_queue_slot::not_served || S_ISDIR(job.status.st_mode))
             return true;
-        return !is_sound(job.status) &&
-               !discard(job.name, "'%s' is not a batch job\n", job.name.text().c_str());
+        return !is_job(job.status) &&
+               !discard(job.name, "'%s' is not a batch job, or of an older version: queue it again\n",
+                        job.name.text().c_str());
     });
     std::ranges::sort(*jobs, runs_before);
     return *jobs;

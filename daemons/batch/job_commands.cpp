@@ -17,7 +17,7 @@ bool is_on_terminal() {
 std::vector<found_job> sound_jobs() {
     auto jobs = find_jobs();
     if (!jobs) batch_failure("Can't access batch directory '%s'\n", batch_directory().c_str());
-    std::erase_if(*jobs, [](const found_job& job) { return !is_sound(job.status); });
+    std::erase_if(*jobs, [](const found_job& job) { return !is_job(job.status); });
     return *jobs;
 }
 
@@ -100,7 +100,7 @@ void hold_jobs(job_numbers jobs, std::time_t until) {
         const batch_job_name& job = found.name;
         if (refused_as_active(job, number)) return true;
         struct stat status {};
-        const file_descriptor file = open_sound(job.path(), O_RDWR, status);
+        const file_descriptor file = open_job(job, O_RDWR, status);
         if (!file && errno == ENOENT) return false;
         batch_job_name changed = job;
         changed.state = until != 0 ? job_held : job_waiting;

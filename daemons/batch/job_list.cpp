@@ -65,8 +65,8 @@ std::string command_text(const std::vector<std::string>& arguments) {
 
 void print_job(job_list& list, const found_job& job) {
     struct stat status {};
-    const file_descriptor file = open_sound(job.name.path(), O_RDONLY, status);
-    // A job with a secret in its environment is for its owner's eyes only.
+    const file_descriptor file = open_job(job.name, O_RDONLY, status);
+    // What is in a job is for its owner's eyes only.
     if (!file && errno != EACCES) {
         if (errno != ENOENT) std::printf("Can't open job file '%s'\n", job.name.text().c_str());
         return;

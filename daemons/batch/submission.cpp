@@ -67,11 +67,8 @@ static void refuse_line_feeds(const batch_job_file& job) {
 }
 
 static bool write_control_file(const file_descriptor& file, const batch_job_file& job) {
-    const bool has_secret = std::ranges::any_of(job.environment, [](std::string_view entry) {
-        return is_secret_variable(entry.substr(0, entry.find('=')));
-    });
-    return fchown(file.get(), getuid(), getgid()) == 0 && fchmod(file.get(), has_secret ? 0600 : 0644) == 0 &&
-           write_all(file.get(), job.text()) && fsync(file.get()) == 0;
+    return fchown(file.get(), getuid(), getgid()) == 0 && write_all(file.get(), job.text()) &&
+           fchmod(file.get(), job_mode) == 0 && fsync(file.get()) == 0;
 }
 
 static bool is_taken(int number) {

@@ -11,8 +11,6 @@ cp "$built"/bin/{zorbatch,zorspl,zorcmp,zorpp} "$TALVEN/bin"
 echo nobody:5 >> "$TALVEN/lib/zoruser"
 install -d -m 777 "$work" && cd "$work" || exit 1
 export PATH=$TALVEN/bin:/usr/bin:/bin
-# Jobs with such variables are kept from other users.
-for name in $(compgen -e); do [[ $name =~ ^(TALVEN|PATH)$ ]] || unset "$name"; done 2> /dev/null
 cat > "$TALVEN/bin/zorsendmail" <<END
 #!/bin/sh
 [ ! -e $work/no_mail ] || exit 1
@@ -56,7 +54,7 @@ check 'a line feed' "$(ann zorbatch -q c echo $'a\nb' > /dev/null; echo $?)" 255
 check 'no daemon' "$(ann zorbatch -q c -p 2 -o log sh -c 'echo low >> order' | tail -n 1)" \
     'WARNING: Batch queue 0 is not active at present'
 high=$(queue c -o log sh -c 'echo high >> order')
-held=$(DB_PASSWORD=x queue c -b 1 -t "$(date -d '3 hours' +%H%M)" -o log sh -c 'echo held >> order')
+held=$(queue c -b 1 -t "$(date -d '3 hours' +%H%M)" -o log sh -c 'echo held >> order')
 gone=$(queue c -o log sh -c 'echo cancelled >> order')
 check 'managing' "$(ann zorbatch -p 5 "$high"; ann zorbatch -b 0 "$held" 1234567; ann zorbatch -c "$gone"; eve zorbatch -c "$high")" \
     "Job '$high' now has a priority of 5
@@ -64,30 +62,33 @@ Job '$held' moved to batch queue 0
 Job '1234567' does not exist
 Job '$gone' cancelled
 You must own or be super user to access job '$high'"
-check 'the list' "$(eve zorbatch -l 0 | cut -c 15-25,39- | head -n 4)" \
+check 'the list' "$(ann zorbatch -l 0 | cut -c 15-25,39- | head -n 4)" \
     'STATUS     PRI USER      TYPE     COMMAND
 Waiting     5  nobody    Command  sh -c echo high >> order
 Waiting     2  nobody    Command  sh -c echo low >> order
-Held until  1  nobody    Unknown'
-check 'a hold time that is not known' "$(eve zorbatch -l 0 | grep -c 'Held until  *1  nobody')" 1
+Held until  1  nobody    Command  sh -c echo held >> order'
+check 'what others see of it' "$(eve zorbatch -l 0 | grep -cE '(Waiting .*[25]|Held until  *1)  nobody    Unknown$')" 3
 
 # --- what a hostile user leaves for the daemon
 cp /bin/sleep zorbatch
 ./zorbatch 600 & stranger=$!
 printf '%10d\n' $stranger > "$batch/LOCK_D" && touch -d yesterday "$batch/LOCK_D" # of a daemon that had that id
 echo untouched > "$TALVEN/lib/roots"
-eve sh -c "cd $batch && ln -s ../lib/roots error.log && printf '%10d\n' $stranger > LOCK_A && mkdir LOCK_B PID_A SA9000001 &&
+job="$work\n0\n0,42,1,\ngroups\nc\n2\nid\n-G\nPATH=/usr/bin\n"
+ann sh -c "umask 077 && printf '0\n${job/groups/stolen}' > log_with_lines_of_eves"
+eve sh -c "mv log_with_lines_of_eves $batch/SA9000006 && cd $batch && ln -s ../lib/roots error.log && printf '%10d\n' $stranger > LOCK_A && mkdir LOCK_B PID_A SA9000001 &&
     cp LOCK_A PID_B && mkfifo LOCK_C SA9000002 && ln -s /etc/shadow SA9000003 && mkdir AA5$(printf %06d "$high") &&
-    printf '0\n$work\n0\n0,42,1,\ngroups\nc\n2\nid\n-G\nPATH=/usr/bin\n' > SB1000004 && : > SA9000005"
+    printf '0\n$job' > SB1000004 && : > SA9000005 && printf '0\n../${job#/}' > SA9000007 && chmod 1600 S??00000[457]"
 zorbatch -s > /dev/null
 check 'only root runs a daemon' "$(ann zorbatch -d; echo $?)" $'ERROR: TALVEN batch daemon must run as super user\n255'
 check 'the daemon starts' "$(zorbatch -d; echo $?)" 0
 await "$idle"
 check 'by priority, and not what is held' "$(cat order)" $'high\nlow'
 check 'only groups that the owner has' "$(cat groups)" 1
+check "a colleague's file that was moved to the jobs" "$(ls stolen 2>&1)" "ls: cannot access 'stolen': No such file or directory"
 check "root's file" "$(cat "$TALVEN/lib/roots")" untouched
 check 'a foreign process' "$(kill $stranger; echo $?)" 0
-check 'false jobs are logged' "$(grep -c A900000 "$batch/error.log")" 3
+check 'false jobs are logged' "$(grep -c A900000 "$batch/error.log")" 5
 check 'a second daemon' "$(zorbatch -d 0)" $'Daemon already present for batch 0\r\nNo batch queues activated - aborting\r'
 ann zorbatch -t 0 "$held" > /dev/null
 await 'grep -q held order'
@@ -118,7 +119,7 @@ rm no_mail "$kept"
 # --- a job that runs is cancelled from a terminal
 job=$(queue c sh -c 'touch begun; exec sleep 600')
 await '[ -e begun ]'
-eve touch "$batch/AA1000006"
+eve install -m 1600 /dev/null "$batch/AA1000006"
 cancel() { echo y | script -qc "zorbatch -c $1" /dev/null | tr -d '\r' | tail -n 1; }
 check 'a file that poses as the running job' "$(cancel 6)" "Don't know process group ID of job - can't kill"
 check 'the running job' "$(cancel "$job")" "Job '$job' terminated"
