@@ -11,6 +11,7 @@
 #include "curses/curses.h"
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
+#include "lib/standard_files.h"
 #include "printmgr/output/mailing.h"
 #include "printmgr/output/printing.h"
 #include "printmgr/program.h"
@@ -208,6 +209,7 @@ int run(arguments given) {
 }  // namespace
 
 int main(int count, char** words) {
+    fill_standard_files();
     install_program(count > 0 ? words[0] : "zorprint");
     const std::vector<std::string> given(words + (count > 0), words + count);
     tidy_up(run(given));

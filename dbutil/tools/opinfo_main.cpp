@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dbutil/tools/table_file.h"
+#include "lib/standard_files.h"
 
 static std::string_view option;
 
@@ -94,6 +95,7 @@ static void print_program(const char* name) {
 }
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     int next = 1;
     if (argc > 1 && argv[1][0] == '-') {
         option = argv[next++];

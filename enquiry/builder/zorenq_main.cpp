@@ -65,7 +65,6 @@ command_line read_command_line(const arg_vector& words) {
 }
 
 void install_hooks() {
-    fill_standard_files();
     hooks.texts = builder_texts;
     install_user_interface();
     db_install_hooks();
@@ -165,6 +164,7 @@ int run(const arg_vector& words) {
 }  // namespace zorenq
 
 int main(int count, char** words) {
+    fill_standard_files();
     zorenq::install_hooks();
     int status = 0;
     try {

@@ -17,7 +17,6 @@
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
-#include "lib/standard_files.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 #include "spool/user_interface.h"
@@ -104,7 +103,6 @@ static void take_operands(const std::vector<std::string>& operands) {
 }
 
 void start_generator(const generator_program& which, int argc, char** argv) {
-    fill_standard_files();
     program = &which;
     generator.whoami = argv[0];
     const std::vector<std::string> operands = read_options({argv + 1, argv + argc});

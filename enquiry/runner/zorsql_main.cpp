@@ -29,7 +29,6 @@ static void end_early(int status) {
 }
 
 static void start_program() {
-    fill_standard_files();
     hooks.texts = runner_texts;
     install_user_interface();
     db_install_hooks();
@@ -116,6 +115,7 @@ static void run_enquiry() {
 }
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     run.whoami = argv[0];
     const bool is_usable = read_command_line({argv + 1, argv + argc});
     start_program();

@@ -11,6 +11,7 @@
 
 #include "lib/site/paths.h"
 #include "lib/site/session_notices.h"
+#include "lib/standard_files.h"
 
 static bool belongs_to_owner(const char* directory) {
     struct stat status {};
@@ -30,6 +31,7 @@ static bool enter_trusted_installation() {
 }
 
 int main(int count, char** arguments) {
+    fill_standard_files();
     const std::string_view number = count == 3 ? arguments[1] : "", name = count == 3 ? arguments[2] : "";
     pid_t process = 0;
     const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), process);

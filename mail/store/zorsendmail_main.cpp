@@ -10,6 +10,7 @@
 
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
+#include "lib/standard_files.h"
 #include "mail/store/delivery/delivery.h"
 #include "mail/store/message/attachments.h"
 #include "mail/store/message/header_fields.h"
@@ -114,6 +115,7 @@ class mailing {
 }  // namespace
 
 int main(int count, char** arguments) {
+    fill_standard_files();
     const std::optional<request> asked = read_arguments({arguments + 1, arguments + count});
     if (!asked) {
         std::fputs("Usage: zorsendmail [-g] [-b FILE]... [-a FILE [-n NAME]]... RECIPIENTS\n", stderr);

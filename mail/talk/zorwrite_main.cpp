@@ -13,6 +13,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
+#include "lib/standard_files.h"
 #include "lib/text.h"
 #include "mail/talk/call.h"
 #include "spool/user_interface.h"
@@ -166,6 +167,7 @@ void tell_everybody() {
 }  // namespace
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     const bool to_all = argc == 2 && std::string_view(argv[1]) == "-a";
     if (argc > 1 && !to_all) {
         std::fputs("Usage: zorwrite [-a]\n", stderr);

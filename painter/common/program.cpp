@@ -13,7 +13,6 @@
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
-#include "lib/standard_files.h"
 #include "spool/user_interface.h"
 
 namespace painter {
@@ -24,7 +23,6 @@ struct program_end {
 };
 
 void install_hooks(int (*give_help)()) {
-    fill_standard_files();
     install_user_interface();
     db_install_hooks();
     hooks.tidy_up = [](int status) { throw program_end{status}; };

@@ -8,6 +8,7 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "display/process/child_process.h"
 #include "lib/program_hooks.h"
+#include "lib/standard_files.h"
 #include "lib/text.h"
 #include "painter/common/text/reader.h"
 #include "painter/report/canvas/paint.h"
@@ -64,6 +65,7 @@ int run_while_memory_lasts(const arg_vector& words) {
 }  // namespace painter::report
 
 int main(int count, char** words) {
+    fill_standard_files();
     using namespace painter::report;
     const arg_vector arguments = count > 0 ? arg_vector(words, words + count) : arg_vector{"zorr_pnt"};
     hooks.texts = pnt_texts;

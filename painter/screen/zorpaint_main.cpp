@@ -11,6 +11,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
+#include "lib/standard_files.h"
 #include "lib/text.h"
 #include "painter/common/program.h"
 #include "painter/common/text/reader.h"
@@ -76,6 +77,7 @@ int run(const arg_vector& words) {
 }  // namespace painter::screen
 
 int main(int count, char** words) {
+    fill_standard_files();
     using namespace painter::screen;
     const arg_vector arguments = count > 0 ? arg_vector(words, words + count) : arg_vector{"zorpaint"};
     hooks.texts = screen_texts;

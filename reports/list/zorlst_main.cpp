@@ -1,6 +1,7 @@
 // zorlst, the list generator: prints the rows of an extract as the enquiry's list section says. zorsql starts
 // it.
 #include "enquiry/common/generator.h"
+#include "lib/standard_files.h"
 #include "reports/list/list_records.h"
 #include "reports/list/list_run.h"
 #include "reports/list/list_section.h"
@@ -20,6 +21,7 @@ static constexpr generator_program zorlst{
 };
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     start_generator(zorlst, argc, argv);
     recfields();
     choose_output();

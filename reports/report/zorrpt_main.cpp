@@ -6,6 +6,7 @@
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 #include "lib/program_hooks.h"
+#include "lib/standard_files.h"
 #include "lib/text.h"
 #include "reports/report/report_program.h"
 #include "reports/report/report_texts.h"
@@ -52,6 +53,7 @@ static void rec_fields(xtr_reader& extract) {
 }
 
 int main(int argc, char** argv) {
+    fill_standard_files();
     start_generator(this_program, argc, argv);
     rpt::start_expressions();
     xtr_reader extract;
