@@ -9,6 +9,7 @@
 #include "dbaccess/record_layer.h"
 #include "display/display.h"
 #include "display/widgets/dialogs.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 
 static constexpr int ask_after = 10;  // seconds
@@ -27,7 +28,7 @@ void end_lock_wait() {
 
 bool lock_wait(object_info& object, bool application_lock) {
     const int setting = object.program->lock_wait;
-    if (setting == lock_wait_never || must_backout > 0) return false;
+    if (setting == lock_wait_never || must_backout > 0 || program_is_ending()) return false;
     const std::time_t now = std::time(nullptr);
     const int error = iserrno;
     before_lock_wait();

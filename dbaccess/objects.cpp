@@ -116,7 +116,8 @@ int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
 int waiting_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
                std::span<const io_range> fields) {
     int result = object_io(object, op, mode, record, fields);
-    if (result >= 0 || !is_locked_error()) return result;
+    const bool has_waited = op == io_op::write && object.state != 'I';  // to append
+    if (result >= 0 || !is_locked_error() || has_waited) return result;
     while (result < 0 && is_locked_error() && lock_wait(object))
         result = object_io(object, op, mode, record, fields);
     end_lock_wait();

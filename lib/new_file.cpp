@@ -11,6 +11,9 @@
 #include <filesystem>
 #include <utility>
 
+#include "lib/file_rights.h"
+#include "lib/lock_wait.h"
+
 std::string working_name(const std::string& path) {
     return path + ".new~";
 }
@@ -29,33 +32,38 @@ bool sync_directory_of(const std::string& path) {
     return sync_file(directory_of(path)) || errno == EACCES || errno == EINVAL;
 }
 
-bool (*new_file_gives_up)() = [] { return false; };
-
-// In short steps, so that the program's end is seen. What it saves on its way out is worth a few more.
-static bool wait_for_lock(int file) {
-    constexpr useconds_t pause = 20000;
-    int last_steps = 10;
-    while (flock(file, LOCK_EX | LOCK_NB) != 0) {
-        if (errno != EWOULDBLOCK) return false;
-        if (new_file_gives_up() && last_steps-- == 0) {
-            errno = EINTR;
-            return false;
-        }
-        usleep(pause);
-    }
-    return true;
+// Another user's may be closed to this one for the moment until it has its rights.
+static file_descriptor open_unfinished(const std::string& name) {
+    file_descriptor file;
+    const auto open_it = [&] {
+        file = file_descriptor(name, O_RDWR | O_NOFOLLOW);
+        if (!file && errno == EACCES) errno = EAGAIN;
+        return file ? 0 : -1;
+    };
+    if (!wait_for_lock(open_it, std::chrono::milliseconds(100)) && is_lock_of_another(errno)) errno = EACCES;
+    return file;
 }
 
+// Always a file of its own: whoever has an earlier one open would see what is written now, or write to it.
 new_file::new_file(const std::string& final_path) : path(final_path) {
     const std::string name = working_name(path);
+    constexpr std::chrono::minutes long_output{1};
     for (;;) {
-        file_descriptor opened(name, O_RDWR | O_CREAT | O_NOFOLLOW);
         struct stat locked, named;
-        if (!opened || !wait_for_lock(opened.get()) || fstat(opened.get(), &locked) != 0) return;
+        const mode_t mode = stat(path.c_str(), &named) == 0 ? 0600 : 0666;
+        file_descriptor opened(name, O_RDWR | O_CREAT | O_EXCL, mode);
+        const bool is_own = static_cast<bool>(opened);
+        if (!is_own) {
+            if (errno != EEXIST) return;
+            opened = open_unfinished(name);
+            if (!opened && errno == ENOENT) continue;
+        }
+        const auto take = [&] { return flock(opened.get(), LOCK_EX | LOCK_NB); };
+        if (!opened || !wait_for_lock(take, long_output) || fstat(opened.get(), &locked) != 0) return;
         // The writer who had the lock before may have put this very file in place.
         if (lstat(name.c_str(), &named) != 0 || named.st_ino != locked.st_ino) continue;
-        if (ftruncate(opened.get(), 0) == 0) file = std::move(opened);
-        return;
+        if (is_own) file = std::move(opened);
+        if (is_own || unlink(name.c_str()) != 0) return;
     }
 }
 
@@ -74,10 +82,7 @@ static bool take_over_rights(int file, const std::string& path, mode_t new_mode)
     if (stat(path.c_str(), &old) != 0)
         return fstat(file, &old) == 0 && fchmod(file, old.st_mode & new_mode) == 0;
     if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return false;
-    // Only the super-user can give a file away; others may at least keep its group.
-    [[maybe_unused]] const bool kept =
-        fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, static_cast<uid_t>(-1), old.st_gid) == 0;
-    return fchmod(file, old.st_mode & 0777) == 0;
+    return give_rights_of(old, file);
 }
 
 // New room on the disk is taken first, and given back when there is not enough.

@@ -10,16 +10,13 @@
 
 std::string working_name(const std::string& path);
 
-// Whether the program is to end, and can't wait long for another writer. Those that catch signals set it.
-extern bool (*new_file_gives_up)();
-
 // Calls that fail leave the reason in `errno`.
 bool sync_file(const std::string& path);
 bool sync_directory_of(const std::string& path);
 
 class new_file {
   public:
-    explicit new_file(const std::string& final_path);  // waits for another writer of the same file
+    explicit new_file(const std::string& final_path);  // waits for another writer, for a minute at most
     ~new_file();                                       // removes what was neither put in place nor kept
     new_file(const new_file&) = delete;
     new_file& operator=(const new_file&) = delete;

@@ -7,6 +7,7 @@
 #include <array>
 
 #include "lib/descriptor.h"
+#include "lib/lock_wait.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -14,14 +15,16 @@ namespace {
 
 using form_record = std::array<std::uint8_t, form_printer_bytes + form_type_bytes>;
 
-// Locked while it is open, so that two new printers don't take the same place.
 struct form_file {
     const std::string path = form_types_path();
     const file_descriptor opened;
     const int fd = opened.get();
 
-    explicit form_file(bool create) : opened(path, O_RDWR | (create ? O_CREAT : 0)) {
-        if (opened) flock(fd, LOCK_EX);
+    explicit form_file(bool create) : opened(path, O_RDWR | (create ? O_CREAT : 0)) {}
+
+    // For as long as it is open, so that two new printers don't take the same place.
+    bool lock() const {
+        return wait_for_lock([&] { return flock(fd, LOCK_EX | LOCK_NB); });
     }
 
     form_type_status why_closed() const {
@@ -58,6 +61,7 @@ loaded_form read_form_type(std::string_view printer, bool create) {
 form_type_status write_form_type(std::string_view printer, std::string_view form_type) {
     const form_file file(false);
     if (file.fd < 0) return file.why_closed();
+    if (!file.lock()) return form_type_status::locked;
     form_record record;
     off_t place;
     file.find(printer, record, place);

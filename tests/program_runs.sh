@@ -283,6 +283,23 @@ kill $holder
 wait $holder
 check 'and leaves it' "$(sessions_of $holder)" 0
 
+program noting <<'END'
+FIELD t PIC X
+OBJECT notes TYPE TEXT FILE "notes" RECORD t END-RECORD
+PROCEDURE main MESSAGE "on" WHILE t = " " INSERT notes END-WHILE END-PROCEDURE
+END
+: > notes
+coproc python3 -c 'import fcntl, sys
+notes = open("notes", "r+")
+fcntl.lockf(notes, fcntl.LOCK_EX, 1, 2**63 - 2)
+print(flush=True)
+sys.stdin.read()'
+holder=$COPROC_PID
+read -r -u "${COPROC[0]}"
+stopped_by TERM noting
+check 'and a wait for a text file' "$? $(wc -c < notes)" '15 0'
+kill $holder
+
 program changing <<'END'
 FIELD i PIC 99  FIELD state1 PIC X
 OBJECT jobs TYPE ISAM FILE "jobs" RECORD i state1 END-RECORD KEY IS i

@@ -56,20 +56,20 @@ std::int64_t io_seek(int fd, std::int64_t offset, int whence) {
     return lseek(fd, offset, whence);
 }
 
-int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode) {
+int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode,
+            std::chrono::milliseconds patience) {
     struct flock range {};
     range.l_type = mode == io_locking::unlock ? F_UNLCK : mode == io_locking::wait_shared ? F_RDLCK : F_WRLCK;
     range.l_whence = static_cast<short>(whence);
     range.l_start = start;
     range.l_len = length;
-    if (mode == io_locking::unlock || mode == io_locking::try_once) return fcntl(fd, F_SETLK, &range);
-    while (fcntl(fd, F_SETLKW, &range) != 0) {
-        if (errno == EDEADLK)  // the holder waits for a lock of ours: let one of the two give up first
-            usleep(1000);
-        else if (errno != EINTR)
-            return -1;
-    }
-    return 0;
+    const auto take = [&] {
+        const int result = fcntl(fd, F_SETLK, &range);
+        if (result != 0 && errno == EACCES) errno = EAGAIN;  // some systems say so
+        return result;
+    };
+    if (mode == io_locking::unlock || mode == io_locking::try_once) return take();
+    return wait_for_lock(take, patience) ? 0 : -1;
 }
 
 int io_sort_cmp_str(const char* a, const char* b, int length_a, int length_b) {

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "dbaccess/isam/isam.h"
+#include "lib/lock_wait.h"
 
 struct object_layout;
 
@@ -151,9 +152,9 @@ int io_terminate(int status);
 std::int64_t io_seek(int fd, std::int64_t offset, int whence);
 
 enum class io_locking { unlock, wait, wait_shared, try_once };
-// Locks bytes of a file against other processes. Waiting goes on while somebody else holds them or a signal
-// interrupts; any other failure ends it.
-int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode);
+// Locks bytes of a file against other processes. Waits and fails as `wait_for_lock` does.
+int io_lock(int fd, std::int64_t start, std::int64_t length, int whence, io_locking mode,
+            std::chrono::milliseconds patience = lock_patience);
 
 // The order of keys that are compared outside indexed files. -1: not loaded, 0: byte order.
 extern std::int16_t io_num_sort_order;

@@ -137,7 +137,7 @@ static int append_locked(const io_call& call) {
 }
 
 static int fixed_append(const io_call& call) {
-    if (io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::wait) != 0) return -1;
+    if (take_append_lock(call.handle) != 0) return -1;
     const int result = append_locked(call);
     const int error = errno;
     io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::unlock);

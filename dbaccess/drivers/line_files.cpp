@@ -168,8 +168,8 @@ int write_line(const io_call& call, std::string_view text, int kind) {
         const std::size_t last = text.find_last_not_of(std::string_view(" \0", 2));
         text = text.substr(0, last + 1);
     }
-    // Where files can't be locked, lines are written all the same.
-    const bool locked = io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::wait) == 0;
+    const bool locked = take_append_lock(call.handle) == 0;
+    if (!locked && iserrno == ISERR_LOCKED) return -1;  // where files can't be locked, lines are written
     const int result = append_locked(call, std::string(text), kind & carriage ? "\r\n" : "\n");
     const int error = errno;
     if (locked) io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::unlock);

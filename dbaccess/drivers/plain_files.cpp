@@ -98,6 +98,13 @@ int plain_file_temp_name(const io_call& call, char kind) {
     return get_tmp_name(call.answer->text, kind);
 }
 
+int take_append_lock(int fd) {
+    // Its holder may be waiting for room in the log.
+    const int result =
+        io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait, tr_full_disk_wait + lock_patience);
+    return result != 0 && is_lock_of_another(errno) ? io_fail(ISERR_LOCKED) : result;
+}
+
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes) {
     const int error = errno;
     struct stat status;

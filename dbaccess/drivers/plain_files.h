@@ -28,6 +28,7 @@ int plain_file_temp_name(const io_call& call, char kind);
 
 // The byte that whoever appends to a file of records or lines holds a lock on. No data reaches it.
 inline constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
+int take_append_lock(int fd);  // -1 with 107 when another has kept it for longer than appending can take
 
 // Takes back what was just appended. Nothing happens when somebody has appended behind it.
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes);

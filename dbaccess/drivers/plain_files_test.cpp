@@ -175,6 +175,23 @@ TEST_F(plain_files, nobody_reads_half_of_a_line_that_is_being_written) {
     EXPECT_EQ(read(io_text, handle, mode_last), "two ");
 }
 
+TEST_F(plain_files, whoever_keeps_a_file_locked_stops_no_program) {
+    fill("one");
+    other_process other([&](other_process& me) {
+        io_lock(open(io_text), append_lock, 1, SEEK_SET, io_locking::wait);
+        me.turn();
+    });
+    other.turn();
+    const scoped_value patience(lock_patience, std::chrono::milliseconds(20)),
+        room(tr_full_disk_wait, patience.before);
+    for (const io_driver driver : {io_text, io_fix}) {
+        EXPECT_EQ(write(driver, open(driver), "two "), -1);
+        EXPECT_EQ(iserrno, ISERR_LOCKED);
+    }
+    EXPECT_EQ(read(io_text, open(io_text), mode_last), "one ");
+    EXPECT_EQ(contents(), "one");
+}
+
 TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
     fill("one two ");
     other_process other([&](other_process& me) {

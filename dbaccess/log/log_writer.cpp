@@ -144,8 +144,9 @@ bool tr_free_descriptor(int error) {
 bool tr_patience::try_again(int error) {
     // A transaction that is given up closes files and reports: each of these would wait once more.
     static std::optional<clock_type::time_point> gave_up;
-    if (error == EBUSY || error == EINTR) return true;
-    if (error != ENOSPC && error != EDQUOT) return other_tries++ < open_retries && tr_free_descriptor(error);
+    if (error == EINTR) return true;
+    if (error != EBUSY && error != ENOSPC && error != EDQUOT)
+        return other_tries++ < open_retries && tr_free_descriptor(error);
     const auto now = clock_type::now();
     if (gave_up && now < *gave_up + tr_full_disk_wait) return false;
     if (deadline == clock_type::time_point{}) deadline = now + tr_full_disk_wait;
@@ -153,7 +154,8 @@ bool tr_patience::try_again(int error) {
         gave_up = now;
         return false;
     }
-    std::this_thread::sleep_for(std::min<clock_type::duration>(deadline - now, std::chrono::seconds(1)));
+    if (error != EBUSY)  // has taken its time
+        std::this_thread::sleep_for(std::min<clock_type::duration>(deadline - now, std::chrono::seconds(1)));
     return true;
 }
 

@@ -62,8 +62,8 @@ class tr_turn {
     std::uint64_t offset = 0;  // of the records
 };
 
-// Whether to try again after the log has refused records: while it is held by another, and for
-// `tr_full_disk_wait` while its disk is full. Pauses first. Who has just waited in vain does not wait again.
+// Whether to try again after the log has refused records: for `tr_full_disk_wait` while another holds it or
+// its disk is full. Pauses first. Who has just waited in vain does not wait again.
 class tr_patience {
   public:
     bool try_again(int error);

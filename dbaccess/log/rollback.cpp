@@ -14,6 +14,8 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <chrono>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -22,8 +24,10 @@
 #include "dbaccess/log/shared_log.h"
 #include "lib/program_hooks.h"
 
-static constexpr int locked_tries = 600;
-static constexpr int locked_pause = 100'000;  // microseconds: a minute in all
+using clock_type = std::chrono::steady_clock;
+
+static constexpr std::chrono::minutes longest_wait{1};
+static constexpr int locked_pause = 100'000;  // microseconds
 
 bool tr_half_undone = false;
 
@@ -49,31 +53,38 @@ static int reverse(const tr_change& change, int options) {
     }
 }
 
-// What a while or another file's descriptor can mend.
-static bool can_try_again() {
-    if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
-        return usleep(locked_pause) == 0 || errno == EINTR;
-    if (iserrno != EMFILE && iserrno != ENFILE) return false;
-    return vclose() > 0 || close_a_file() == 0;
-}
-
 // What a walk through the chain has met so far.
 struct walk {
     std::set<int> closed;    // handles
     std::set<int> lockless;  // handles whose files have no room for more locks: asking again would take long
     int error = 0;           // of the last step that failed
+    std::optional<clock_type::time_point> deadline;  // of the wait for another's lock
+
+    // Who has waited in vain for one change does not wait for the others.
+    bool may_wait() {
+        const auto now = clock_type::now();
+        if (!deadline) deadline = now + longest_wait;
+        return now < *deadline;
+    }
+    void has_waited() {
+        if (deadline && clock_type::now() < *deadline) deadline.reset();
+    }
 };
+
+// What a while or another file's descriptor can mend.
+static bool can_try_again(walk& state) {
+    if (iserrno == ISERR_LOCKED || iserrno == ISERR_KEY_LOCKED)
+        return state.may_wait() && (usleep(locked_pause) == 0 || errno == EINTR);
+    if (iserrno != EMFILE && iserrno != ENFILE) return false;
+    return vclose() > 0 || close_a_file() == 0;
+}
 
 // Reverses one change and returns the number that the record has then (0: none), or -1.
 static std::int32_t undo(const tr_change& change, walk& state) {
-    int result = 0;
-    for (int tries = 0; tries < locked_tries; ++tries) {
-        result = reverse(change, state.lockless.contains(change.handle) ? ISUNDO : ISUNDO + ISLOCK);
-        if (result == 0) break;
-        if (iserrno == ISERR_NO_SPACE ? !state.lockless.insert(change.handle).second : !can_try_again())
-            break;
-    }
-    if (result != 0) return -1;
+    while (reverse(change, state.lockless.contains(change.handle) ? ISUNDO : ISUNDO + ISLOCK) != 0)
+        if (iserrno == ISERR_NO_SPACE ? !state.lockless.insert(change.handle).second : !can_try_again(state))
+            return -1;
+    state.has_waited();
     return change.type == tr_rec_type::insert   ? 0
            : change.type == tr_rec_type::remove ? isrecnum
                                                 : change.number;
@@ -101,7 +112,7 @@ static void tr_add_recno(int handle, std::int32_t logged, std::int32_t current) 
 using log_record = std::array<std::uint8_t, tr_max_record>;
 
 // Reads the record that the log definition points at; it must be this process's own and of the length noted.
-static bool read_last(log_record& record) {
+static bool read_last(log_record& record, walk& state) {
     const int length = _trans_def->last_length;
     iserrno = tr_bad_record;
     if (length < tr_rec_head::size || length > tr_max_record) return false;
@@ -110,7 +121,7 @@ static bool read_last(log_record& record) {
     do
         error = _trans_def->temporary ? read_exactly(_trans_def->fd, _trans_def->last_offset, bytes)
                                       : _trans_def->shared->read(_trans_def->last_offset, bytes);
-    while (error == EBUSY);
+    while (error == EBUSY && state.may_wait());
     iserrno = error == 0 || error == EILSEQ ? tr_bad_record : error;
     return error == 0 && get(record.data(), tr_rec_head::length) == length &&
            tr_get_pid(record.data()) == tr_own_pid();
@@ -187,7 +198,7 @@ static int walk_back() {
     walk state;
     log_record record;
     while (_trans_def->last_length != 0) {
-        if (!read_last(record)) return iserrno;
+        if (!read_last(record, state)) return iserrno;
         const step what =
             can_be_chained(get(record.data(), tr_rec_head::type)) ? undo_step(record, state) : step::bad;
         if (what == step::bad) return tr_bad_record;

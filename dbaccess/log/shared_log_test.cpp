@@ -261,6 +261,16 @@ TEST_F(log_trouble, recovery_holds_writers_off_cuts_a_torn_end_and_appends) {
                                                                                                          : 1;
               })),
               0);
+    // Nobody keeps the others waiting for good.
+    EXPECT_EQ(wait_for(start_child([&] {
+                  control_patience = 0.01;
+                  tr_full_disk_wait = 20ms;
+                  _trans_def = new_trans_def("log");
+                  tr_records records;
+                  records.add(tr_rec_type::end, tr_rec_head::size);
+                  return wr_tr_head(records) != 0 && iserrno == tr_cannot_write ? 0 : 1;
+              })),
+              0);
     std::uint8_t record[tr_rec_head::size];
     tr_fill_head(record, tr_rec_type::end, sizeof record);
     EXPECT_EQ(log.cut_torn_end(), 0);

@@ -10,8 +10,6 @@
 // their form: they are left behind in the same way.
 #include "dbutil/dictionary/dictionary_load.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <map>
@@ -352,10 +350,12 @@ class load_turn {
     load_turn() {
         const std::string path = dictionary_files[object_file].path(dictname[0]) + ".dat";
         const io_call open{.op = io_op::open, .mode = dict_mode[0] | mode_lock, .path = path};
-        while ((handle = io_binary(open)) < 0) {
-            if (iserrno != EWOULDBLOCK) fail("'" + path + "'");
-            usleep(10'000);
-        }
+        const auto take = [&] {
+            if ((handle = io_binary(open)) >= 0) return 0;
+            errno = iserrno;
+            return -1;
+        };
+        if (!wait_for_lock(take, std::chrono::minutes(5))) fail("'" + path + "'");
     }
     ~load_turn() {
         // Records that were read stay locked behind the transaction, and the next load needs them.

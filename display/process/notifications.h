@@ -40,6 +40,9 @@ void back_out_on_signals();
 void note_stop_signal(int signal_number);  // their handler
 extern volatile std::sig_atomic_t stop_signal;
 
+// For every program with handlers of its own: from now on they end the waits of lib/lock_wait.h.
+void tell_waits_of_signals();
+
 // Does what signals have asked for.
 void serve_signals();
 

@@ -7,7 +7,7 @@
 #include "display/internal.h"
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
-#include "lib/new_file.h"
+#include "lib/lock_wait.h"
 
 std::int16_t is_safe = 1;
 volatile std::sig_atomic_t io_processing;
@@ -62,11 +62,15 @@ static void end_tidily(int signal_number) {
 }
 
 static bool is_ending() {
-    return end_signal || must_backout > 0;
+    return end_signal || io_sig_proc || must_backout > 0;
+}
+
+void tell_waits_of_signals() {
+    program_is_ending = is_ending;
 }
 
 void end_tidily_on_signals() {
-    new_file_gives_up = is_ending;
+    tell_waits_of_signals();
     for (int signal_number : ending_signals)
         if (has_default_action(signal_number)) di_install_handler(signal_number, end_tidily);
 }
@@ -78,7 +82,7 @@ void note_stop_signal(int signal_number) {
 }
 
 void back_out_on_signals() {
-    new_file_gives_up = is_ending;
+    tell_waits_of_signals();
     for (int signal_number : ending_signals) di_install_handler(signal_number, note_stop_signal);
 }
 
@@ -91,6 +95,7 @@ void no_io_sig() {
     static bool handlers_installed;
     if (!handlers_installed) {
         handlers_installed = true;
+        tell_waits_of_signals();
         for (int signal_number : ending_signals)
             if (has_default_action(signal_number)) di_install_handler(signal_number, end_after_io);
     }

@@ -13,6 +13,7 @@
 
 #include "display/display.h"
 #include "lib/file_contents.h"
+#include "lib/lock_wait.h"
 #include "lib/scoped_value.h"
 #include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
@@ -277,6 +278,21 @@ TEST_F(mail_store, no_lock_is_taken_over_when_nobody_is_there_to_ask) {
     EXPECT_FALSE(create_lock(maildir));
     must_backout = 0;
     EXPECT_TRUE(fs::exists(maildir + ".lok"));
+}
+
+TEST_F(mail_store, whoever_keeps_his_mailbox_locked_stops_no_sender) {
+    put(root + "mail/bob", "");
+    const file_descriptor theirs(root + "mail/bob", O_RDWR);
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(theirs.get(), F_OFD_SETLK, &whole), 0);
+    const scoped_value patience(lock_patience, 50ms);
+    dialogue.retry = [](const std::string&) { return false; };  // take it over
+    for (const bool at_screen : {false, true}) {
+        const scoped_value on_screen(use_curses, at_screen);
+        EXPECT_FALSE(write_mail("bob", "", "Subject: a\n\n", false));
+    }
+    EXPECT_EQ(said, "\nError sending mail to 'bob'Error sending mail to 'bob'");
 }
 
 TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_its_change) {

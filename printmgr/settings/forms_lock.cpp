@@ -39,15 +39,17 @@ void show_sign_of_life() {
     fcntl(sign_of_life.get(), F_OFD_SETLK, &shared);
 }
 
-// The record, which nobody else can change while this exists.
+// The record, which nobody else can change while this exists and `is_locked`.
 struct locked_record {
     const file_descriptor file{nettalvenlib + "forms.lok", O_RDWR};
     const int open_error = errno;
+    const bool is_locked = file && (io_lock(file.get(), 0, record_bytes, SEEK_SET, io_locking::wait,
+                                            std::chrono::milliseconds(100)) == 0 ||
+                                    !is_lock_of_another(errno));
     std::array<std::uint8_t, record_bytes> bytes{};
 
     locked_record() {
-        if (!file) return;
-        io_lock(file.get(), 0, record_bytes, SEEK_SET, io_locking::wait);
+        if (!is_locked) return;
         if (pread(file.get(), bytes.data(), record_bytes, 0) != record_bytes) bytes = {};
         struct flock other = life_byte(F_WRLCK);
         if (fcntl(file.get(), F_OFD_GETLK, &other) == 0 && other.l_type == F_UNLCK) {
@@ -99,11 +101,24 @@ std::string try_lock(forms_lock::kind wanted) {
             mess(txt::cannot_open_lock, std::to_string(record.open_error) + ',', txt::call_administrator);
         return {};
     }
-    if (!record.is_free_for(wanted)) return record.obstacle(wanted);
+    if (!record.is_locked || !record.is_free_for(wanted)) return record.obstacle(wanted);
     if (wanted != forms_lock::administration && !sign_of_life) show_sign_of_life();
     record.note(wanted, true);
     if (record.write()) held_kinds |= wanted;
     return {};
+}
+
+// All users can write to the file, so nobody is kept from printing by it.
+bool wait_a_while(forms_lock::kind wanted) {
+    if (!_batched) show_progress(phrase(txt::waiting_for_lock));
+    const bool is_granted = wait_for_lock([&] {
+        if (try_lock(wanted).empty()) return 0;
+        errno = EAGAIN;
+        return -1;
+    });
+    if (!_batched) clrmsg();
+    serve_signals();
+    return is_granted || wanted == forms_lock::reading;
 }
 
 bool create_forms_lock(forms_lock::kind wanted) {
@@ -114,13 +129,14 @@ bool create_forms_lock(forms_lock::kind wanted) {
             if (attempt > 1) clrmsg();
             return true;
         }
-        if (!_batched && attempt % attempts == 0) {
+        if (_batched || wanted == forms_lock::reading) return wait_a_while(wanted);
+        if (attempt % attempts == 0) {
             clrmsg();
             if (retry_cancel_box(lang_trans(txt::prog_title), retry_button, obstacle) != retry_button)
                 return false;
             continue;
         }
-        if (!_batched) show_progress(phrase(txt::waiting_for_lock));
+        show_progress(phrase(txt::waiting_for_lock));
         sleep(1);
         serve_signals();
     }
@@ -131,7 +147,7 @@ void remove_forms_lock(forms_lock::kind which) {
     held_kinds &= ~which;
     locked_record record;
     record.note(which, false);
-    record.write();
+    if (record.is_locked) record.write();
     if (!(held_kinds & ~forms_lock::administration)) sign_of_life.close();
 }
 

@@ -4,14 +4,16 @@
 // 2. One administrator at a time, for as long as he edits. He reads the file after he has become that, and
 //    writes it before he lets go, so nobody's change is lost. One whose process is gone is replaced.
 // 3. The record changes only under the system's lock on its file.
-// 4. Where the file can't be opened, everything is granted.
+// 4. Where the file can't be opened, everything is granted. All users can write to it, so nobody is kept from
+//    printing by it: who only reads waits ten seconds. He finds lib/forms whole, as it is replaced by a new
+//    one.
 #pragma once
 
 class forms_lock {
   public:
     enum kind { reading = 1, administration = 2, writing = 4 };
 
-    explicit forms_lock(kind wanted);  // waits, at a screen until the user gives up
+    explicit forms_lock(kind wanted);  // to change something: waits until the user at the screen gives up
     forms_lock(const forms_lock&) = delete;
     forms_lock& operator=(const forms_lock&) = delete;
     ~forms_lock();

@@ -10,6 +10,7 @@
 #include "curses/curses.h"
 #include "display/client/client_info.h"
 #include "display/display.h"
+#include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
@@ -136,5 +137,6 @@ void trap_sigs() {
     install(SIGINT, note_interrupt);
     install(SIGQUIT, SIG_IGN);
     for (const int signal_number : ending_signals) install(signal_number, backout_signal);
+    tell_waits_of_signals();
     zero_div_proc = zero_div_error;
 }

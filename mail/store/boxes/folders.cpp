@@ -66,7 +66,7 @@ bool delete_folder(std::string_view folder, bool verbose) {
     if (!is_user_home) return daemon_does(request_delete_folder, topic, verbose, "delete");
     if (!access_folder(topic, verbose)) return false;
     mail_lock lock = create_lock(path);  // a message that is being filed would go with it
-    const bool removed = unlink(path.c_str()) == 0;
+    const bool removed = (lock || errno != EAGAIN) && unlink(path.c_str()) == 0;
     lock.release();
     return removed || refuse(verbose, "Folder", topic, "could not be deleted");
 }

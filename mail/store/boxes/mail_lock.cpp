@@ -8,10 +8,10 @@
 #include <cerrno>
 #include <chrono>
 #include <ctime>
-#include <thread>
 #include <utility>
 
 #include "display/display.h"
+#include "lib/lock_wait.h"
 #include "mail/store/boxes/noted_change.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
@@ -73,8 +73,8 @@ struct lock_taker {
         lock.descriptor = file_descriptor(name, O_RDWR | O_CREAT | O_EXCL);
         if (lock.descriptor) {
             own(name);
-            const bool marked = fchmod(lock.file(), 0666) == 0 && flock(lock.file(), LOCK_EX) == 0 &&
-                                write_at(lock.file(), 0, no_change_noted);
+            if (flock(lock.file(), LOCK_EX | LOCK_NB) != 0) return finish(busy);  // somebody looks at it
+            const bool marked = fchmod(lock.file(), 0666) == 0 && write_at(lock.file(), 0, no_change_noted);
             return finish(marked ? taken : failed);
         }
         if (errno != EEXIST) return finish(failed);
@@ -88,18 +88,20 @@ struct lock_taker {
         return unlink(name.c_str()) == 0 ? try_public_file() : finish(taken);
     }
 
-    // Tries for ten seconds: often at first, as most holders are done in a moment.
     outcome wait_a_while(outcome (lock_taker::*attempt)(), const char* waiting_text) {
         const auto start = std::chrono::steady_clock::now();
         bool told = false;
-        outcome result;
-        for (auto pause = 1ms; (result = (this->*attempt)()) == busy; pause += pause < 50ms ? 1ms : 0ms) {
+        outcome result = busy;
+        int reason = 0;
+        wait_for_lock([&] {
+            result = (this->*attempt)();
+            reason = errno;
+            if (result != busy) return 0;
             const auto waited = std::chrono::steady_clock::now() - start;
-            if (waited >= 10s) break;
             if (waited >= 1s && may_speak() && !std::exchange(told, true)) info_msg("%s", waiting_text);
-            std::this_thread::sleep_for(pause);
-        }
-        const int reason = errno;
+            errno = EAGAIN;
+            return -1;
+        });
         if (told) dialogue.message("");
         errno = reason;
         return result;
@@ -190,9 +192,17 @@ static void say_not_created(const std::string& path, int error) {
 
 mail_lock create_lock(const std::string& path, bool create_missing) {
     lock_taker taker{path, create_missing};
-    while (taker.wait_a_while(&lock_taker::try_mailbox, "Waiting for file...") == lock_taker::busy &&
-           locked_mailboxes == 0 && !must_backout)  // after a hang-up nobody is there to decide
-        taker.taking_over = use_curses && !dialogue.retry("Attempting to access the folder");
+    const auto is_busy = [&] {
+        return taker.wait_a_while(&lock_taker::try_mailbox, "Waiting for file...") == lock_taker::busy;
+    };
+    // After a hang-up nobody is there to decide. What can't be taken over even so is given up.
+    while (is_busy()) {
+        if (!use_curses || locked_mailboxes > 0 || must_backout || taker.taking_over) {
+            errno = EAGAIN;
+            break;
+        }
+        taker.taking_over = !dialogue.retry("Attempting to access the folder");
+    }
     if (taker.lock && taker.lock_file_error != 0) say_not_created(path, taker.lock_file_error);
     return std::move(taker.lock);
 }

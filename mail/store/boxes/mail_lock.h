@@ -44,8 +44,8 @@ class mail_lock {
     bool made_file = false;
 };
 
-// Opens and locks a mailbox or folder, waiting for other holders. False, with `errno`, when it can't be
-// opened.
+// Opens and locks a mailbox or folder, waiting for other holders: ten seconds, at a screen until the user
+// gives up. False, with `errno`, when it can't be opened; EAGAIN when it is still another's.
 mail_lock create_lock(const std::string& path, bool create_missing = false);
 // NAME.lok alone, for a public list, address book or telephone directory. Gives up after ten seconds, and
 // says so.

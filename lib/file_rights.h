@@ -1,0 +1,17 @@
+// The rights of a file that takes another's place, or holds what stood in it.
+#pragma once
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+// Gives an open file the mode and the group of another, and where the system allows it the owner. Where it
+// doesn't allow the group, this file's group may do no more than all others.
+inline bool give_rights_of(const struct stat& other, int file) {
+    constexpr auto same = static_cast<uid_t>(-1);
+    struct stat own;
+    if (fstat(file, &own) != 0) return false;
+    const bool has_group = own.st_gid == other.st_gid || fchown(file, same, other.st_gid) == 0;
+    const mode_t mode = other.st_mode & 0777;
+    if (fchmod(file, has_group ? mode : (mode & 0707) | (mode & 07) << 3) != 0) return false;
+    return own.st_uid == other.st_uid || fchown(file, other.st_uid, same) == 0 || geteuid() != 0;
+}
