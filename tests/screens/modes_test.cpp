@@ -69,6 +69,34 @@ TEST(modes, entry_leaves_the_new_record_current) {
     EXPECT_EQ(shop.stored(), " 10 town10    5\n 15 new       8\n 20 town20    5\n 25 town20    5\n");
 }
 
+TEST(modes, new_records_keep_the_value_that_the_screen_is_about_whatever_the_program_reads) {
+    const std::string pets = R"(
+        FIELD owner PIC 999  pet PIC 99  top PIC 99
+        OBJECT pets TYPE INDEXED FILE "pets" RECORD pet owner END-RECORD KEY pet UNIQUE  KEY owner pet
+    )";
+    screen_program program(pets + R"(
+        PROCEDURE main
+            OPEN pets CREATE  SET owner = 30 SET pet = 9 INSERT pets
+            SET owner = 20  DO pets-of
+        END-PROCEDURE
+        SCREEN pets-of PRIMARY pets ON INDEX 2 SAME owner REVIEW OCCURS 5 ALLOW entry
+        DETAIL
+            IF SCREEN-MODE = entry
+                SELECT top = MAX(pet) FROM pets DETAIL END-SELECT
+                SAVE pets  GET pets LAST ON INDEX pet  RESTORE pets
+            END-IF
+            ACCEPT pet @ 5,5 HELP "Pet?"
+            CONFIRM AUTO END-CONFIRM
+        END-SCREEN)");
+    program.compile(
+        "list", pets + "PROCEDURE main EXTRACT pets ALL DETAIL MESSAGE pet owner END-EXTRACT END-PROCEDURE");
+    terminal user = program.start();
+    press(user, "", "Pet?");
+    press(user, "1\r2\r3\r4\r", " 4");
+    leave(user);
+    EXPECT_EQ(program.run_batch("list"), " 1 20\n 2 20\n 3 20\n 4 20\n 9 30\n");
+}
+
 TEST(modes, duplicate_leaves_the_copy_current_and_no_trace_when_refused) {
     const std::string allowed = "ALLOW search correct remove duplicate ";
     const std::string list = "SCREEN main PRIMARY cust REVIEW OCCURS 5 " + allowed +

@@ -107,7 +107,14 @@ bool proc_file(op_link routine, int mode_flags) {
     return true;
 }
 
-void init_ob_rec(object_info& object) {
+// The key that orders the screen's records. The object's current one may be another: the program reads, too.
+static int ordering_key(op_link routine, const object_info& object) {
+    if (const int index = table_get(routine, screen_rec::s_index)) return index;
+    const int selected = scr->selection ? scr->selection->objects.front()->index : 0;
+    return selected > 0 ? selected : object.o_index;
+}
+
+void init_ob_rec(op_link routine, object_info& object) {
     const object_layout& layout = object.layout;
     std::vector<std::uint8_t> fresh(layout.record_size);
     for (const object_field& field : layout.fields) {
@@ -115,7 +122,7 @@ void init_ob_rec(object_info& object) {
         if (field.type == 'B' || field.type == 'Z') std::fill_n(&fresh[field.offset], field.width(), '0');
     }
     if (object.o_index < 1) object.o_index = 1;
-    const auto key = std::ranges::find(layout.keys, object.o_index, &object_key::number);
+    const auto key = std::ranges::find(layout.keys, ordering_key(routine, object), &object_key::number);
     if (key != layout.keys.end())
         for (const object_key_part& part : key->parts) {
             const object_field& field = field_in(object, part.field);

@@ -13,5 +13,5 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay);
 // Inserts, updates or deletes as the mode says, then runs its PERFORM. False after a message.
 bool proc_file(op_link routine, int mode_flags);
 
-// Empties the record, except for the fields of the current key.
-void init_ob_rec(object_info& object);
+// Empties the screen's record, except for the fields of the key that orders the screen.
+void init_ob_rec(op_link routine, object_info& object);

@@ -59,7 +59,7 @@ bool prepare(const mode_step& step) {
         return false;
     }
     if (only_enters(step.flags)) {
-        if (step.object && (step.flags & mode_rec::process)) init_ob_rec(*step.object);
+        if (step.object && (step.flags & mode_rec::process)) init_ob_rec(step.routine, *step.object);
         if (is_form(step.routine)) preset_form_defaults(step.routine);
     }
     if (step.takes_record()) {
