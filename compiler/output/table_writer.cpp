@@ -12,6 +12,7 @@
 #include "compiler/compiler.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "language/compile_messages.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -119,6 +120,10 @@ void write_optable(const std::string& path) {
     file.descriptor = open(temporary.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;
+    if (struct stat replaced;
+        stat(path.c_str(), &replaced) == 0 && !give_rights_of(replaced, file.descriptor))
+        fail(text_format("can't give '%s' the rights of '%s' (errno=%d)", temporary.c_str(), path.c_str(),
+                         errno));
     write_area(file.descriptor, code_at(0), code_length(), "error writing out operations table");
     write_area(file.descriptor, data_area, data_length(), "error writing data area to op. table");
     if (fsync(file.descriptor) != 0)

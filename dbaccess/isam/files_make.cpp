@@ -16,6 +16,7 @@
 #include "dbaccess/isam/files.h"
 #include "dbaccess/isam/filling.h"
 #include "dbaccess/isam/handles.h"
+#include "lib/file_rights.h"
 
 std::vector<std::uint8_t> first_pages(const isam_file& file) {
     std::vector<std::uint8_t> pages(4 * page_size);
@@ -133,15 +134,23 @@ static int decide(const std::string& from, const std::string& to, is_witness* wi
     return error;
 }
 
+// A new file that takes an old one's place is as open as that was, at any moment.
+static int open_new(mapped_file& file, const std::string& name, const std::string& old) {
+    struct stat replaced;
+    const bool replaces = stat(old.c_str(), &replaced) == 0;
+    const int error = storage_open(file, name, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666);
+    return error == 0 && replaces && !give_rights_of(replaced, file.descriptor) ? errno : error;
+}
+
 // The key descriptions must outlive a power cut: all else can be made from the records.
 static int write_new_files(const isam_file& plan, std::uint64_t& inode) {
     mapped_file index, data;
-    int error = storage_open(index, plan.path + new_index, O_RDWR | O_CREAT | O_EXCL, 0666);
+    int error = open_new(index, plan.path + new_index, plan.path + ".idx");
     if (error == 0) error = storage_write(index, 0, first_pages(plan));
     if (error == 0) error = storage_sync(index);
     inode = index.inode;
     storage_close(index);
-    if (error == 0) error = storage_open(data, plan.path + new_data, O_RDWR | O_CREAT | O_EXCL, 0666);
+    if (error == 0) error = open_new(data, plan.path + new_data, plan.path + ".dat");
     storage_close(data);
     return error;
 }

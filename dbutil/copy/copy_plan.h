@@ -24,6 +24,7 @@ struct copy_plan {
     copy_side source, destination;
     std::vector<field_link> links;
     bool shares_layout = false;  // one side is a flat file: records are written as they were read
+    bool is_conversion = false;  // the destination is the source's new version, and takes its place
 };
 
 // These need the dictionaries open. They report what is wrong, and note it in `troubles`.

@@ -124,7 +124,7 @@ const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t*
 class record_copy {
   public:
     record_copy(const copy_plan& what, record_reader& from)
-        : plan(what), name(what.destination.file.c_str()), source(from), destination(what.destination) {}
+        : plan(what), name(what.destination.file.c_str()), source(from), destination(what) {}
 
     bool make_dest();
     copy_result copy_objs();

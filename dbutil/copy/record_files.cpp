@@ -14,6 +14,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/isam/filling.h"
 #include "dbaccess/layouts.h"
+#include "lib/file_rights.h"
 
 namespace zorcopy {
 
@@ -79,8 +80,11 @@ void record_reader::close() {
 
 // --- writing
 
-record_writer::record_writer(const copy_side& side)
-    : layout(side.layout), target(side.layout, side.file), working(side.layout, working_name(side.file)) {}
+record_writer::record_writer(const copy_plan& what)
+    : plan(what),
+      layout(what.destination.layout),
+      target(layout, what.destination.file),
+      working(layout, working_name(what.destination.file)) {}
 
 record_writer::~record_writer() {
     discard();
@@ -100,6 +104,27 @@ bool record_writer::open_to_add() {
     return _db_locked ? fail(ISERR_FILE_LOCKED) : open_in_place(mode_tolerant);
 }
 
+// Perhaps under the name of its old version.
+void record_writer::find_replaced() {
+    const auto look_at = [this](const object_layout& object, const std::string& path) {
+        struct stat status;
+        const std::string data = path + (object.file_type == 'I' ? ".dat" : "");
+        if (!replaced && stat(data.c_str(), &status) == 0) replaced = status;
+    };
+    look_at(layout, target.path());
+    if (plan.is_conversion) look_at(plan.source.layout, plan.source.file);
+}
+
+bool record_writer::take_rights() const {
+    if (!replaced) return true;
+    if (plain) return give_rights_of(*replaced, plain->descriptor()) || fail(errno);
+    for (const char* extension : {".dat", ".idx", ".lok"}) {
+        const file_descriptor file(working.path() + extension, O_RDONLY | O_NOFOLLOW);
+        if (!file || !give_rights_of(*replaced, file.get())) return fail(errno);
+    }
+    return true;
+}
+
 bool record_writer::create() {
     if (_db_locked) return fail(ISERR_FILE_LOCKED);
     if (!target.is_local()) return is_unfinished = open_in_place(mode_create | mode_lock);
@@ -109,11 +134,13 @@ bool record_writer::create() {
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
     if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
     if (!(is_indexed ? claim : plain).emplace(target.path())) return fail(errno);
+    find_replaced();
+    if (plain && !take_rights()) return false;
     if (writes_blocks()) return true;
     written = &working;
     if (!is_indexed) return working.open(0);
-    is_unfinished = working.open(mode_create | mode_lock);
-    return is_unfinished && isfill(working.handle()) == 0;
+    is_unfinished = working.open(mode_create | mode_lock | (replaced ? mode_private : 0));
+    return is_unfinished && take_rights() && isfill(working.handle()) == 0;
 }
 
 // What is there stays whole lines.

@@ -2,6 +2,8 @@
 // driver, which spends system calls on every line. Calls that fail leave the reason in `iserrno`.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -42,7 +44,7 @@ class record_reader {
 // renamed and are written where they are.
 class record_writer {
   public:
-    explicit record_writer(const copy_side& side);
+    explicit record_writer(const copy_plan& plan);
     ~record_writer();  // removes a new file that was not finished
 
     bool exists() { return target.exists(); }
@@ -60,11 +62,15 @@ class record_writer {
     bool open_in_place(io_mode mode);
     bool flush();
     bool finish_indexed();
+    void find_replaced();
+    bool take_rights() const;
 
+    const copy_plan& plan;
     const object_layout& layout;
     data_file target, working;
-    data_file* written = nullptr;  // through its driver
-    bool is_unfinished = false;    // `written` was made by this copy
+    std::optional<struct stat> replaced;  // the file whose place the new one takes
+    data_file* written = nullptr;         // through its driver
+    bool is_unfinished = false;           // `written` was made by this copy
     std::optional<new_file> plain;
     // An empty file whose lock keeps the working name of an indexed file to this copy. The kit's own lock
     // ends with the close, long before the file is on the disk and renamed.

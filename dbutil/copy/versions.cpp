@@ -92,6 +92,7 @@ void convert(const definition& object, const definition& old) {
     if (source) destination = load_obj(object.name, direction::destination);
     if (!destination) return;
     copy_plan plan = join(std::move(*source), std::move(*destination));
+    plan.is_conversion = !settings.loads();
     close_dict();
     if (troubles.fatal) return mess("%s", text_of(tx::cannot_convert));
     if (copy_file(plan) == copy_result::whole && !settings.loads() && !settings.copy_data_area)

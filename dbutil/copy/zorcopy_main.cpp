@@ -146,7 +146,6 @@ static void install_hooks() {
 
 int main(int argc, char** argv) {
     fill_standard_files();
-    umask(002);
     install_hooks();
     catch_signals();
     try {

@@ -130,10 +130,11 @@ static void get_ctrl_environs() {
     set_input_timeout(environment_text("ZORTIMEOUT"));
 }
 
-// Files that the system creates are open to the group; for others the user's own mask holds.
+// Users share their data with their group: who lets it read what he creates lets it write, too. Nobody else
+// gets more than the user's own mask allows.
 static void set_file_mask() {
-    const mode_t previous = umask(007);
-    if ((previous & 007) != 007) umask(previous & 007);
+    const mode_t mask = umask(077);
+    umask(mask & 040 ? mask : mask & 007);
 }
 
 static void take_product_name() {

@@ -62,8 +62,8 @@ TEST_F(settings, the_environment_overrides_the_control_file) {
     input_timeout = 0;
 }
 
-TEST_F(settings, the_group_may_write_what_the_system_creates) {
-    const struct { mode_t before, after; } masks[] = {{022, 002}, {027, 007}, {002, 002}, {0, 0}};
+TEST_F(settings, the_group_may_write_what_it_may_read_of_new_files) {
+    const struct { mode_t before, after; } masks[] = {{022, 002}, {027, 007}, {002, 002}, {0, 0}, {077, 077}};
     for (const auto& m : masks) {
         umask(m.before);
         load();

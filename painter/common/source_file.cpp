@@ -10,6 +10,7 @@
 
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 
 namespace painter {
@@ -52,13 +53,16 @@ std::optional<source_range> cut_range(std::string_view source, int first_line, i
 
 std::string keep_beside(const std::string& path, std::string_view text) {
     struct stat source;
-    const mode_t mode = stat(path.c_str(), &source) == 0 ? source.st_mode & 0666 : 0600;
+    const bool has_source = stat(path.c_str(), &source) == 0;
+    source.st_mode &= 0666;
     for (int number = 1;; number++) {
         const std::string name = path + ".kept" + (number > 1 ? std::to_string(number) : "");
-        file_descriptor file(name, O_WRONLY | O_CREAT | O_EXCL, mode);
+        file_descriptor file(name, O_WRONLY | O_CREAT | O_EXCL, 0600);
         if (!file && errno == EEXIST) continue;
         if (!file) return {};
-        if (write_all(file.get(), text) && fsync(file.get()) == 0 && file.close()) return name;
+        if ((!has_source || give_rights_of(source, file.get())) && write_all(file.get(), text) &&
+            fsync(file.get()) == 0 && file.close())
+            return name;
         const int reason = errno;
         unlink(name.c_str());
         errno = reason;

@@ -8,7 +8,7 @@
 #include <cstdio>
 #include <fstream>
 
-#include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/standard_files.h"
 #include "reports/convert/html_layout.h"
 
@@ -19,8 +19,7 @@ static std::string convert(const std::string& html_name, const std::string& text
     std::ifstream html(html_name);
     if (!html) return unreadable;
     if (text_name.empty()) return "Can't find txt file name.";
-    unlink(text_name.c_str());
-    file_descriptor text(text_name, O_RDWR | O_CREAT | O_EXCL);
+    file_descriptor text = create_anew(text_name);
     if (!text) return "Can't open " + text_name + " to write.";
     const auto write = [&](std::string_view page) { return write_all(text.get(), page); };
     const bool written = html_to_text(html, plain, write) && text.close();

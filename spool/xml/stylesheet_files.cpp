@@ -7,6 +7,7 @@
 
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
@@ -18,12 +19,6 @@ std::string stylesheet_path(const spool_ctx& report) {
     std::string path = report.full_path;
     change_ext(path, ".xsl");
     return path == report.full_path ? path + ".xsl" : path;
-}
-
-// Always a new file: in a shared directory the old one may be a link to somebody else's.
-static file_descriptor create_anew(const std::string& path) {
-    unlink(path.c_str());
-    return {path, O_WRONLY | O_CREAT | O_EXCL};
 }
 
 static int fill_and_close(spool_ctx& report, file_descriptor& file, std::string_view text) {

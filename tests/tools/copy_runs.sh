@@ -45,10 +45,17 @@ run zorcopy -bY ob-two nothing
 says 'a second run' 1 'Nothing to copy for object: ob-two' 'Object not in dictionary: nothing'
 check 'it converts nothing' "$(grep -c '^Object :' zorcopy.log zorcopy.log1 | head -1)" zorcopy.log:0
 
+# What takes a file's place is as open as that was; a new file follows the umask.
+modes() { stat -c %a "$@" | tr '\n' ' '; }
+chmod 600 twoc.dat; chmod 640 threec.dat
+(umask 077; zorcopy -bpt ob-two - made.txt; chmod 606 made.txt; zorcopy -bpt ob-two - made.txt; zorcopy -bpt ob-two - new.txt) > messages
+check 'a text file' "$(modes made.txt new.txt)" '606 600 '
+
 # Without a loss the old file goes; duplicates under a new key are one.
 version d 'FIELD who PIC X(9) FIELD qty PIC X(5) FIELD fee PIC S9(6).99 TYPE PACKED' 'qty fee who'
 run zorcopy -bY ob-two
 says 'nothing is lost' 0 'Old version of data removed'
+check 'the new version' "$(modes twod.*)" '600 600 600 '
 check 'a number becomes a text' "$(lines_of ob-two | head -1) $(files twoc*)" '1,"7.0",0.00,"Ann" twoc*'
 define 'FIELD who PIC X(9) FIELD nr PIC 9(6) FIELD qty PIC X(5) FIELD fee PIC S9(6).99 TYPE PACKED
     OBJECT ob-two TYPE ISAM FILE "second" RECORD nr qty fee who END-RECORD KEY IS who UNIQUE'

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 
 namespace painter::screen {
@@ -22,8 +23,9 @@ static bool is_named(const file_descriptor& file, const std::string& path) {
 static bool take_rights_of(int file, const std::string& source_path) {
     struct stat source;
     if (stat(source_path.c_str(), &source) != 0) return fchmod(file, 0600) == 0;
-    [[maybe_unused]] const bool has_its_group = fchown(file, static_cast<uid_t>(-1), source.st_gid) == 0;
-    return fchmod(file, source.st_mode & 0666) == 0;
+    source.st_mode &= 0666;
+    source.st_uid = geteuid();
+    return give_rights_of(source, file);
 }
 
 // A copy that nobody has locked was left by a painter that was killed or couldn't save, and is taken over.
