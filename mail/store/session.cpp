@@ -11,6 +11,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <initializer_list>
 
 #include "lib/site/mailbox_path.h"
@@ -187,10 +188,9 @@ bool claim_notedir() {
         mail_box_message("Can't create '%s' - error %d", path.c_str(), errno);
         return false;
     }
-    struct stat status {};
-    const passwd* account = getpwnam(user_name.c_str());
-    if (lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
-        (status.st_uid == getuid() || (account && status.st_uid == account->pw_uid)))
+    std::error_code unknown;
+    if (std::filesystem::is_directory(std::filesystem::symlink_status(path, unknown)) &&
+        belongs_to_user(path))
         return true;
     mail_box_message("'%s' is not a directory that you own", path.c_str());
     return false;

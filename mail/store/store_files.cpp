@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "lib/new_file.h"
 #include "mail/store/session.h"
 
 file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {
@@ -47,13 +46,6 @@ bool append_whole(int file, std::string_view bytes) {
     const int reason = errno;
     if (ftruncate(file, end) == 0) errno = reason;
     return false;
-}
-
-bool write_user_file(const std::string& path, std::string_view bytes, int mode) {
-    if (!write_named_output(path, bytes, 0600)) return false;
-    if (std::error_code unknown; !std::filesystem::is_regular_file(path, unknown)) return true;
-    if (const file_descriptor file = open_regular(path, O_RDONLY)) give_to_user(file.get(), mode);
-    return true;
 }
 
 static gid_t mail_group(const std::string& directory, gid_t otherwise) {

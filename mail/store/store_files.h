@@ -18,10 +18,6 @@ bool write_at(int file, std::size_t offset, std::string_view bytes);
 // Adds whole lines to a locked file and waits for the disk. What fails is cut off again.
 bool append_whole(int file, std::string_view bytes);
 
-// Makes or replaces a file that the user asked for, as his own and with this mode. A failure leaves what was
-// there.
-bool write_user_file(const std::string& path, std::string_view bytes, int mode);
-
 // Gives a new mailbox or folder its mode and, as far as this process may, its owner and the mail group. The
 // group of `directory`, if one is named, comes first.
 void set_mail_owner(int file, const std::string& user, const std::string& directory = {});

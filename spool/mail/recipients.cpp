@@ -1,7 +1,10 @@
 // Reads the sources of the pick list, and finds and tags its entries.
 #include "spool/mail/recipients.h"
 
+#include <pwd.h>
 #include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -39,10 +42,20 @@ static std::vector<std::string> fields_of(std::string_view line) {
     return fields;
 }
 
-// Anybody may put a link or a pipe among the public files.
-static bool is_plain_file(const std::string& path) {
+bool belongs_to_user(const std::string& path) {
+    struct stat status {};
+    if (lstat(path.c_str(), &status) != 0) return false;
+    const passwd* account = getpwnam(user_name.c_str());
+    return status.st_uid == getuid() || (account && status.st_uid == account->pw_uid);
+}
+
+// Anybody may put a link or a pipe among the public files, and make the folder of a user who has none yet.
+static bool is_trustworthy(const std::string& path) {
     std::error_code error;
-    return std::filesystem::is_regular_file(std::filesystem::symlink_status(path, error));
+    if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(path, error))) return false;
+    const std::string own = mail_list_directory(list_scope::own);
+    return !path.starts_with(own) ||
+           (belongs_to_user(path) && belongs_to_user(own.substr(0, own.size() - 1)));
 }
 
 static bool read_filled_lines(const std::string& path, std::vector<std::string>& lines) {
@@ -54,12 +67,12 @@ static bool read_filled_lines(const std::string& path, std::vector<std::string>&
 }
 
 bool read_mail_list(const std::string& path, std::vector<std::string>& members) {
-    return is_plain_file(path) && read_filled_lines(path, members);
+    return is_trustworthy(path) && read_filled_lines(path, members);
 }
 
 bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries) {
     std::vector<std::string> lines;
-    if (!is_plain_file(path) || !read_filled_lines(path, lines)) return false;
+    if (!is_trustworthy(path) || !read_filled_lines(path, lines)) return false;
     for (const std::string& line : lines) {
         std::vector<std::string> fields = fields_of(line);
         std::erase(fields, "");

@@ -28,6 +28,7 @@ inline bool same_person(const mail_help_entry& a, const mail_help_entry& b) {
 // --- The files ---
 
 std::string mail_list_directory(list_scope scope);  // ends in '/'
+bool belongs_to_user(const std::string& path);      // itself, if it is a link
 
 // A line of ".internet": "name:address", with ":Y" behind it when pick lists offer it.
 struct address_book_entry {

@@ -130,6 +130,12 @@ class Delivery(unittest.TestCase):
         self.assertEqual((subjects("carl"), subjects("bob")), (["Sales"], []))
         self.assertEqual((WORK / "passed_on").read_text(), "shop@b.org\nx@y.org\n")
 
+    def test_who_makes_a_users_folder_before_him_gets_none_of_his_mail(self):
+        (SITE / "diary/Lteam").write_text("ann\n")
+        self.succeeds("carl", "sh", "-c", f"cd {SITE}/diary; mkdir bob; echo carl > bob/Lteam; echo team:carl@b.org:Y > bob/.internet")
+        self.succeeds("bob", "zorsendmail", "team", text="a\n")
+        self.assertEqual((subjects("ann"), subjects("carl")), (["a"], []))
+
     def test_a_closed_mail_directory(self):
         BOXES.chmod(0o755)
         (BOXES / "ann").chmod(0o600)

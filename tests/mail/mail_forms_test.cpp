@@ -136,3 +136,15 @@ TEST(attachment_forms, files_are_checked_listed_and_extracted_under_another_name
     bob.wait_until([&] { return file_text(site.directory / "out/new") == "second\n"; }, "the extracted file");
     EXPECT_EQ(file_text(site.directory / "out/old"), "old\n");
 }
+
+TEST(attachment_forms, a_sender_makes_no_programs) {
+    mail_site site;
+    site.deliver("bob", "ann", "Tool", "See\nbegin 777 tool\n#0V%T\n`\nend\n");
+    mail_desk bob(site, "bob");
+    bob.type("r");
+    bob.answer("See", "xa");
+    bob.answer("Extract Attachments", "e");
+    const fs::path tool = site.home("bob") / "tool";
+    bob.wait_until([&] { return fs::exists(tool) && file_text(tool) == "Cat"; }, "the extracted file");
+    EXPECT_EQ(fs::status(tool).permissions() & fs::perms(0111), fs::perms::none);
+}

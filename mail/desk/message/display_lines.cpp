@@ -116,7 +116,7 @@ class line_builder {
         add_hdr_to_lines(header);
         for (std::string_view rest = message.substr(header.size()); !rest.empty();) {
             const mail_line line = take_line(rest);
-            const std::optional<uu_file> file = uu_header(line);
+            const std::optional<std::string> file = uu_header(line);
             if (!file || is_prose(rest)) {
                 add_line(line);
                 continue;
@@ -124,8 +124,8 @@ class line_builder {
             const std::string_view encoded = uu_lines(rest);
             rest.remove_prefix(encoded.size());
             add_desc_to_lines("Unix-to-Unix attachment", true);
-            add_desc_to_lines(file->name, false);
-            add_to_attachments(line, encoded, file->name).mode = file->mode;
+            add_desc_to_lines(*file, false);
+            add_to_attachments(line, encoded, *file);
         }
     }
 

@@ -10,8 +10,6 @@
 #include "mail/store/boxes/mailbox.h"
 #include "mail/store/message/mime.h"
 
-inline constexpr int attachment_mode = 0660;
-
 struct found_attachment {
     bool extract = true;     // to be written to a file
     bool remove = true;      // and then taken out of the message
@@ -19,7 +17,6 @@ struct found_attachment {
     int type = mime_none, subtype = mime_none, encoding = mime_none;  // none: uuencoded
     std::string file_name;
     std::string description;
-    int mode = attachment_mode;
 
     // Where it stands in the message's text. The offsets count from the end of that text, so that they stay
     // true when a header line changes or is added, as when the message is marked read.

@@ -70,7 +70,7 @@ TEST(extraction, gives_each_file_also_after_the_message_was_marked_read) {
         files += (one.extract ? "+" : "-") + one.file_name + '=' + extract_attachment(text, one);
     EXPECT_EQ(files, "-=caf\xe9 au lait+=<p>+a_b=\nStatus: new\n+p.jpg=Cat");
     const found_attachment cat = shown(uuencoded).attachments.at(0);
-    EXPECT_EQ(std::pair(extract_attachment(uuencoded, cat), cat.mode), std::pair(std::string("Cat"), 0755));
+    EXPECT_EQ(extract_attachment(uuencoded, cat), "Cat");
 }
 
 TEST(extraction, a_hidden_file_is_written_only_when_the_user_marks_it) {

@@ -5,15 +5,15 @@
 #include <cerrno>
 #include <set>
 
+#include "lib/new_file.h"
 #include "lib/site/paths.h"
 #include "mail/desk/forms/attachment_forms.h"
 #include "mail/oldscreen/message_line.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/session.h"
-#include "mail/store/store_files.h"
 
-static bool write_attachment(const std::string& path, std::string_view bytes, int mode) {
-    if (write_user_file(path, bytes, mode)) return true;
+static bool write_attachment(const std::string& path, std::string_view bytes) {
+    if (write_named_output(path, bytes)) return true;
     if (errno == ENOSPC || errno == EDQUOT || errno == EFBIG || errno == EIO)
         mail_box_message("Error %d writing the '%s' attachment file", errno, path.c_str());
     else
@@ -31,7 +31,7 @@ static int copy_attached_note(const mail_msg& message) {
     std::string path;
     if (!detach_file_maint(path) || path.empty()) return 1;
     info_msg("Copying attachment to %s", path.c_str());
-    if (!write_attachment(path, note, attachment_mode)) return 0;
+    if (!write_attachment(path, note)) return 0;
     mail_box_message("Attachment %s written", path.c_str());
     return 1;
 }
@@ -61,7 +61,7 @@ static bool write_attachments(std::string_view text, std::vector<found_attachmen
             continue;
         }
         info_msg("Extracting attachment to %s", path.c_str());
-        if (!write_attachment(path, extract_attachment(text, attachment), attachment.mode))
+        if (!write_attachment(path, extract_attachment(text, attachment)))
             none_failed = attachment.remove = false;
     }
     return none_failed;

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <iterator>
 
+#include "lib/new_file.h"
 #include "mail/desk/modes/modes.h"
 #include "mail/store/boxes/mail_lock.h"
 #include "mail/store/boxes/mailbox.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/session.h"
-#include "mail/store/store_files.h"
 
 static bool is_wanted(const mail_msg& message, const std::optional<std::string>& subject) {
     constexpr std::size_t label_length = std::string_view("Subject: ").size();
@@ -19,10 +19,9 @@ static bool is_wanted(const mail_msg& message, const std::optional<std::string>&
 }
 
 static bool write_message(const std::string& path, const mail_msg& message) {
-    constexpr int readable_by_all = 0644;
     std::string text(message.text());
     free_mail_field(text, get_mail_field(text, "status", arpa_status));
-    if (write_user_file(path, message.separator + text, readable_by_all)) return true;
+    if (write_named_output(path, message.separator + text)) return true;
     debug_log("Unable to open the '%s' file\n", path.c_str());
     mail_message("Unable to write the '%s' file", path.c_str());
     return false;

@@ -107,14 +107,14 @@ std::string uu_encode(std::string_view bytes, int mode, std::string_view name) {
     return text += "end\n";
 }
 
-std::optional<uu_file> uu_header(mail_line line) {
+std::optional<std::string> uu_header(mail_line line) {
     constexpr std::size_t most_digits = 4;
     if (!begins_cis(line, "begin")) return std::nullopt;
     const std::string_view digits = word_of(line, 1), name = word_of(line, 2);
     const std::optional<int> mode = number_in_base(digits, 8);
     if (!mode || digits.size() > most_digits || name.empty() || !word_of(line, 3).empty())
         return std::nullopt;
-    return uu_file{*mode & permission_bits, std::string(name)};
+    return std::string(name);
 }
 
 bool uu_trailer(mail_line line) {

@@ -14,11 +14,8 @@ std::string encode_base64_lines(std::string_view bytes);
 std::string decode_base64_lines(std::string_view text);
 
 std::string uu_encode(std::string_view bytes, int mode, std::string_view name);  // from "begin" to "end"
-struct uu_file {
-    int mode = 0;  // permission bits only
-    std::string name;
-};
-std::optional<uu_file> uu_header(mail_line line);  // none for any but a valid "begin" line
+// The file's name; none for any but a valid "begin" line. Its mode is the sender's, and means nothing here.
+std::optional<std::string> uu_header(mail_line line);
 bool uu_trailer(mail_line line);
 bool is_prose(std::string_view text);  // what follows a line such as "Begin 10 am", and encodes nothing
 // Of a text that starts after a "begin" line: the encoded lines with their trailer, and the bytes in them.

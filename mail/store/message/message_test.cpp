@@ -85,6 +85,6 @@ TEST(encodings, give_back_any_bytes) {
         ASSERT_EQ(uu_decode(std::string_view(encoded).substr(first_line(encoded).size())), bytes);
     }
     EXPECT_EQ(uu_encode("Cat", 0644, "a b"), "begin 644 a_b\n#0V%T\nend\n");
-    EXPECT_EQ(uu_header("begin 4755 x\n")->mode, 0755);
+    EXPECT_EQ(uu_header("begin 4755 x\n"), "x");
     EXPECT_FALSE(uu_header("begin 9 x\n"));
 }
