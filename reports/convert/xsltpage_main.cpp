@@ -1,19 +1,25 @@
 // xsltpage -Q -IN report.xml [-XSL stylesheet] -OUT page.html
 //
 // Makes an XML report into an HTML page of pure ASCII, by xsltproc. Without -XSL the document names its
-// stylesheet. Stylesheets come from sites and users, so they may neither reach the network nor write files.
-// After a failure there is no page.
+// stylesheet. Reports and stylesheets come from sites and other users, so they may neither reach the network,
+// nor write files, nor take texts from files that the user of this program can read. After a failure there is
+// no page.
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <charconv>
 #include <cstdio>
 #include <cstring>
+#include <optional>
+#include <vector>
 
+#include "lib/file_rights.h"
 #include "lib/piped_child.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 #include "reports/convert/html_characters.h"
+#include "reports/convert/xml_prolog.h"
 #include "spool/xml/xml_text.h"
 
 namespace {
@@ -46,9 +52,47 @@ std::string file_address(const std::string& path) {
     return "file://" + url_path(path[0] == '/' ? path : current_directory() + '/' + path);
 }
 
-bool transform(const options& given, file_descriptor& page) {
+std::optional<xml_prolog> prolog_of(const std::string& path) {
+    constexpr std::int64_t longest = 0x10000;
+    const file_descriptor file(path, O_RDONLY);
+    std::vector<std::uint8_t> start(longest);
+    const std::int64_t count = file ? read_at(file.get(), 0, start) : -1;
+    if (count < 0) {
+        complain("read", path);
+        return std::nullopt;
+    }
+    const xml_prolog prolog =
+        read_xml_prolog({reinterpret_cast<const char*>(start.data()), static_cast<std::size_t>(count)});
+    if (prolog.stands_alone) return prolog;
+    std::fprintf(stderr, "xsltpage: '%s' is no XML, or takes entities from other files\n", path.c_str());
+    return std::nullopt;
+}
+
+// The file that a report names as its stylesheet. Given to xsltproc by name, it is the one that was looked
+// at.
+std::string stylesheet_of(const std::string& report, std::string_view address) {
+    constexpr std::string_view scheme = "file://";
+    if (address.starts_with(scheme)) address.remove_prefix(scheme.size());
+    std::string path = address.starts_with('/') ? "" : report.substr(0, report.rfind('/') + 1);
+    for (std::size_t at = 0; at < address.size(); ++at) {
+        int byte = address[at];
+        const char* const digits = address.data() + at + 1;
+        if (byte == '%' && at + 2 < address.size() &&
+            std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2)
+            at += 2;
+        path += static_cast<char>(byte);
+    }
+    return path;
+}
+
+bool transform(options given, file_descriptor& page) {
+    const std::optional<xml_prolog> report = prolog_of(given.report);
+    if (!report) return false;
+    if (given.stylesheet.empty()) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
+    if (!prolog_of(given.stylesheet)) return false;
+
     std::vector<std::string> command = {"xsltproc", "--nonet", "--novalid", "--nowrite", "--nomkdir"};
-    if (!given.stylesheet.empty()) command.push_back(file_address(given.stylesheet));
+    command.push_back(file_address(given.stylesheet));
     command.push_back(file_address(given.report));
     piped_child processor(command, piped_child::from_output);
     if (!processor) return complain("run", command[0]);
@@ -58,7 +102,6 @@ bool transform(const options& given, file_descriptor& page) {
     const auto copy = [&](std::string_view block) { return any = write_all(page.get(), ascii.take(block)); };
     if (!read_blocks(processor.output(), copy) || !write_all(page.get(), ascii.finish()) || !page.close())
         return complain("write", given.page);
-    // It ends well, with nothing, when the stylesheet that the document names is missing.
     if (processor.wait() == 0 && any) return true;
     std::fprintf(stderr, "xsltpage: no page could be made of '%s'\n", given.report.c_str());
     return false;
@@ -73,8 +116,7 @@ int main(int argc, char** argv) {
         std::fputs("Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n", stderr);
         return 1;
     }
-    unlink(given.page.c_str());
-    file_descriptor page(given.page, O_WRONLY | O_CREAT | O_EXCL);
+    file_descriptor page = create_anew(given.page);
     if (!page) return !complain("create", given.page);
     if (transform(given, page)) return 0;
     unlink(given.page.c_str());

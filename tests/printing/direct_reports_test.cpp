@@ -98,7 +98,8 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
     write_file("-a #%41/r.xml", "<?xml-stylesheet type=\"text/xsl\" href=\"r.xsl\" ?><r>&#160;&#233;</r>");
     write_file("-a #%41/r.xsl", stylesheet("<xsl:value-of select='r'/>"));
     const std::string command = "xsltpage -Q -IN -a*/r.xml -OUT page 2> /dev/null";
-    EXPECT_EQ(run(command + " && cat page"), "&nbsp;&#233;\n");
+    EXPECT_EQ(run("touch page; chmod 600 page; " + command + " && cat page; stat -c %a page"),
+              "&nbsp;&#233;\n600\n");
 
     write_file("writes.xsl", stylesheet("a<e:document href='written'>b</e:document>"));
     write_file("stops.xsl", stylesheet("a<xsl:message terminate='yes'/>"));
@@ -106,6 +107,28 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
     for (const std::string other : {"writes.xsl", "stops.xsl", "none.xsl"})
         EXPECT_EQ(run("touch page; " + command + " -XSL " + other + or_look), "failed\n");
     EXPECT_EQ(run("rm ./-a*/r.xsl; " + command + or_look), "failed\n");
+}
+
+// The writer of a report or a stylesheet would see what the user who converts it may read.
+TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
+    write_file("secret", "wages");
+    const std::string secret = "\"file://" + (directory / "secret").string() + "\"";
+    const auto page = [&](const std::string& head, const std::string& style_head) {
+        write_file("r.xml", head + "<r>&e;</r>");
+        write_file("r.xsl", style_head + stylesheet("<xsl:value-of select='r'/>&e;"));
+        return run("xsltpage -Q -IN r.xml -XSL r.xsl -OUT page 2> /dev/null && cat page || echo refused");
+    };
+    const std::string letter = "<!-- > --><!DOCTYPE r [<!ENTITY e 'a SYSTEM>'>]>";
+    EXPECT_EQ(page(letter, letter), "a SYSTEM&gt;a SYSTEM&gt;\n");
+    for (const std::string& hostile :
+         {"<!DOCTYPE r [<!ENTITY e SYSTEM " + secret + ">]>",
+          "<!DOCTYPE r SYSTEM " + secret + " [<!ENTITY e ''>]>",
+          "<!DOCTYPE r [<!ENTITY x \"]>\"><!-- ' --><!ENTITY e PUBLIC '' " + secret + ">]>",
+          "<!DOCTYPE r [<!ENTITY % x '&#60;!ENTITY e &#83;YSTEM " + secret + ">'>%x;]>",
+          "<?xml version='1.0' encoding='UTF-7'?>+ADwAIQ-DOCTYPE r [<!ENTITY e SYSTEM " + secret + ">]>"}) {
+        EXPECT_EQ(page(hostile, letter), "refused\n") << hostile;
+        EXPECT_EQ(page(letter, hostile), "refused\n") << hostile;
+    }
 }
 
 TEST_F(converters, pagetext_leaves_no_half_text) {
