@@ -65,6 +65,7 @@ std::vector<column> lay_out(const cell* line) {
         column next{{}, static_cast<cell>(line[at] & A_ATTRIBUTES), at};
         for (int i = 0; i < length; i++) next.bytes += static_cast<char>(line[at + i] & A_CHARTEXT);
         if (length == 1 && is_multibyte(line[at])) next.bytes = "?";  // half typed, or no UTF-8
+        if (next.bytes >= "\xC2\x80" && next.bytes < "\xC2\xA0") next.bytes = "?";  // terminals obey these
         columns.push_back(next);
         if (is_wide(line + at, length)) columns.push_back({{}, next.attributes, at});
         at += length;

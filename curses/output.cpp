@@ -21,7 +21,17 @@ constexpr int longest_run = 96;
 cell pending = 0;
 int pending_count = 0;
 
+// As single bytes, terminals might obey these. Double bytes may begin with them.
+cell without_control(cell character) {
+    const int code = character & A_CHARTEXT;
+    const bool glyph = (character & A_ALTCHARSET) && !(character & A_DATA_AREA);
+    const bool is_control = !glyph && code >= 0x80 && code < 0xA0 && _multi_byte_data != 'D' &&
+                            output_encoding() != character_output::data_is_utf8;
+    return is_control ? static_cast<cell>((character & ~A_CHARTEXT) | '?') : character;
+}
+
 void write_run(cell character, int count) {
+    character = without_control(character);
     int code = character & A_CHARTEXT;
     // Terminals repeat only a character of one byte.
     const bool one_byte = code < 0x80 || output_encoding() == character_output::raw;
@@ -98,12 +108,11 @@ int _putchar(int character) {
 }
 
 void put_character(cell character) {
+    character = without_control(character);
     int code = character & A_CHARTEXT;
     bool glyph = (character & A_ALTCHARSET) && !(character & A_DATA_AREA);
     if (output_encoding() != character_output::utf8 || glyph || code < 0x80) {
         _putchar(code);
-    } else if (code < 0xA0) {
-        _putchar('?');  // a control character that the terminal might obey
     } else {
         _putchar(0xC0 | code >> 6);
         _putchar(0x80 | (code & 0x3F));

@@ -18,6 +18,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
+#include "lib/terminal_text.h"
 
 terminfo_entry* cur_term = nullptr;
 std::uint16_t _avail_attrs = 0;
@@ -138,13 +139,7 @@ void emulator_features() {
 }
 
 character_output terminal_encoding() {
-    for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
-        const std::string locale = lower_case(environment_text(name));
-        if (locale.empty()) continue;
-        bool utf8 = locale.find("utf-8") != std::string::npos || locale.find("utf8") != std::string::npos;
-        return utf8 ? character_output::utf8 : character_output::raw;
-    }
-    return character_output::raw;
+    return terminal_is_utf8() ? character_output::utf8 : character_output::raw;
 }
 
 }  // namespace

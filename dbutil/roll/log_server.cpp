@@ -26,6 +26,7 @@
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 std::string log_server_name;
@@ -35,8 +36,9 @@ static int client = -1;
 
 void log_failure(const std::string& text) {
     if (!errors.is_open()) std::fputs("\r\n\aNOTICE:\r\n", stderr);
-    errors.add(log_server_name, text);
-    std::fprintf(stderr, "%s: %s\r\n", log_server_name.c_str(), text.c_str());
+    const std::string shown = terminal_text(text);  // names come from outside
+    errors.add(log_server_name, shown);
+    std::fprintf(stderr, "%s: %s\r\n", log_server_name.c_str(), shown.c_str());
 }
 
 void close_failure_log() {
@@ -116,7 +118,7 @@ class shipped_log {
     }
 
     [[noreturn]] void refuse(int error, int word) const {
-        log_failure(text_format("can't open log file '%s' (err=%d)", shown_path().c_str(), error));
+        log_failure(text_format("can't open log file '%s' (err=%d)", path.c_str(), error));
         answer(word);
         end_connection(-1);
     }
@@ -147,20 +149,12 @@ class shipped_log {
 
     static bool is_whole_head(const bytes& found) { return found.size() >= tr_rec_head::size; }
 
-    // The name has come from outside.
-    std::string shown_path() const {
-        std::string shown = path;
-        std::ranges::replace_if(
-            shown, [](unsigned char c) { return c < ' '; }, '?');
-        return shown;
-    }
-
     // As many as there are.
     bytes read(off_t offset, std::size_t count) const {
         bytes found(count);
         const std::int64_t got = read_at(file.get(), offset, found);
         if (got < 0) {
-            log_failure(text_format("error %d reading log file '%s'", errno, shown_path().c_str()));
+            log_failure(text_format("error %d reading log file '%s'", errno, path.c_str()));
             answer(ship_failed);
             end_connection(-1);
         }

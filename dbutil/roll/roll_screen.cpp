@@ -11,6 +11,7 @@
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/run_log.h"
 #include "display/display.h"
+#include "lib/terminal_text.h"
 
 static constexpr int screen_width = 80, state_row = 5, first_count_row = 7, dialog_row = 15, last_row = 22;
 static constexpr int notice_col = 7, label_col = 9;
@@ -21,7 +22,7 @@ const char* run_title() {
 
 void tell(const std::string& text) {
     if (!options.scan) return message_str(text);
-    std::printf("%s\r\n", text.c_str());
+    std::printf("%s\r\n", terminal_text(text).c_str());
     std::fflush(stdout);
 }
 
@@ -181,7 +182,10 @@ void show_mirror_state(const char* state) {
 }
 
 void show_final_roll_back() {
-    if (options.scan) tell("\rRolling back uncommitted.");
+    if (options.scan) {
+        std::putchar('\r');
+        tell("Rolling back uncommitted.");
+    }
     if (options.batch) return;
     info_str("<Rolling back uncommitted>");
     disp_flush();
@@ -196,14 +200,16 @@ static void print_in_batch(const std::string& text) {
 }
 
 void show_log_error(const std::string& text, const std::string& place) {
-    if (options.batch) return print_in_batch("\r\n*** ERROR ***\r\n" + text + "\r\n" + place + "\r\n");
+    if (options.batch)
+        return print_in_batch("\r\n*** ERROR ***\r\n" + terminal_text(text) + "\r\n" + terminal_text(place) +
+                              "\r\n");
     clear_rows(18);
     put_rows(19, notice_col, {"*** ERROR ***", text.c_str(), place.c_str()});
     drefresh();
 }
 
 void show_no_roll_backs(const std::string& text) {
-    if (options.batch) return print_in_batch(text + "\n\r");
+    if (options.batch) return print_in_batch(terminal_text(text) + "\n\r");
     put(last_row, notice_col, text);
     drefresh();
 }

@@ -25,6 +25,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 using names = std::vector<std::string>;
@@ -49,7 +50,7 @@ static names find_directories(const std::vector<utab_entry>& table, bool& users_
 
 static bool change_directory(const std::string& directory) {
     if (chdir(directory.c_str()) == 0) return true;
-    std::printf("%s: could not chdir to '%s'\r\n", options.program.c_str(), directory.c_str());
+    std::printf("%s: could not chdir to '%s'\r\n", options.program.c_str(), terminal_text(directory).c_str());
     return false;
 }
 
@@ -69,7 +70,7 @@ static found_log trusted_log_of(const std::string& directory) {
         if (is_unchanged(name)) return {log, owner_of_database(log)};
     }
     std::printf("%s: '%s/%s' belongs neither to root nor to a user of level 9 - ignored\r\n",
-                options.program.c_str(), directory.c_str(), zor_db_file);
+                options.program.c_str(), terminal_text(directory).c_str(), zor_db_file);
     return {};
 }
 
@@ -135,7 +136,7 @@ static void roll_back_in_other_process(const found_log& log) {
 }
 
 static bool search_log(const found_log& log) {
-    std::printf("Scanning '%s'\n\r", log.path.c_str());
+    std::printf("Scanning '%s'\n\r", terminal_text(log.path).c_str());
     if (!open_run_log(log.path)) {
         totals.unfinished = true;
         return false;

@@ -15,12 +15,13 @@
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 static std::string pid_file;
 
 static void say(const std::string& text) {
-    std::fprintf(stderr, "%s: %s\r\n", log_server_name.c_str(), text.c_str());
+    std::fprintf(stderr, "%s: %s\r\n", log_server_name.c_str(), terminal_text(text).c_str());
 }
 
 [[noreturn]] static void refuse(const std::string& text) {

@@ -33,6 +33,8 @@
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
+#include "lib/terminal_text.h"
+#include "lib/text.h"
 
 server_process server_state;
 
@@ -47,12 +49,12 @@ static constexpr io_int_entry server_drivers[] = {
 };
 
 void server_message(const char* format, ...) {
-    std::fprintf(stderr, "%s: ", server_state.name.c_str());
     std::va_list arguments;
     va_start(arguments, format);
-    std::vfprintf(stderr, format, arguments);
+    const std::string text = text_vformat(format, arguments);
     va_end(arguments);
-    std::fputs("\r\n", stderr);
+    // Some of it comes from files and clients.
+    std::fprintf(stderr, "%s: %s\r\n", server_state.name.c_str(), terminal_text(text).c_str());
 }
 
 void end_server_process(int status) {

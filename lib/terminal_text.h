@@ -1,0 +1,11 @@
+// Names and messages that come from other users, for a terminal: it must not obey them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+bool terminal_is_utf8();  // by the locale
+
+// With '?' in place of what a terminal takes for control characters, line ends among them. As single bytes
+// these also lie from 0x80 to 0x9F.
+std::string terminal_text(std::string_view text);
