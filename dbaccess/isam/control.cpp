@@ -106,6 +106,11 @@ bool control_is_of_another_machine(const shared_control& control) {
 
 static constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
 
+std::uint8_t* shared_control::nowhere() {
+    alignas(std::uint64_t) static std::uint8_t page[page_size];
+    return page;
+}
+
 void control_plan(shared_control& control, int record_length, std::size_t keys) {
     control.data_blocks = static_cast<std::uint32_t>(record_length) / page_size + 1;
     control.first_slots = least_slots + slots_for_key * static_cast<std::uint32_t>(keys);
@@ -150,22 +155,22 @@ void control_format(shared_control& control) {
 
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first) {
     control_block& block = *control.block;
-    std::size_t end = (std::size_t{block.blocks} + count) * page_size;
+    first = load_once(block.blocks);
+    std::size_t end = (std::size_t{first} + count) * page_size;
     if (end > control.file.mapped) return ENOMEM;
     if (int error = storage_reserve(control.file, block.control_reserved, end, true)) return error;
-    first = block.blocks;
-    block.blocks += count;
+    if (!control.holds(first, count)) return ENOMEM;
+    block.blocks = first + count;
     return 0;
 }
 
 int control_add_journal_slots(shared_control& control) {
     control_block& block = *control.block;
-    std::uint32_t more = std::min(block.journal_slots, journal_pages - block.journal_slots), first = 0;
+    std::uint32_t slots = control.journal_slots(), more = std::min(slots, journal_pages - slots), first = 0;
     if (more == 0) return ENOMEM;
     if (int error = control_add_blocks(control, more, first)) return error;
-    for (std::uint32_t slot = 0; slot < more; slot++)
-        control.slots()[block.journal_slots + slot] = first + slot;
-    block.journal_slots += more;
+    for (std::uint32_t slot = 0; slot < more; slot++) control.slots()[slots + slot] = first + slot;
+    block.journal_slots = slots + more;
     return 0;
 }
 

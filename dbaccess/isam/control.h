@@ -19,8 +19,12 @@
 //     files also keeps a lock on the index file; who finds that held does not begin anew with another control
 //     file. Machines that share a file system do not share memory: the second one is refused.
 //  7. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
+//  8. Whoever may use the files can write anything here, at any moment. Numbers that lead somewhere are
+//  loaded
+//     once and checked: at worst data is spoiled, but no process touches memory or files that it shouldn't.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 
@@ -36,6 +40,15 @@ struct journal_data {
     std::uint32_t pages;
     std::uint32_t page[journal_pages];
 };
+
+template <class number>
+number load_once(const number& shared) {
+    return __atomic_load_n(&shared, __ATOMIC_RELAXED);
+}
+
+inline std::uint32_t pages_of(const journal_data& journal) {
+    return std::min(load_once(journal.pages), journal_pages);
+}
 
 // What taking changes back may need at worst. See undo_room.h.
 struct undo_room {
@@ -75,19 +88,27 @@ struct shared_control {
     std::uint32_t first_slots = 0;            // enough for nearly every change
     std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
 
-    std::uint8_t* at(std::uint32_t number) const { return file.bytes + number * page_size; }
+    // Blocks up to the data images, which every control file in use has, and others after `holds`.
+    std::uint8_t* at(std::uint32_t number) const { return file.bytes + std::size_t{number} * page_size; }
+    bool holds(std::uint32_t number, std::size_t count = 1) {
+        return covers(file, (std::size_t{number} + count) * page_size);
+    }
     std::uint32_t* rows() const { return reinterpret_cast<std::uint32_t*>(at(rows_block)); }
     journal_data* journal(int which) const {
         return reinterpret_cast<journal_data*>(at(journal_block + static_cast<std::uint32_t>(which) - 1));
     }
     std::uint32_t* slots() const { return reinterpret_cast<std::uint32_t*>(at(slots_block)); }
+    std::uint32_t journal_slots() const { return std::min(load_once(block->journal_slots), journal_pages); }
     // Journal 1 uses the slots from the first on, journal 2 from the last on down.
-    std::uint8_t* page_image(int which, std::uint32_t slot) const {
-        return at(slots()[which == 1 ? slot : block->journal_slots - 1 - slot]);
+    std::uint8_t* page_image(int which, std::uint32_t slot) {
+        const std::uint32_t place = which == 1 ? slot : journal_slots() - 1 - slot;
+        const std::uint32_t number = load_once(slots()[place % (page_size / sizeof place)]);
+        return holds(number) ? at(number) : nowhere();
     }
     std::uint8_t* data_image(int which) const {
         return at(data_block + (static_cast<std::uint32_t>(which) - 1) * data_blocks);
     }
+    static std::uint8_t* nowhere();  // a page for what leads to none
 };
 
 // Bytes of the control file that processes lock; they lie far behind its end.

@@ -300,6 +300,55 @@ TEST(damaged_files, are_refused_or_work) {
     }
 }
 
+// As somebody can who may change the data: any number, anywhere, while others are at work.
+static void forge_live_files(const std::string& path, std::mt19937& random) {
+    const unsigned long numbers[] = {0, 1, 3, 0xFFFFFFFF, 0x41414141, 0x7FFF0009, random() % 64, random()};
+    std::fstream control(path + ".lok", std::ios::in | std::ios::out),
+        index(path + ".idx", std::ios::in | std::ios::out);
+    const auto put = [&](std::fstream& file, std::size_t at) {
+        const unsigned long number = numbers[random() % std::size(numbers)];
+        file.seekp(static_cast<std::streamoff>(at)).write(reinterpret_cast<const char*>(&number), 4);
+    };
+    for (int count = random() % 6; count >= 0; count--) {
+        const std::size_t blocks[] = {0, journal_block, journal_block + 1, slots_block, data_block};
+        const std::size_t block = blocks[random() % std::size(blocks)];
+        put(control, block * page_size + random() % (block == 0 ? 32 : 12) * 4);
+        if (random() % 4 == 0) put(index, random() % std::filesystem::file_size(path + ".idx"));
+    }
+    if (random() % 2) {  // makes a journal valid
+        const std::uint64_t state = random() * 4ULL + random() % 4;
+        control.seekp(offsetof(control_block, state)).write(reinterpret_cast<const char*>(&state), 8);
+    }
+}
+
+TEST(damaged_files, crash_nobody_who_has_them_open) {
+    std::mt19937 random(random_seed());
+    scratch_directory directory;
+    const int status = wait_for(start_child([&] {
+        if (!mount_small_disk(directory.path, "20m")) return cannot_mount;
+        const std::string whole = directory.file("whole"), path = directory.file("live");
+        control_patience = 0.001;
+        build(whole, 100);
+        for (int turn = 0; turn < 400; turn++) {
+            copy_files(whole, path, {".idx", ".dat"});
+            const int handle = isopen(path, ISINOUT + ISMANULOCK);
+            if (handle < 0) return 1;
+            record bytes = make_record(10 * (random() % 100));
+            for (int step = 0; step < 6; step++) {
+                forge_live_files(path, random);
+                isread(handle, bytes.data(), random() % 2 ? ISEQUAL : ISNEXT + ISLOCK);
+                iswrcurr(handle, make_record(random() % 1000).data());
+                isdelrec(handle, 1 + random() % 100);
+                isrewrec(handle, 1 + random() % 100, make_record(random() % 1000).data());
+            }
+            isclose(handle);
+        }
+        return 0;
+    }));
+    if (WEXITSTATUS(status) == cannot_mount) GTEST_SKIP() << "can't mount";
+    EXPECT_EQ(status, 0);
+}
+
 TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
     scratch_directory directory;
     std::string broken = directory.file("broken"), path = directory.file("mended");

@@ -92,23 +92,16 @@ static int map_control(isam_file& file) {
 }
 
 // May the journal of a control file that nobody uses be believed?
-static bool journal_is_sound(const isam_file& file) {
-    const shared_control& control = file.control;
+static bool journal_is_sound(isam_file& file) {
+    shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     std::uint64_t in_file = get_be64(file.index.bytes + page_size + meta_page::number);
     if (which == 0) return in_file == control.block->number && in_file != 0;
-    const journal_data& journal = *control.journal(which == 3 ? 1 : which);
-    std::uint32_t slots = control.block->journal_slots;
-    if (which == 3 || slots > journal_pages || journal.pages > slots ||
-        journal.data_length > slot_size(file) || journal.data_at > file.data.size + slot_size(file))
-        return false;
-    for (std::uint32_t slot = 0; slot < slots; slot++)
-        if (control.slots()[slot] >= control.file.size / page_size) return false;
+    if (which == 3 || !journal_fits(file, which)) return false;
+    const journal_data& journal = *control.journal(which);
     std::uint64_t number = control.block->number;
-    for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
-        if (journal.page[slot] == 0 || journal.page[slot] > file.index.size / page_size) return false;
+    for (std::uint32_t slot = 0, pages = pages_of(journal); slot < pages; slot++)
         if (journal.page[slot] == 1) number = get_be64(control.page_image(which, slot) + meta_page::number);
-    }
     return in_file == number || in_file == (which == 1 ? number - 1 : number + 1);
 }
 
@@ -214,6 +207,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
     } else {
+        if (!covers(control.file, control_least_size(control))) return ISERR_FORMAT;
         if (int error = map_control(file)) return error;
         if (control_is_of_another_machine(control)) return ISERR_LOCKED;
     }

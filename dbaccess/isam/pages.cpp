@@ -24,10 +24,9 @@ bool still_valid(const page_view& view) {
 }
 
 static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
-    const shared_control& control = view.file->control;
+    shared_control& control = view.file->control;
     const journal_data& journal = *control.journal(view.valid_journal);
-    std::uint32_t pages = std::min(__atomic_load_n(&journal.pages, __ATOMIC_RELAXED), journal_pages);
-    for (std::uint32_t slot = 0; slot < pages; slot++)
+    for (std::uint32_t slot = 0, pages = pages_of(journal); slot < pages; slot++)
         if (journal.page[slot] == number) return control.page_image(view.valid_journal, slot);
     return nullptr;
 }
@@ -45,9 +44,8 @@ const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::
     std::size_t size = slot_size(file), from = slot_at(file, number), end = from + size;
     if (view.valid_journal != 0) {
         const journal_data& journal = *file.control.journal(view.valid_journal);
-        std::size_t at = __atomic_load_n(&journal.data_at, __ATOMIC_RELAXED);
-        std::size_t length = __atomic_load_n(&journal.data_length, __ATOMIC_RELAXED);
-        if (length != 0 && at >= from && length <= size && at + length <= end) {
+        std::size_t at = load_once(journal.data_at), length = load_once(journal.data_length);
+        if (length != 0 && at >= from && length <= size && at <= end - length) {
             if (length < size) {
                 if (!covers(file.data, end)) return nullptr;
                 std::memcpy(room, file.data.bytes + from, size);
@@ -93,23 +91,24 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) 
     static std::uint8_t nowhere[page_size];
     shared_control& control = change.file->control;
     journal_data& journal = *control.journal(1);
-    for (std::uint32_t slot = 0; slot < journal.pages; slot++)
+    const std::uint32_t pages = pages_of(journal);
+    for (std::uint32_t slot = 0; slot < pages; slot++)
         if (journal.page[slot] == number) return control.page_image(1, slot);
     const std::uint8_t* old = fresh ? nullptr : find_page(change.view, number);
     if (!fresh && old == nullptr && change.error == 0) change.error = ISERR_FORMAT;
-    while ((journal.pages + 1) * (change.can_fail ? 2 : 1) > control.block->journal_slots &&
-           change.error == 0)
+    while ((pages + 1) * (change.can_fail ? 2 : 1) > control.journal_slots() && change.error == 0)
         change.error = no_space(control_add_journal_slots(control));
     if (change.error != 0) {
         std::memset(nowhere, 0, page_size);
         return nowhere;
     }
-    std::uint8_t* page = control.page_image(1, journal.pages);
+    std::uint8_t* page = control.page_image(1, pages);
     if (fresh)
         std::memset(page, 0, page_size);
     else
         std::memcpy(page, old, page_used(number, old));
-    journal.page[journal.pages++] = number;
+    journal.page[pages] = number;
+    journal.pages = pages + 1;
     return page;
 }
 
@@ -164,11 +163,13 @@ void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, 
 static void keep_old_page(isam_file& file, std::uint32_t number) {
     shared_control& control = file.control;
     journal_data& undo = *control.journal(2);
-    if (!covers(file.index, (std::size_t{number} + 1) * page_size))
+    const std::uint32_t pages = pages_of(undo);
+    if (!covers(file.index, (std::size_t{number} + 1) * page_size) || pages == journal_pages)
         return;  // a new page: nothing refers to it
     const std::uint8_t* old = file.index.bytes + std::size_t{number} * page_size;
-    std::memcpy(control.page_image(2, undo.pages), old, page_used(number, old));
-    undo.page[undo.pages++] = number;
+    std::memcpy(control.page_image(2, pages), old, page_used(number, old));
+    undo.page[pages] = number;
+    undo.pages = pages + 1;
 }
 
 // Backups look at a file's time to see whether it changed, and writing through a map does not always set it.
@@ -191,13 +192,14 @@ static int write_record(isam_file& file, std::size_t at, std::span<const std::ui
 static int write_journal(isam_file& file, int which, bool keep_old = false) {
     shared_control& control = file.control;
     const journal_data& journal = *control.journal(which);
-    if (journal.data_length != 0) {
-        if (int error = write_record(file, journal.data_at, {control.data_image(which), journal.data_length}))
+    const std::uint32_t pages = pages_of(journal);
+    if (std::size_t length = std::min<std::size_t>(load_once(journal.data_length), slot_size(file))) {
+        if (int error = write_record(file, load_once(journal.data_at), {control.data_image(which), length}))
             return error;
     }
-    bool synced = std::count(journal.page, journal.page + journal.pages, 2U) > 0;
-    for (std::uint32_t slot = 0; slot < journal.pages; slot++) {
-        std::uint32_t number = journal.page[slot];
+    bool synced = std::count(journal.page, journal.page + pages, 2U) > 0;
+    for (std::uint32_t slot = 0; slot < pages; slot++) {
+        std::uint32_t number = load_once(journal.page[slot]);
         const std::uint8_t* page = control.page_image(which, slot);
         if (keep_old) keep_old_page(file, number);
         if (int error = storage_put(file.index, control.block->index_reserved,
@@ -222,12 +224,27 @@ static std::uint64_t number_in_file(const isam_file& file) {
     return get_be64(file.index.bytes + page_size + meta_page::number);
 }
 
+bool journal_fits(isam_file& file, int which) {
+    shared_control& control = file.control;
+    const journal_data& journal = *control.journal(which);
+    const std::uint32_t slots = load_once(control.block->journal_slots), pages = load_once(journal.pages);
+    if (slots > journal_pages || pages > slots || journal.data_length > slot_size(file) ||
+        journal.data_at > file.data.size + slot_size(file))
+        return false;
+    for (std::uint32_t slot = 0; slot < slots; slot++)
+        if (!control.holds(control.slots()[slot])) return false;
+    return std::all_of(journal.page, journal.page + pages, [&](std::uint32_t number) {
+        return number != 0 && number <= file.index.size / page_size;
+    });
+}
+
 int finish_journal(isam_file& file) {
     shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     if (which == 0) return 0;
     storage_refresh(file.index, 0);  // perhaps they were cut, which killed the one who made the change
     storage_refresh(file.data, 0);
+    if (which == 3 || !journal_fits(file, which)) return ISERR_FORMAT;
     if (int error = write_journal(file, which)) return no_space(error);
     control.block->number = number_in_file(file);
     set_state(control, 0);

@@ -76,3 +76,4 @@ void alter_data(file_change& change, std::size_t at, const std::uint8_t* bytes, 
 
 // Finishes a change that a dead process left, or one that could not be written. The caller owns the files.
 int finish_journal(isam_file& file);
+bool journal_fits(isam_file& file, int which);  // does it lead into the files only?

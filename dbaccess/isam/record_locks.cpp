@@ -24,10 +24,19 @@ std::uint32_t holder_of(std::uint64_t word) {
     return static_cast<std::uint32_t>(word >> 32);
 }
 
-lock_table table_of(const shared_control& control) {
-    std::uint64_t place = control.block->lock_table;
-    return {reinterpret_cast<std::uint64_t*>(control.at(static_cast<std::uint32_t>(place >> 8))),
-            static_cast<int>(place & 0xFF)};
+constexpr int least_bits = 9, most_bits = 32;  // of a page, and more than there is room for
+
+std::size_t blocks_for(int bits) {
+    return (std::size_t{8} << bits) / page_size;
+}
+
+lock_table table_of(shared_control& control) {
+    std::uint64_t place = load_once(control.block->lock_table);
+    std::uint32_t first = static_cast<std::uint32_t>(place >> 8);
+    int bits = static_cast<int>(place & 0xFF);
+    bool sound = bits >= least_bits && bits <= most_bits && control.holds(first, blocks_for(bits));
+    return {reinterpret_cast<std::uint64_t*>(sound ? control.at(first) : control.nowhere()),
+            sound ? bits : least_bits};
 }
 
 std::uint64_t* find(const lock_table& table, std::uint32_t number) {
@@ -49,7 +58,9 @@ void remove(const lock_table& table, std::uint64_t* word) {
 
 void insert(const lock_table& table, std::uint64_t word) {
     std::uint64_t at = table.home(static_cast<std::uint32_t>(word));
-    while (table.words[at] != 0 && table.words[at] != given_up) at = (at + 1) & table.mask();
+    for (std::uint64_t left = table.mask(); left > 0 && table.words[at] != 0 && table.words[at] != given_up;
+         left--)
+        at = (at + 1) & table.mask();
     table.words[at] = word;
 }
 
@@ -82,8 +93,8 @@ int grow(shared_control& control) {
     remove_dead(control, old);
     if (control.block->locks <= old.mask() / 4) return 0;
     int bits = old.bits + 1;
-    std::uint32_t blocks = static_cast<std::uint32_t>((std::size_t{8} << bits) / page_size);
-    if (control_add_blocks(control, blocks, first) != 0) return ISERR_NO_SPACE;
+    if (control_add_blocks(control, static_cast<std::uint32_t>(blocks_for(bits)), first) != 0)
+        return ISERR_NO_SPACE;
     lock_table table = {reinterpret_cast<std::uint64_t*>(control.at(first)), bits};
     std::memset(table.words, 0, std::size_t{8} << bits);
     for (std::uint64_t word : std::span(old.words, old.mask() + 1))

@@ -27,8 +27,9 @@ struct node {
 };
 
 node wrap(std::uint8_t* page, int level, int key_length) {
-    return {page, level, load16(page + node_page::count), entry_size(key_length, level),
-            node_capacity(key_length, level)};
+    const int capacity = node_capacity(key_length, level);
+    return {page, level, std::min<int>(load16(page + node_page::count), capacity),
+            entry_size(key_length, level), capacity};
 }
 
 node start_node(std::uint8_t* page, int level, int key_length) {
@@ -89,6 +90,7 @@ void fail(file_change& change) {
 // Moves all of `right` behind `left`, its neighbour, and takes it out of the parent.
 void join(file_change& change, node left, node right, std::uint32_t right_page, node& parent, int right_entry,
           int key_length) {
+    if (left.count + right.count > left.capacity) return fail(change);
     if (right.count > 0) {
         right.move(0, left.entry(left.count));
         if (left.level > 0)  // the first entry of a node has no key of its own above the leaves
@@ -104,6 +106,7 @@ void join(file_change& change, node left, node right, std::uint32_t right_page, 
 // Which neighbour below the same parent has room for all of a thin node, -1: none.
 int roomy_neighbour(file_change& change, const tree& tree, const tree_path::step& above, const node& thin) {
     const std::uint8_t* parent = find_page(change.view, above.page);
+    if (parent == nullptr) return -1;
     int count = load16(parent + node_page::count);
     for (int beside : {above.entry + 1, above.entry - 1}) {
         if (beside < 0 || beside >= count) continue;
@@ -142,7 +145,9 @@ bool join_neighbour(file_change& change, const tree& tree, const tree_path& path
 // The root shrinks: an empty one goes, one with a single child makes way for it.
 void settle_root(file_change& change, tree tree) {
     while (tree.levels > 0 && change.error == 0) {
-        int count = load16(find_page(change.view, tree.root) + node_page::count);
+        const std::uint8_t* top = find_page(change.view, tree.root);
+        if (top == nullptr) return fail(change);
+        int count = load16(top + node_page::count);
         if (count > 1 || (count == 1 && tree.levels == 1)) return;
         node root = wrap(alter_page(change, tree.root), tree.levels - 1, tree.key_length);
         std::uint32_t child = root.count == 1 ? get_be32(root.entry(0) + tree.key_length + 4) : 0;

@@ -49,7 +49,7 @@ int keep_journal_for_undo(file_change& change) {
     for (std::size_t tree = 0; tree <= change.file->keys.size(); tree++)
         slots += 4 * pages_for_entry(change, static_cast<int>(tree));
     slots = std::min<std::uint64_t>(slots * (change.can_fail ? 2 : 1), journal_pages);
-    while (control.block->journal_slots < slots)
+    while (control.journal_slots() < slots)
         if (int error = control_add_journal_slots(control)) return error;
     return 0;
 }
