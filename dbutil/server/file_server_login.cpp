@@ -1,10 +1,12 @@
 // The log-in to the file server: finds out whether the other end of the connection is who he says, and turns
 // the process into that user.
+#include <arpa/inet.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <functional>
 #include <vector>
 
 #include "dbaccess/remote/accounts.h"
@@ -13,6 +15,7 @@
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"
@@ -34,32 +37,64 @@ static std::string read_login_text() {
 
 // --- who is at the other end
 
-static bool is_authentic(const std::string& user, uid_t uid, const std::string& group_and_proof) {
-    const int connection = server_state.is_multiplexed ? server_state.shared_connection : server_state.client;
+static int client_connection() {
+    return server_state.is_multiplexed ? server_state.shared_connection : server_state.client;
+}
+
+// Why the client isn't believed to be that user; empty when he is.
+static std::string doubt(const account& user, const std::string& group_and_proof) {
     socket_ends ends;
-    if (!get_socket_ends(connection, ends)) return false;
-    if (const local_peer peer = find_local_peer(connection); peer.found) return peer.may_speak_for(uid);
+    if (!get_socket_ends(client_connection(), ends)) return "the connection is lost";
+    if (const local_peer peer = find_local_peer(client_connection()); peer.found) {
+        if (peer.may_speak_for(user.user)) return "";
+        return peer.connected ? text_format("the client's process belongs to user %u", unsigned{peer.owner})
+                              : "the client has gone";
+    }
     const std::size_t proof = group_and_proof.find(' ');
-    if (proof == std::string::npos) return false;
-    const std::string key = find_server_key(talvenlib + "zorserver.keys", 0, user);
-    return is_login_proof(std::string_view(group_and_proof).substr(proof + 1), key, user, std::time(nullptr),
-                          ends.peer, ends.own);
+    if (proof == std::string::npos)
+        return "his machine sent no proof: is there a line for this server in his .zorserver.keys?";
+    const std::string key_file = talvenlib + "zorserver.keys";
+    const std::string key = find_server_key(key_file, 0, user.name);
+    if (key.empty()) return "no key for him in '" + key_file + "', which must be root's and of mode 600";
+    return is_login_proof(std::string_view(group_and_proof).substr(proof + 1), key, user.name,
+                          std::time(nullptr), ends.peer, ends.own)
+               ? ""
+               : "the keys of both ends differ, or their clocks by more than a minute";
 }
 
 // --- becoming the user
 
+// A stranger learns nothing from the status. The reason is for the operator.
+static int refuse(std::string name, const std::string& why, int status = EACCES) {
+    const auto is_plain = [](char c) { return c >= ' ' && c <= '~'; };
+    std::ranges::replace_if(name, std::not_fn(is_plain), '?');
+    socket_ends ends{};
+    get_socket_ends(client_connection(), ends);
+    error_log().add(server_state.name,
+                    "Log-in of '" + name + "' from " + inet_ntoa(ends.peer.sin_addr) + " refused: " + why);
+    return status;
+}
+
 // The status that the client gets: 0 when he is in.
 static int log_in(const std::string& name, const std::string& group_and_proof) {
     const std::optional<account> user = find_account(name);
+    if (!user) return refuse(name, "this machine has no such user");
+    if (user->user == 0) return refuse(name, "root is never served");
     user_entry registration;
-    const bool known = user && get_zor_user(name, registration) == 0 && user->user != 0;
-    if (!known || !is_authentic(user->name, user->user, group_and_proof)) return EACCES;
+    if (get_zor_user(name, registration) != 0) return refuse(name, "he has no line in lib/zoruser");
+    if (const std::string why = doubt(*user, group_and_proof); !why.empty()) return refuse(name, why);
+    const std::string& directory =
+        server_state.data_directory.empty() ? user->home : server_state.data_directory;
+    if (const int error = become(*user, most_groups); error != 0)
+        return refuse(name, text_format("can't take on his rights (errno=%d)", error), error);
+    if (server_state.data_directory.empty() && chdir(directory.c_str()) != 0) {
+        const int error = errno;
+        return refuse(name, text_format("can't enter '%s' (errno=%d)", directory.c_str(), error), error);
+    }
     if (server_state.is_multiplexed) close(server_state.shared_connection);
-    if (const int error = become(*user, most_groups); error != 0) return error;
     user_name = name;
     store_zor_user_info(registration);
-    if (!server_state.data_directory.empty()) return zor_utab(server_state.name, server_state.data_directory);
-    return chdir(user->home.c_str()) != 0 ? errno : zor_utab(server_state.name, user->home);
+    return zor_utab(server_state.name, directory);
 }
 
 void validate_user() {

@@ -41,6 +41,17 @@ TEST_F(file_server, lets_nobody_in_under_another_name) {
     EXPECT_EQ(status_for(claimed), 0);
     EXPECT_EQ(status_for(claimed - 1), EACCES);
     EXPECT_EQ(status_for(0), 0);
+
+    for (const char* user : {"root", "daemon", "\033[2J"})
+        EXPECT_EQ(raw_client(0, user).login_status, EACCES);
+    const std::string log = file_text(folder / "lib/error.log");
+    for (const std::string& reason :
+         {"'nobody' from 127.0.0.1 refused: the client's process belongs to user " +
+              std::to_string(claimed - 1),
+          std::string("'root' from 127.0.0.1 refused: root is never served"),
+          std::string("'daemon' from 127.0.0.1 refused: he has no line in lib/zoruser"),
+          std::string("'?[2J' from 127.0.0.1 refused: this machine has no such user")})
+        EXPECT_NE(log.find(reason), log.npos) << reason << "\n" << log;
 }
 
 TEST_F(file_server, starts_a_transaction_anew_in_the_directory_of_the_first_file) {

@@ -71,18 +71,19 @@ inline std::string bytes_of(const net_bytes& bytes) {
 // A client that speaks to the server byte by byte.
 class raw_client {
   public:
-    explicit raw_client(int level = 0) {
+    explicit raw_client(int level = 0, std::string_view user = session_user) {
         fd = open_server("127.0.0.1", net_port, net_service);
-        log_in(net_default_server, level);
+        log_in(net_default_server, level, user);
     }
     virtual ~raw_client() { hang_up(); }
     raw_client(const raw_client&) = delete;
     raw_client& operator=(const raw_client&) = delete;
 
-    void log_in(int first_word, int level = 0) {
+    void log_in(int first_word, int level = 0, std::string_view user = session_user) {
         net_bytes login;
         net_put_word(login, first_word);
-        for (const std::string_view text : {session_user, "group", "node!pts/0"}) {
+        for (const std::string_view text :
+             std::initializer_list<std::string_view>{user, "group", "node!pts/0"}) {
             net_put_word(login, static_cast<int>(text.size()));
             login.insert(login.end(), text.begin(), text.end());
         }
