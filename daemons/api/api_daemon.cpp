@@ -43,7 +43,6 @@ detached detach() {
     if (api_daemon.debug_mode) return detached::daemon;
     const detached now = fork_daemon();
     if (now != detached::daemon) return now;
-    setpgid(0, 0);
     for (const int signal_number : {SIGHUP, SIGINT}) di_install_handler(signal_number, SIG_IGN);
     return now;
 }

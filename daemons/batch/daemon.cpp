@@ -248,14 +248,6 @@ void check_running_jobs() {
     }
 }
 
-void leave_terminal() {
-    std::fflush(nullptr);
-    const file_descriptor nothing("/dev/null", O_RDWR), log = open_error_log();
-    dup2(nothing.get(), STDIN_FILENO);
-    for (const int output : {STDOUT_FILENO, STDERR_FILENO}) dup2(log ? log.get() : nothing.get(), output);
-    std::setvbuf(stdout, nullptr, _IOLBF, 0);
-}
-
 }  // namespace
 
 void install_daemon_signals() {
@@ -273,7 +265,6 @@ void batch_daemon_loop() {
         log_error("Can't change directory to '%s'\n", batch_directory().c_str());
         end_daemon(-1);
     }
-    leave_terminal();
     for (;;) {
         check_running_jobs();
         if (has_request) {

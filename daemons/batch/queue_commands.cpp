@@ -29,10 +29,8 @@ static void start_in_daemon(Claim claim_queues) {
     if (now == detached::daemon_failed) std::exit(-1);
     if (now == detached::daemon_runs) return;
     install_daemon_signals();
-    setsid();  // before the parent's end can hang its terminal up
     claim_queues();
-    std::fflush(stdout);
-    announce_start();
+    announce_start(open_error_log());
     batch_daemon_loop();
 }
 

@@ -11,13 +11,26 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <utility>
+#include <vector>
 
 #include "dbaccess/remote/sockets.h"
-#include "lib/descriptor.h"
+#include "lib/site/paths.h"
 #include "lib/text.h"
 
 static file_descriptor waiting_starter;
+
+// What this program has opened is close-on-exec; the rest came from who started it, such as the lock of a
+// script or a second name of its output.
+static void close_starters_files() {
+    std::vector<int> inherited;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const int file = leading_number(entry.path().filename().string());
+        if (file > STDERR_FILENO && fcntl(file, F_GETFD) == 0) inherited.push_back(file);
+    }
+    for (const int file : inherited) close(file);
+}
 
 detached fork_daemon() {
     int ends[2];
@@ -25,14 +38,33 @@ detached fork_daemon() {
     const file_descriptor news(ends[0]);
     waiting_starter = file_descriptor(ends[1]);
     const pid_t child = fork();
-    if (child <= 0) return child == 0 ? detached::daemon : detached::no_fork;
+    if (child == 0) {
+        setsid();  // before the parent's end can hang its terminal up
+        close_starters_files();
+        return detached::daemon;
+    }
     waiting_starter.close();
+    if (child < 0) return detached::no_fork;
     char started;
     return read(news.get(), &started, 1) == 1 ? detached::daemon_runs : detached::daemon_failed;
 }
 
 void announce_start() {
-    if (waiting_starter) send(waiting_starter.get(), "!", 1, MSG_NOSIGNAL);  // he may have been killed
+    announce_start(file_descriptor(talvenlib + "error.log", O_WRONLY | O_APPEND | O_CREAT));
+}
+
+void announce_start(const file_descriptor& log) {
+    if (!waiting_starter) return;  // in the foreground
+    std::fflush(nullptr);
+    const file_descriptor nothing("/dev/null", O_RDWR);
+    dup2(nothing.get(), STDIN_FILENO);
+    for (const int output : {STDOUT_FILENO, STDERR_FILENO}) {
+        struct stat status {};
+        if (fstat(output, &status) != 0 || !S_ISREG(status.st_mode))
+            dup2(log ? log.get() : nothing.get(), output);
+    }
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    send(waiting_starter.get(), "!", 1, MSG_NOSIGNAL);  // he may have been killed
     waiting_starter.close();
 }
 

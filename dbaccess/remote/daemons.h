@@ -7,11 +7,17 @@
 #include <cstdint>
 #include <string>
 
-// Goes on in a child. The caller's process waits until that has called `announce_start` or has ended, so that
-// whoever started the daemon learns how it went and can stop it at once.
+#include "lib/descriptor.h"
+
+// Goes on in a child, in a session of its own. The caller's process waits until that has called
+// `announce_start` or has ended, so that whoever started the daemon learns how it went and can stop it at
+// once.
 enum class detached { daemon, daemon_runs, daemon_failed, no_fork };
 detached fork_daemon();
+// From now on the daemon's messages go to the log, by default lib/error.log: who started it may be waiting
+// for the end of its output. Only a file to which that was directed keeps getting them.
 void announce_start();
+void announce_start(const file_descriptor& log);
 
 // The port at which a daemon meets its clients.
 struct daemon_port {

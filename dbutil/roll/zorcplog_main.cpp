@@ -49,7 +49,6 @@ static void detach() {
     const detached now = fork_daemon();
     if (now == detached::no_fork) refuse(text_format("can't fork (errno=%d)", errno));
     if (now != detached::daemon) std::exit(now == detached::daemon_runs ? 0 : -1);
-    setsid();
     for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGPIPE, SIGCHLD})
         signal(number, SIG_IGN);
     signal(SIGTERM, end_daemon);

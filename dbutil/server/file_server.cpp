@@ -243,7 +243,6 @@ static void detach() {
         std::exit(-1);
     }
     if (now != detached::daemon) std::exit(now == detached::daemon_runs ? 0 : -1);
-    setsid();
     di_install_handler(SIGTERM, end_daemon);
     for (const int number : {SIGHUP, SIGINT, SIGUSR1, SIGUSR2, SIGABRT, SIGCHLD})
         di_install_handler(number, SIG_IGN);

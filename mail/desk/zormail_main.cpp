@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "dbaccess/remote/daemons.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -114,14 +115,18 @@ static int serve_pagers(std::string_view option) {
     const bool ignores_notices = option.starts_with("-i");
     option.remove_prefix(ignores_notices ? 2 : 1);
     if (!has_pager_program()) return 1;
-    const pid_t child = option.starts_with('P') ? 0 : fork();
-    if (child < 0) return refuse(text_format("%s: Error %d trying to fork", whoami.c_str(), errno));
-    if (child > 0) return 0;
+    if (!option.starts_with('P')) {
+        const detached now = fork_daemon();
+        if (now == detached::no_fork)
+            return refuse(text_format("%s: Error %d trying to fork", whoami.c_str(), errno));
+        if (now != detached::daemon) return now == detached::daemon_runs ? 0 : failure;
+    }
     setpgid(0, 0);
     _batched = 1;
     whoami = "zormailp";
     start_without_screen();
     zor_utab(whoami, "");
+    announce_start();
     do_pager(std::string(option.substr(1)), ignores_notices);
 }
 

@@ -231,7 +231,6 @@ void detach() {
         tidy_up(-1);
     }
     if (now != detached::daemon) _exit(now == detached::daemon_runs ? 0 : -1);
-    setsid();
 }
 
 }  // namespace

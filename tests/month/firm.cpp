@@ -91,14 +91,13 @@ std::vector<std::string> firm::login(const std::string& user, const std::string&
 }
 
 std::string firm::as(const std::string& user, const std::string& line) const {
-    // A daemon keeps its output, so that goes to a file.
-    std::string command = "rm -f \"$TALVEN/output\"; ";
+    std::string command;
     for (const std::string& word : login(user, line)) {
         command += '\'';
         for (const char letter : word) command += letter == '\'' ? "'\\''" : std::string(1, letter);
         command += "' ";
     }
-    return run(command + "> \"$TALVEN/output\" 2>&1; status=$?; cat \"$TALVEN/output\"; exit $status");
+    return run(command);  // that returns when the output has ended: a daemon must let go of it
 }
 
 terminal firm::at_terminal(const std::string& user, const std::string& line) const {

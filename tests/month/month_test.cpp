@@ -219,7 +219,7 @@ void expect_nothing_left(const firm& site) {
     // Only the SQL server keeps its pid file.
     EXPECT_EQ(site.run(R"(cd .. && find /tmp tmp batch -mindepth 1 ! -name error.log &&
                           find . /var/mail -name '*.pid' ! -name zordbc.pid -o -name '*.lock' -o -name '*.tmp' -o -name '*~' &&
-                          tail -n +2 /proc/sysvipc/msg && cat lib/error.log batch/error.log)"),
+                          tail -n +2 /proc/sysvipc/msg && { grep -v '^zorapimgr: ' lib/error.log; cat batch/error.log; })"),
               "");
 }
 
