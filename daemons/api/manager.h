@@ -32,6 +32,7 @@ struct api_manager {
     std::string dataset_name;
     std::string qob_host = default_qob_host;
     int qob_port = 7000;
+    std::string qob_user;  // that may hold its port, beside those of the system
     int max_connections = 20, api_timeout = default_api_timeout;  // only reported
     std::string data_set_dir;                                     // the last part of its name
     std::vector<api_service> api_servers;

@@ -8,6 +8,7 @@
 #include "daemons/api/api_daemon.h"
 #include "daemons/api/manager.h"
 #include "dbaccess/remote/daemons.h"
+#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/sockets.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -72,6 +73,7 @@ static void take_settings(const ZorAPIConfig& config) {
         manager.qob_host = config.host;
     if (config.port.empty()) trace("No port number provided, defaulting to (%d)", manager.qob_port);
     manager.qob_port = positive_or(config.port, manager.qob_port);
+    manager.qob_user = config.user;
     const std::string directory = data_set_directory(config);
     if (!directory.empty() && chdir(directory.c_str()) != 0)
         trace("The data set directory path '%s' %s.", directory.c_str(),
@@ -137,6 +139,13 @@ static int connect_to_broker() {
         const int socket = connect_to_broker();
         if (socket < 0) break;
         const auto earliest_return = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+        if (!is_rightful_server(socket, manager.qob_user, terminate_requested)) {
+            close(socket);
+            if (terminate_requested) break;
+            say("Who listens at the broker's address may not be the broker: name its User");
+            sleep(30);
+            continue;
+        }
         if (!api_server_requests(manager, socket)) end_manager(0);
         // A relay whose broker is down takes every connection and drops it at once.
         if (!terminate_requested && std::chrono::steady_clock::now() < earliest_return) sleep(1);

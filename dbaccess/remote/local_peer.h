@@ -4,6 +4,9 @@
 
 #include <sys/types.h>
 
+#include <csignal>
+#include <string>
+
 struct local_peer {
     bool found = false;      // the client is on this host; else he has to prove who he is (server_proof.h)
     bool connected = false;  // a process holds his end, still: only then `owner` tells anything
@@ -13,3 +16,9 @@ struct local_peer {
 };
 
 local_peer find_local_peer(int socket);
+
+// For a server without a log-in: anybody on this host can listen where it should, as long as it doesn't.
+// Waits for its first bytes, which only the process can send that holds the connection. A server on another
+// host is believed, one on this host when it belongs to root, to this process's user, to the one named here
+// or to an account of the system. False also when `stopped` is set.
+bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped);

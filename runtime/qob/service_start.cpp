@@ -133,6 +133,10 @@ static int serve_broker() {
     take_service_line(qob.program, prg_main->arguments);
     const int socket = connect_to_broker(config);
     qob_load_program();
+    if (!is_rightful_server(socket, config.user, run_signal)) {
+        if (run_signal != 0) tidy_up(run_signal);
+        give_up("zorapi: who listens at the broker's address may not be the broker: name its User");
+    }
     return qob_request_loop(socket);
 }
 

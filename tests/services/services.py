@@ -137,10 +137,11 @@ class Fixture(unittest.TestCase):
             connection.close()
         self.assertNotIn("Sanitizer", self.messages())
 
-    def configure(self, settings="", services=f'program="shop", parameters="two words", login={login.pw_name}, max=3'):
+    def configure(self, settings="", services=f'program="shop", parameters="two words", login={login.pw_name}, max=3',
+                  broker=""):
         (site / "lib/zorapi.conf").write_text(
             f'[Dataset.firm]\ndata-dir="{self.data}", {settings}\n'
-            f"[Broker]\nHost=127.0.0.1, Port={self.broker.getsockname()[1]}\n[Services]\n{services}\n")
+            f"[Broker]\nHost=127.0.0.1, Port={self.broker.getsockname()[1]}{broker}\n[Services]\n{services}\n")
 
     def start(self, program, *arguments, **options):
         with open(self.data / "messages", "a") as messages:
@@ -404,6 +405,21 @@ class Manager(Fixture):
         self.manager()
         self.assertIn("terminated", run("zorapimgr", "-s", "firm").stdout)
         wait_for(lambda: not own_processes())
+
+    @unittest.skipUnless(is_root, "takes another user")
+    def test_takes_no_ordinary_user_for_the_broker(self):
+        for broker in "", f", User={login.pw_name}":
+            self.configure(broker=broker)
+            for program in ["zorapimgr", "firm"], ["zorapi", "-a", "firm", "shop", "hello"]:
+                self.start(*program)
+                os.seteuid(login.pw_uid)  # whose socket it becomes
+                peer = self.accept()
+                os.seteuid(0)
+                if broker:
+                    self.assertEqual(peer.ask("ping"), "status=0", program)
+                else:
+                    self.assertRaises(ConnectionResetError, peer.ask, "ping")
+            run("zorapimgr", "-s", "firm")
 
     def test_pauses_when_it_is_dropped_at_once(self):
         start = time.monotonic()

@@ -72,6 +72,7 @@ ZorAPIConfig ZorAPIConfig_Create(const config_lines& lines, const std::string& d
     const auto broker = api_conf_section(lines, "Broker", setting(own, "broker"));
     config.host = setting(broker, "Host");
     config.port = setting(broker, "Port");
+    config.user = setting(broker, "User");
 
     const auto services = api_conf_section(lines, "Services", setting(own, "services"));
     if (!services) return config;

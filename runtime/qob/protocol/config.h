@@ -12,7 +12,7 @@ struct api_service_rec {
 };
 
 struct ZorAPIConfig {
-    std::string host, port;
+    std::string host, port, user;  // of the broker
     std::vector<api_service_rec> services;
     std::string timeout, max_connections, data_dir, max_kbps;
 };
