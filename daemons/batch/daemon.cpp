@@ -242,8 +242,6 @@ void check_running_jobs() {
         remove_job_pid(queue);
         report_job(*job, status);
         job.reset();
-        // While the mailer ran, the ends of other jobs went unheard.
-        install_daemon_signals();
         is_woken = 1;
     }
 }

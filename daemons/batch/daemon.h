@@ -28,4 +28,5 @@ void install_daemon_signals();
 [[noreturn]] void batch_daemon_loop();
 
 [[noreturn]] void run_job(const running_job& job);  // in the job's process
+// From a process of its own: a user who holds his mailbox locked must not stop everybody's jobs.
 void report_job(const running_job& job, int wait_status);

@@ -20,6 +20,7 @@
 namespace {
 
 constexpr std::string_view digits = "0123456789";
+constexpr std::int64_t longest_output = 16 << 20;  // of what is mailed: a file can be longer than the memory
 
 // How long the reference is with which a text begins, "12.xml" or "#P12"; 0 when there is none.
 std::size_t reference_length(std::string_view text) {
@@ -98,6 +99,8 @@ bool send_output(const running_job& job, std::int64_t length, const std::vector<
     std::string end;
     if (WIFSIGNALED(wait_status))
         end = text_format("\n\n*** Job terminated by signal %d ***\n", WTERMSIG(wait_status));
+    if (length == longest_output)
+        end += text_format("\n\n*** The whole output is in '%s' ***\n", job.output_name.c_str());
     end += "\nJob finished : " + system_date_text(std::time(nullptr));
     const bool written =
         sender.write("The following is the output of batched job " + job.name.digits() + ":\n") &&
@@ -127,12 +130,30 @@ bool mail_output(const running_job& job, std::int64_t length, int wait_status) {
 
 }  // namespace
 
-void report_job(const running_job& job, int wait_status) {
+static void tell_that_output_stays(const running_job& job) {
+    log_error("The output of job %s was not mailed and stays in '%s'\n", job.name.digits().c_str(),
+              job.output_name.c_str());
+}
+
+static void mail_or_keep_output(const running_job& job, int wait_status) {
     struct stat output {};
     if (!job.output || fstat(job.output.get(), &output) != 0) return;
-    if (output.st_size == 0 || mail_output(job, output.st_size, wait_status))
+    const std::int64_t length = std::min<std::int64_t>(output.st_size, longest_output);
+    if (length > 0 && !mail_output(job, length, wait_status))
+        tell_that_output_stays(job);
+    else if (length < longest_output)
         unlink(job.output_name.c_str());
+}
+
+void report_job(const running_job& job, int wait_status) {
+    std::fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+        if (fork() <= 0) mail_or_keep_output(job, wait_status);  // nobody has to wait for a grandchild
+        _exit(0);
+    }
+    if (child > 0)
+        waitpid(child, nullptr, 0);
     else
-        log_error("The output of job %s was not mailed and stays in '%s'\n", job.name.digits().c_str(),
-                  job.output_name.c_str());
+        tell_that_output_stays(job);
 }

@@ -14,6 +14,7 @@ export PATH=$TALVEN/bin:/usr/bin:/bin
 cat > "$TALVEN/bin/zorsendmail" <<END
 #!/bin/sh
 [ ! -e $work/no_mail ] || exit 1
+until [ ! -e $work/locked ]; do sleep 0.05; done
 { echo "to \$*"; [ "\$1" != -b ] || cat "\$2"; cat; } > $work/letter && cat $work/letter >> $work/mail
 END
 chmod 755 "$TALVEN/bin/zorsendmail"
@@ -109,6 +110,14 @@ ann zorspl -b later > /dev/null
 check 'a 4GL program' "$(mailed | grep -cE '^(to nobody|Program      : 100 12|month 12)$')" 3
 queue c -o /no/where true > /dev/null
 check 'an output that fails' "$(mailed | grep -c "^Could not open output log file '/no/where' (errno=2)")" 1
+touch locked
+queue c sh -c 'truncate -s 1T /proc/$$/fd/1' > /dev/null
+queue c -b 1 -o log touch others > /dev/null
+await '[ -e others ]' # while the mailer waits for a mailbox
+rm locked
+kept=$(mailed | sed -n "s/.*The whole output is in '\(.*\)'.*/\1/p")
+check 'an endless output' "$(stat -c %s "$kept")" 1099511627776
+rm "$kept"
 touch no_mail
 queue c echo precious > /dev/null
 await 'grep -q "stays in" "$batch/error.log"'
