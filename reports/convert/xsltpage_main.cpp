@@ -19,6 +19,7 @@
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 #include "reports/convert/html_characters.h"
+#include "reports/convert/reading_limits.h"
 #include "reports/convert/xml_prolog.h"
 #include "spool/xml/xml_text.h"
 
@@ -85,6 +86,22 @@ std::string stylesheet_of(const std::string& report, std::string_view address) {
     return path;
 }
 
+// Becomes xsltproc, for a report and a stylesheet that others may have written.
+constexpr char limited_run[] = "--limited";
+int run_limited(const std::string& report, const std::string& stylesheet, char** command) {
+    std::vector<std::string> readable = {report, stylesheet};
+    for (const std::string& file : {report, stylesheet}) {
+        const std::vector<std::string> beside = shared_files_beside(file);
+        readable.insert(readable.end(), beside.begin(), beside.end());
+    }
+    get_talven();
+    for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'})
+        if (place.size() > 1) readable.push_back(place + "custom_xsl");
+    limit_reading_to(readable);
+    execvp(command[0], command);
+    return !complain("run", command[0]);
+}
+
 bool transform(options given, file_descriptor& page) {
     const std::optional<xml_prolog> report = prolog_of(given.report);
     if (!report) return false;
@@ -92,6 +109,8 @@ bool transform(options given, file_descriptor& page) {
     if (!prolog_of(given.stylesheet)) return false;
 
     std::vector<std::string> command = {"xsltproc", "--nonet", "--novalid", "--nowrite", "--nomkdir"};
+    if (!is_users_own_work(given.report) || !is_users_own_work(given.stylesheet))
+        command.insert(command.begin(), {"/proc/self/exe", limited_run, given.report, given.stylesheet});
     command.push_back(file_address(given.stylesheet));
     command.push_back(file_address(given.report));
     piped_child processor(command, piped_child::from_output);
@@ -111,6 +130,7 @@ bool transform(options given, file_descriptor& page) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    if (argc > 4 && std::string_view(argv[1]) == limited_run) return run_limited(argv[2], argv[3], argv + 4);
     options given;
     if (!read_options(argc, argv, given)) {
         std::fputs("Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n", stderr);

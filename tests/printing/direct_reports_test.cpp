@@ -1,4 +1,8 @@
 // Reports that go straight to a printer, as text and as XML, and the converters on their way.
+#include <linux/landlock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include "tests/printing/site.h"
 
 struct direct_reports : site {
@@ -128,6 +132,21 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
           "<?xml version='1.0' encoding='UTF-7'?>+ADwAIQ-DOCTYPE r [<!ENTITY e SYSTEM " + secret + ">]>"}) {
         EXPECT_EQ(page(hostile, letter), "refused\n") << hostile;
         EXPECT_EQ(page(letter, hostile), "refused\n") << hostile;
+    }
+
+    // What others may have written doesn't reach them through a third file either.
+    if (syscall(SYS_landlock_create_ruleset, nullptr, 0, LANDLOCK_CREATE_RULESET_VERSION) < 0)
+        GTEST_SKIP() << "the system can't limit a program's reading";
+    write_file("../secret", "wages");
+    write_file("list.xml", "<r>prices</r>");
+    write_file("thief.xml", "<!DOCTYPE r [<!ENTITY e SYSTEM '../secret'>]><r>&e;</r>");
+    write_file("r.xml", "<r/>");
+    for (const auto& [named, shown] : {std::pair("list.xml", "prices\n"), {"thief.xml", "refused\n"}}) {
+        write_file("r.xsl", stylesheet("<xsl:value-of select=\"document('" + std::string(named) + "')\"/>"));
+        EXPECT_EQ(
+            run("chmod 666 r.xsl; xsltpage -Q -IN r.xml -OUT page -XSL r.xsl 2> /dev/null && cat page || "
+                "echo refused"),
+            shown);
     }
 }
 

@@ -1,0 +1,54 @@
+#include "reports/convert/reading_limits.h"
+
+#include <fcntl.h>
+#include <linux/landlock.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "lib/descriptor.h"
+
+std::vector<std::string> shared_files_beside(const std::string& path) {
+    struct stat maker {
+    }, status{};
+    stat(path.c_str(), &maker);
+    std::vector<std::string> files;
+    std::error_code error;
+    const std::string directory = path.substr(0, path.rfind('/') + 1) + ".";
+    for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
+         file.increment(error))
+        if (lstat(file->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+            ((status.st_mode & (S_IRGRP | S_IROTH)) || status.st_uid == maker.st_uid))
+            files.push_back(file->path());
+    return files;
+}
+
+bool is_users_own_work(const std::string& path) {
+    struct stat status {};
+    return stat(path.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
+           !(status.st_mode & (S_IWGRP | S_IWOTH));
+}
+
+static void allow(const file_descriptor& rules, const std::string& path) {
+    const file_descriptor place(path, O_PATH);
+    landlock_path_beneath_attr rule{};
+    rule.allowed_access = LANDLOCK_ACCESS_FS_READ_FILE;
+    rule.parent_fd = place.get();
+    if (place) syscall(SYS_landlock_add_rule, rules.get(), LANDLOCK_RULE_PATH_BENEATH, &rule, 0);
+}
+
+void limit_reading_to(const std::vector<std::string>& paths) {
+    landlock_ruleset_attr limited{};
+    limited.handled_access_fs = LANDLOCK_ACCESS_FS_READ_FILE;
+    const file_descriptor rules(static_cast<int>(
+        syscall(SYS_landlock_create_ruleset, &limited, sizeof limited.handled_access_fs, 0)));
+    if (!rules) return;
+    for (const char* system :
+         {"/usr", "/lib", "/lib32", "/lib64", "/etc/ld.so.cache", "/etc/xml", "/dev/null"})
+        allow(rules, system);
+    for (const std::string& path : paths) allow(rules, path);
+    if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0) syscall(SYS_landlock_restrict_self, rules.get(), 0);
+}
