@@ -40,7 +40,8 @@ done
 mount --bind passwd /etc/passwd
 mount --bind group /etc/group
 chown -R carl:books programs data log
-chmod 2770 programs data data/reports log
+chmod 2770 data data/reports log
+chmod 2750 programs
 )";
 
 // The users' profile.

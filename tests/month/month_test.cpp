@@ -24,7 +24,7 @@ std::string books(const firm& site) {
 
 void compile_all(const firm& site) {
     site.as("carl", R"(cd ../programs && for source in *.spl; do zorcmp -ln $source || exit; done &&
-                       zordict load $ZORDICT month_end.op6)");
+                       zordict load $ZORDICT month_end.op6 && chmod -R g-w .)");
 }
 
 // Nobody is at work meanwhile.
