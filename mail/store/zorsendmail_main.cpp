@@ -117,6 +117,7 @@ class mailing {
 int main(int count, char** arguments) {
     fill_standard_files();
     const std::optional<request> asked = read_arguments({arguments + 1, arguments + count});
+    fill_standard_files();
     if (!asked) {
         std::fputs("Usage: zorsendmail [-g] [-b FILE]... [-a FILE [-n NAME]]... RECIPIENTS\n", stderr);
         return 2;

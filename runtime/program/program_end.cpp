@@ -17,6 +17,7 @@
 #include "lib/program_hooks.h"
 #include "lib/site/release.h"
 #include "lib/site/session_table.h"
+#include "lib/standard_files.h"
 #include "lib/values/value_stack.h"
 #include "runtime/debugger/debugger.h"
 #include "runtime/program/errors.h"
@@ -169,6 +170,7 @@ void end_run(int status) {
         case closing_database:
             reached = ending_display;
             end_disp_int();
+            if (status == 0 && !output_arrived()) status = -1;
             write_status_file(status);
             [[fallthrough]];
         case ending_display: std::exit(status);

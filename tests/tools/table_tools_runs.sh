@@ -36,6 +36,9 @@ says 'translated texts' 0 $'\'Good morning\'\n        \'Bonjour\''
 check 'the program shows it' "$(zorspl -b 0 common | tr -d ' \n')" BonjourBye
 run env -u ZORLANGDIR zorcmpnls common
 says 'no language files' 1 'Language mapping not set up'
+for command in 'zorcmp -ln common' 'zorspl -b 0 common' 'opinfo common' 'opstat common' 'bcheck LANGfr1'; do
+    check "lost output of $command" "$($command 2>&1 > /dev/full; echo $?)" $'Error writing to standard output\n255'
+done
 run idxstamp -v 4 LANGfr1 missing
 says idxstamp 1 "Can't open 'missing.idx' (errno=2)" '1 files changed to C-ISAM version number 4'
 
