@@ -227,7 +227,11 @@ circle 6
 run -b circle
 check 'an expression in a circle is refused' "$status ${output##*$'\n'}" '255 Internal error in operations table - aborting'
 
-program patient <<'END'
+program newer <<'END'
+PROCEDURE main MESSAGE "new" END-PROCEDURE
+END
+for way in 'program patient < newer.spl' 'cp newer.op6 patient.op6'; do
+    program patient <<'END'
 FIELD i PIC 99
 PROCEDURE main
   MESSAGE "on"
@@ -236,16 +240,15 @@ PROCEDURE main
   MESSAGE "old"
 END-PROCEDURE
 END
-rm -f output
-"$TALVEN/bin/zorspl" -b patient > output 2>&1 &
-until grep -qs on output; do sleep 0.01; done
-program patient <<'END'
-PROCEDURE main MESSAGE "new" END-PROCEDURE
-END
-run -b patient
-touch replaced
-wait $!
-check 'a running program keeps its table' "$(tail -n 1 output) $output" 'old new'
+    rm -f output replaced
+    "$TALVEN/bin/zorspl" -b patient > output 2>&1 &
+    until grep -qs on output; do sleep 0.01; done
+    eval "$way"
+    run -b patient
+    touch replaced
+    wait $!
+    check "a running program keeps its table after: $way" "$(tail -n 1 output) $output" 'old new'
+done
 
 program searching <<'END'
 FIELD i PIC 99

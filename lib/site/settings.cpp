@@ -23,7 +23,6 @@ char currency = '$';
 std::uint8_t _high_char = '~';
 bool _use_opt_locks = false;
 bool _rollback_allowed = true;
-char _opt_mmap = 'M';
 bool _opt_fast_key_cmnd = true;
 bool _single_keystroke = true;
 bool _zor_trap_errors = false;
@@ -76,7 +75,6 @@ static void take_control_record(const std::string& record) {
     letter(ctrl_date_sep, date_sep);
     _use_opt_locks = record[ctrl_opt_locks] == 'Y';
     _rollback_allowed = record[ctrl_rollback] != 'N';
-    _opt_mmap = one_of(ctrl_mmap, "NS", 'M');
     _multi_byte_data = one_of(ctrl_multi_byte, "MDS", 'S');
     _opt_fast_key_cmnd = record[ctrl_fast_key] == 'Y';
     _single_keystroke = record[ctrl_single_keystroke] != 'N';

@@ -14,7 +14,6 @@ extern char currency;
 extern std::uint8_t _high_char;  // highest displayable character, at least '~'
 extern bool _use_opt_locks;
 extern bool _rollback_allowed;
-extern char _opt_mmap;  // operations tables are loaded: 'M' mapped, 'S' shared, 'N' read
 extern bool _opt_fast_key_cmnd;
 extern bool _single_keystroke;  // in the mail program a hot letter chooses its option at once
 extern bool _zor_trap_errors;
@@ -40,7 +39,6 @@ enum sysctrl_offset {
     ctrl_single_keystroke = 121,
     ctrl_rollback = 122,
     ctrl_load_type = 123,
-    ctrl_mmap = 128,
     ctrl_trap_errors = 129,
     ctrl_high_char = 132,
     ctrl_fast_key = 133,

@@ -31,11 +31,10 @@ TEST_F(settings, a_missing_or_short_control_file_ends_the_program) {
 }
 
 TEST_F(settings, zero_bytes_keep_the_defaults_and_unknown_letters_the_safe_choice) {
-    record[ctrl_mmap] = record[ctrl_multi_byte] = 'X';
+    record[ctrl_multi_byte] = 'X';
     record[ctrl_high_char] = '!';
     load();
     EXPECT_EQ((std::string{date_sep, date_format, dec_point, punctuation, currency}), "-1.,$");
-    EXPECT_EQ(_opt_mmap, 'M');
     EXPECT_EQ(_multi_byte_data, 'S');
     EXPECT_EQ(_high_char, '~');
     EXPECT_TRUE(_rollback_allowed);

@@ -21,7 +21,7 @@ int load_nls() {
     constexpr int text_outdated = 10074, text_inconsistent = 10075;
     if (prg->language) return 0;
     const std::string name = nls_file_name(prg->path, zor_language);
-    const std::shared_ptr<mapped_table> file = open_mapped(name);
+    const std::shared_ptr<table_image> file = read_image(name);
     if (!file) return errno == ENOENT || errno == EACCES ? -1 : refuse_file("Error reading NLS file");
     const_bytes bytes = file->bytes;
     if (bytes.size() < nls_file::size || get(bytes.data(), nls_file::magic) != nls_file::right_magic)

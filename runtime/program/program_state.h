@@ -17,7 +17,6 @@ struct di_window;
 struct formula_cache;
 struct grid_view;
 struct main_program;
-struct mapped_table;
 struct prg_rec;
 struct scr_frame;
 struct scr_cust;
@@ -25,6 +24,7 @@ struct sel_state;
 struct spool_ctx;
 struct statement_cache;
 struct statistics;
+struct table_image;
 
 // An offset in the current program's operations table; 0 for none.
 using op_link = std::uint32_t;
@@ -92,7 +92,7 @@ struct prg_rec {
     int path_element = 0;     // of ZORPATH, from 0
     std::uint32_t stamp = 0;  // h_time of the table
 
-    std::shared_ptr<mapped_table> image, language;
+    std::shared_ptr<table_image> image, language;
     table_view table;
     data_area data;
     db_program db;                      // the objects and their states

@@ -2,14 +2,13 @@
 #include "runtime/screens/custom/customisation.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <utility>
+#include <span>
 
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
@@ -26,73 +25,41 @@
 
 // --- files in memory ---
 
-mapped_table::~mapped_table() {
-    if (area) munmap(area, area_length);
-}
+static std::vector<std::weak_ptr<table_image>> open_files;
 
-static std::vector<std::weak_ptr<mapped_table>> open_files;
-
-static bool read_all(int file, std::uint8_t* to, std::size_t length) {
-    while (length > 0) {
-        const ssize_t count = read(file, to, length);
+static bool read_all(int file, std::span<std::uint8_t> to) {
+    while (!to.empty()) {
+        const ssize_t count = read(file, to.data(), to.size());
         if (count <= 0) return false;
-        to += count;
-        length -= static_cast<std::size_t>(count);
+        to = to.subspan(static_cast<std::size_t>(count));
     }
     return true;
 }
 
-// Once in a process, and only to those who can do something about it.
-static void warn_of_mapping(const std::string& path, int error) {
-    static bool warned = false;
-    if (std::exchange(warned, true)) return;
-    const std::string wish = environment_text("ZORMMAPERR").substr(0, 1);
-    const bool wanted = wish == "Y" || wish == "y", unwanted = wish == "N" || wish == "n";
-    if (!wanted && (unwanted || security < highest_level)) return;
-    message(
-        "WARNING: Could not map operations table into memory (mmap errno=%d).\n"
-        "Kernel reconfiguration may be required to overcome this.\n(File=%s)\n"
-        "To disable this message set environment ZORMMAPERR=N",
-        error, path.c_str());
+static bool fill_image(table_image& image, int file) {
+    constexpr std::size_t zeros = 4096;
+    struct stat status {};
+    if (fstat(file, &status) != 0) return false;
+    const auto length = static_cast<std::size_t>(status.st_size);
+    image.area.resize(length + zeros);
+    image.bytes = {image.area.data(), length};
+    return read_all(file, std::span(image.area).first(length));
 }
 
-// The file's pages lie over the first part of an area of zeros.
-static bool fill_area(mapped_table& table, int file, std::size_t length) {
-    const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
-    table.area_length = (length + page - 1) / page * page + page;
-    table.area = mmap(nullptr, table.area_length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (table.area == MAP_FAILED) {
-        table.area = nullptr;
-        return false;
-    }
-    table.bytes = {static_cast<const std::uint8_t*>(table.area), length};
-    constexpr char shared_mapping = 'M';
-    if (_opt_mmap == shared_mapping && length > 0) {
-        if (mmap(table.area, length, PROT_READ, MAP_SHARED | MAP_FIXED, file, 0) != MAP_FAILED) return true;
-        warn_of_mapping(table.path, errno);
-        if (mmap(table.area, table.area_length, PROT_READ | PROT_WRITE,
-                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == MAP_FAILED)
-            return false;  // the failed mapping may have left a hole
-    }
-    return read_all(file, static_cast<std::uint8_t*>(table.area), length);
-}
-
-std::shared_ptr<mapped_table> open_mapped(const std::string& path) {
+std::shared_ptr<table_image> read_image(const std::string& path) {
     std::erase_if(open_files, [](const auto& known) { return known.expired(); });
     for (const auto& known : open_files)
-        if (auto table = known.lock(); table->path == path) return table;
+        if (auto image = known.lock(); image->path == path) return image;
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return nullptr;
-    auto table = std::make_shared<mapped_table>(path);
-    struct stat status {};
-    const bool filled =
-        fstat(file, &status) == 0 && fill_area(*table, file, static_cast<std::size_t>(status.st_size));
+    auto image = std::make_shared<table_image>(path);
+    const bool filled = fill_image(*image, file);
     const int error = errno;
     close(file);
     errno = error;
     if (!filled) return nullptr;
-    open_files.push_back(table);
-    return table;
+    open_files.push_back(image);
+    return image;
 }
 
 // --- the search path ---
@@ -208,7 +175,7 @@ static void forget_image() {
 
 // The table's bytes, checked. False when the load must be refused; the reason is then given.
 static bool view_image(std::string& why) {
-    prg->image = open_mapped(prg->path);
+    prg->image = read_image(prg->path);
     if (!prg->image) {
         why = text_format("Can't open %s (errno=%d)", prg->path.c_str(), errno);
         return false;

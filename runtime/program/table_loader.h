@@ -3,26 +3,24 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "runtime/program/program_state.h"
 
-// A file's bytes: mapped, and so shared with all processes that use it, or read. In both cases a page of
-// zeros follows, which makes every record behind a good link readable.
-struct mapped_table {
+// A copy of a file's bytes, which stays as it is when somebody writes into the file. A page of zeros follows,
+// which makes every record behind a good link readable.
+struct table_image {
     std::string path;
-    const_bytes bytes;
+    std::vector<std::uint8_t> area = {};
+    const_bytes bytes = {};
 
-    explicit mapped_table(std::string name) : path(std::move(name)) {}
-    ~mapped_table();
-    mapped_table(const mapped_table&) = delete;
-    mapped_table& operator=(const mapped_table&) = delete;
-
-    void* area = nullptr;
-    std::size_t area_length = 0;
+    explicit table_image(std::string name) : path(std::move(name)) {}
+    table_image(const table_image&) = delete;
+    table_image& operator=(const table_image&) = delete;
 };
 // The file of that path; programs of one process that use it share it. Null, with `errno`, when it can't be
 // read.
-std::shared_ptr<mapped_table> open_mapped(const std::string& path);
+std::shared_ptr<table_image> read_image(const std::string& path);
 
 // Loads into the current program record: 0, or -1 (and when not `quiet`, an error report). The name needs no
 // extension.

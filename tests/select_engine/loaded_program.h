@@ -39,7 +39,7 @@ struct loaded_program {
         sel_hooks = {};
         install_select_hooks();
         main.main = &main;
-        main.image = open_mapped(std::filesystem::absolute("test.op6"));
+        main.image = read_image(std::filesystem::absolute("test.op6"));
         view_table(main.image->bytes, main.table);
         main.data.fill(main.table.data, main.table.data_length);
         main.db.table = &main.table;
