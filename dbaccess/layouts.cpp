@@ -21,7 +21,7 @@ static double read_moment(std::string_view text, char type) {
                                              : check_date_time(text);
     const bool is_error = type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1;
     if (is_error || value == 0) return 0;
-    return static_cast<double>(type == 'J' ? value - tz_offset() : value);  // lines show local time
+    return static_cast<double>(type == 'J' ? to_utc(value) : value);  // lines show local time
 }
 
 static void store_text(const object_field& field, std::uint8_t* to, std::string_view text) {

@@ -124,6 +124,19 @@ TZ=EAST-5 ZORMONTHS=janvier,fevrier,mars,avril,mai,juin,juillet,aout,septembre,o
 check 'July stays July for a child whose name is a number' "$(head -n 2 <<< "$output")" $'7\n7'
 check 'the local time' "$(grep -cE " ($before|$(TZ=EAST-5 date +%H)):" <<< "$output")" 1
 
+program seasons <<'END'
+FIELD stamp TYPE DATE-TIME  FIELD i PIC 99
+PROCEDURE main
+  FOR i = 1 TO 7 STEP 6
+    SET stamp = date-time(julian(9, i, 2026), 12:00, TRUE)
+    MESSAGE stamp " " str(hour(stamp)) " " time-from-date-time(stamp, TRUE)
+  END-FOR
+END-PROCEDURE
+END
+TZ=CET-1CEST,M3.5.0,M10.5.0/3 run -b seasons
+check 'noon in winter and in summer' "$output" \
+    $'09-JAN-2026 12:00:00 11 12:00:00\n09-JUL-2026 12:00:00 10 12:00:00'
+
 program looking <<'END'
 FIELD entry1 PIC X(4)
 PROCEDURE main

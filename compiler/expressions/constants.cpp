@@ -190,9 +190,9 @@ static constant_value timestamp_constant(std::string_view text) {
     if (shape.type == 'D') return {.value = double(day), .desc = desc_date};
     if (shape.type == 'T') return {.value = double(seconds)};
     if (seconds >= seconds_per_day || day <= day_of_1970 || day > 49710) return {};
-    double since_1970 = seconds + double(day - day_of_1970) * seconds_per_day;
-    if (shape.type == 'J' && since_1970 > seconds_per_day) since_1970 -= tz_offset();
-    return {.value = since_1970};
+    const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
+    const bool is_utc = shape.type == 'J' && since_1970 > seconds_per_day;
+    return {.value = double(is_utc ? to_utc(since_1970) : since_1970)};
 }
 
 int put_constant() {

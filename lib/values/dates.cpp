@@ -95,19 +95,34 @@ int dow(std::uint16_t day_number) {
     return (day_number + 1) % 7;
 }
 
+// Local time minus UTC at a moment.
+static std::int32_t offset_at(std::time_t moment) {
+    std::tm local = {};
+    const long offset = localtime_r(&moment, &local) ? local.tm_gmtoff : 0;
+    return std::abs(offset) > seconds_per_day ? 0 : static_cast<std::int32_t>(offset);
+}
+
 // Taken anew each hour, because daylight-saving time may begin or end while the program runs.
 std::int32_t tz_offset() {
     static std::time_t known_hour = -1;
     static std::int32_t offset = 0;
     const std::time_t now = std::time(nullptr);
     if (now / 3600 != known_hour) {
-        std::tm local = {};
         tzset();
-        offset = localtime_r(&now, &local) ? static_cast<std::int32_t>(local.tm_gmtoff) : 0;
-        if (std::abs(offset) > seconds_per_day) offset = 0;
+        offset = offset_at(now);
         known_hour = now / 3600;
     }
     return offset;
+}
+
+std::int64_t to_local_time(std::int64_t moment) {
+    return moment + offset_at(moment);
+}
+
+std::int64_t to_utc(std::int64_t local) {
+    const std::int64_t as_before = local - offset_at(local - seconds_per_day);
+    const std::int64_t as_after = local - offset_at(local + seconds_per_day);
+    return to_local_time(as_before) != local && to_local_time(as_after) == local ? as_after : as_before;
 }
 
 std::int64_t ztime() {

@@ -54,7 +54,12 @@ std::int32_t checktime(std::string_view text);
 std::int64_t check_date_time(std::string_view text);
 
 std::int64_t ztime();      // now, local time
-std::int32_t tz_offset();  // local time minus UTC in seconds
+std::int32_t tz_offset();  // local time minus UTC in seconds, now
+
+// Date-times, each by the offset of its own day. Of a local time that comes twice the first is meant; one
+// that the clocks leave out counts on from before.
+std::int64_t to_local_time(std::int64_t moment);
+std::int64_t to_utc(std::int64_t local);
 
 // The nearest integer, halves away from zero, where a fraction from 0.49999998 counts as a half. 0 beyond 32
 // bits.

@@ -111,6 +111,35 @@ TEST(dates, date_times_count_from_1970) {
     EXPECT_EQ(check_date_time("31/13/1969"), -3);
 }
 
+TEST(dates, each_moment_has_the_offset_of_its_own_day) {
+    const struct {
+        const char* zone;
+        const char* utc;
+        const char* local;
+        const char* back;  // when that isn't `utc`
+    } cases[] = {
+        {"CET-1CEST,M3.5.0,M10.5.0/3", "15/1/2026 11:00", "15/1/2026 12:00", nullptr},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", "9/7/2026 22:30", "10/7/2026 0:30", nullptr},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", "29/3/2026 0:59", "29/3/2026 1:59", nullptr},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", "29/3/2026 1:00", "29/3/2026 3:00", nullptr},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", "25/10/2026 0:30", "25/10/2026 2:30", nullptr},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", "25/10/2026 1:30", "25/10/2026 2:30", "25/10/2026 0:30"},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", "25/10/2026 2:00", "25/10/2026 3:00", nullptr},
+        {"EST5EDT,M3.2.0,M11.1.0", "1/11/2026 6:00", "1/11/2026 1:00", "1/11/2026 5:00"},
+        {"EST5EDT,M3.2.0,M11.1.0", "1/11/2026 7:00", "1/11/2026 2:00", nullptr},
+        {"EST5EDT,M3.2.0,M11.1.0", "4/7/2026 3:00", "3/7/2026 23:00", nullptr},
+    };
+    for (const auto& c : cases) {
+        setenv("TZ", c.zone, 1);
+        tzset();
+        const std::int64_t moment = check_date_time(c.utc), local = check_date_time(c.local);
+        EXPECT_EQ(to_local_time(moment), local) << c.zone << " " << c.utc;
+        EXPECT_EQ(to_utc(local), c.back ? check_date_time(c.back) : moment) << c.zone << " " << c.local;
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 TEST(dates, almost_a_half_rounds_away_from_zero) {
     EXPECT_EQ(double2long(2.5), 3);
     EXPECT_EQ(double2long(-2.5), -3);

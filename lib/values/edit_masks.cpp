@@ -150,7 +150,7 @@ moment moment_of(double value, std::string_view mask, char type) {
                                          number <= 65535);
     if (is_date) return {static_cast<std::uint16_t>(number), 0};
     std::int64_t seconds = number;
-    if (type == 'J' && seconds > 0) seconds = std::max<std::int64_t>(seconds + tz_offset(), 0);
+    if (type == 'J' && seconds > 0) seconds = std::max<std::int64_t>(to_local_time(seconds), 0);
     const std::int64_t days = seconds / seconds_per_day;
     return {static_cast<std::uint16_t>(days ? days + day_of_1970 : 0),
             static_cast<int>(seconds % seconds_per_day)};

@@ -154,7 +154,7 @@ static std::string format_value(double value, field_desc descriptor, char type) 
             return value == 0 ? std::string(11, ' ')
                               : format_date(static_cast<std::uint16_t>(double2long(value)));
         case 'J':
-            if (value != 0) return format_date_time(std::int64_t{double2ulong(value)} + tz_offset());
+            if (value != 0) return format_date_time(to_local_time(double2ulong(value)));
             return std::string(20, ' ');
         case 'L': return value == 0 ? std::string(20, ' ') : format_date_time(double2ulong(value));
         case 'T': return format_time(double2ulong(value));

@@ -45,7 +45,7 @@ TEST(value_format, dates_and_times_have_fixed_layouts) {
     EXPECT_EQ(fmt_val(3661, 0x2100, 'T'), "01:01:01");
     EXPECT_EQ(fmt_val(86400, 0x2100, 'T'), "????????");
     EXPECT_EQ(fmt_val(86400 + 3661, 0x2100, 'L'), "02-JAN-1970 01:01:01");
-    EXPECT_EQ(fmt_val(100 * 86400, 0x2100, 'J'), fmt_val(100 * 86400 + tz_offset(), 0x2100, 'L'));
+    EXPECT_EQ(fmt_val(100 * 86400, 0x2100, 'J'), fmt_val(to_local_time(100 * 86400), 0x2100, 'L'));
     monthnames[5] = "Ju";
     EXPECT_EQ(fmt_val(36696, 0x2080, 'D'), "21-Ju-2000 ");
     monthnames = eng_months;

@@ -84,7 +84,7 @@ void date_time(int at, int) {
     std::int64_t seconds = 0;
     if (time >= 0 && time < seconds_per_day && days > 0 && days <= last_day) {
         seconds = days * seconds_per_day + time;
-        if (whole_number(at + 2) != 0) seconds -= tz_offset();
+        if (whole_number(at + 2) != 0) seconds = to_utc(seconds);
         if (seconds > UINT32_MAX) seconds = 0;
     }
     give_number(at, static_cast<double>(seconds), desc_time, 'J');
@@ -92,8 +92,8 @@ void date_time(int at, int) {
 // 0 stays 0: no date-time.
 std::uint32_t moment(int at) {
     const std::uint32_t seconds = double2ulong(stack[at].number);
-    return seconds == 0 || whole_number(at + 1) == 0 ? seconds
-                                                     : seconds + static_cast<std::uint32_t>(tz_offset());
+    const bool is_local = seconds == 0 || whole_number(at + 1) == 0;
+    return is_local ? seconds : static_cast<std::uint32_t>(to_local_time(seconds));
 }
 void date_from_date_time(int at, int) {
     const bool none = double2ulong(stack[at].number) == 0;

@@ -60,7 +60,7 @@ static std::optional<double> typed_time(std::string_view text) {
 static std::optional<double> typed_date_time(std::string_view text, bool stored_as_utc) {
     std::int64_t seconds = check_date_time(text);
     if (seconds < 0) return refuse_date(seconds, text_bad_date_time);
-    if (stored_as_utc && seconds != 0) seconds -= tz_offset();
+    if (stored_as_utc && seconds != 0) seconds = to_utc(seconds);
     return static_cast<std::uint32_t>(seconds);
 }
 

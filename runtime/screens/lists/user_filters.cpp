@@ -25,7 +25,7 @@ static std::optional<double> number_for(char type, const std::string& text) {
         case 'L':
             value = static_cast<double>(check_date_time(text));
             if (value < 0) return unreadable("DATE-TIME", text);
-            return type == 'J' && value != 0 ? value - tz_offset() : value;
+            return type == 'J' && value != 0 ? static_cast<double>(to_utc(std::int64_t(value))) : value;
         default: return get_num(text, value, desc) != 0 ? unreadable("NUMERIC", text) : value;
     }
 }
