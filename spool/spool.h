@@ -77,6 +77,7 @@ struct spool_ctx {
     std::span<report_attr> line_attr;
     std::span<report_link*> line_link;
     std::int32_t page_no = 0, line_no = 0;  // from 1
+    int next_column = 1;                    // kept for the caller: where his next text goes
 
     // The rest is the writer's.
     std::string title;

@@ -23,6 +23,4 @@ inline void check_written(const active_report& report) {
     if (report->write_error != 0) report_write_failed(report);
 }
 
-extern int print_column;  // of the next PRINT item that names none, from 1
-
 void enter_print_section(spool_ctx& report, op_link name);

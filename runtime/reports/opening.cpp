@@ -177,7 +177,6 @@ static std::optional<std::string> finish(op_link record) {
     if (report->flags & sf_line_pending) {
         put_sf(*report);
         skip_sf(*report, 1);
-        print_column = 1;
     }
     di_window* const window = report->window;
     if (fin_sf(*report) != 0) return output_name(*report);

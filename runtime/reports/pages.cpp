@@ -9,8 +9,6 @@
 #include "runtime/reports/active_report.h"
 #include "spool/xml/sections.h"
 
-int print_column = 1;
-
 // --- headers and footers ---
 
 static void end_pending_line(const active_report& report) {
@@ -18,14 +16,14 @@ static void end_pending_line(const active_report& report) {
     put_sf(*report);
     skip_sf(*report, 1);
     check_written(report);
-    print_column = 1;
+    report->next_column = 1;
 }
 
 // In a report with sections it prints into one of its own, which is named like its style class.
 static void run_page_procedure(const active_report& report, op_link procedure, std::string_view section) {
     const std::string outer = report->section_path;
     if (report.has(sf_full_xml)) xml_set_section(*report, section, {.class_name = section});
-    print_column = 1;
+    report->next_column = 1;
     do_procedure(procedure, 0, 0, 0, 0, 0, nullptr);
     select_report(report.record);  // it may have printed on another
     if (report.has(sf_full_xml) && report->is_open()) xml_set_section(*report, outer);
@@ -39,7 +37,7 @@ static void page_footer(const active_report& report, bool no_footer) {
         run_page_procedure(report, procedure, "page_footer");
     }
     report->flags &= ~sf_no_page_check;
-    print_column = 1;
+    report->next_column = 1;
 }
 
 static void page_header(const active_report& report, bool no_header, bool automatic) {
@@ -53,7 +51,7 @@ static void page_header(const active_report& report, bool no_header, bool automa
         if (report->sections) xml_output_sect(*report, report->section_path);
     }
     report->flags &= ~(sf_no_page_check | sf_in_header | sf_page_fresh);
-    print_column = 1;
+    report->next_column = 1;
 }
 
 // The lines of a block that is shown closed take no room on the page.
@@ -118,7 +116,7 @@ void skip(op_link record, std::uint32_t count, bool to_line) {
     else
         skip_lines(report, lines);
     check_written(report);
-    print_column = 1;
+    report->next_column = 1;
 }
 
 // --- sections ---

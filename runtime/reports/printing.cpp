@@ -72,7 +72,7 @@ report_link* find_drill_def(spool_ctx& report, const print_item& item) {
 
 // --- reports with sections ---
 
-std::string element_name(const print_item& item) {
+std::string element_name(const spool_ctx& report, const print_item& item) {
     if (const op_link tag = item.extra(rec::tag_text))
         if (const std::string_view name = chain_text(tag); !name.empty()) return std::string(name);
     if (const std::uint8_t* const push = item.single(op_push_field)) {
@@ -82,7 +82,7 @@ std::string element_name(const print_item& item) {
     }
     const std::uint8_t* const call = item.single(op_function);
     if (call && get(call, op_function_operands::function) == fn_page_no) return "pageno";
-    return "expr_" + std::to_string(print_column);
+    return "expr_" + std::to_string(report.next_column);
 }
 
 report_attr element_flags(const print_item& item) {
@@ -99,9 +99,10 @@ void print_element(spool_ctx& report, const print_item& item) {
         return static_cast<std::uint32_t>(get_nexpr(item.extra(field), 0));
     };
     const xml_colours colours{colour(rec::foreground), colour(rec::background)};
-    const std::string name = element_name(item);
+    const std::string name = element_name(report, item);
     if (const op_link section = item.extra(rec::section)) enter_print_section(report, section);
-    print_sf_xml(report, {name, item.value.text, element_flags(item), print_column, colours, item.link});
+    print_sf_xml(report,
+                 {name, item.value.text, element_flags(item), report.next_column, colours, item.link});
 }
 
 // --- reports of lines ---
@@ -113,7 +114,7 @@ void print_text(spool_ctx& report, const print_item& item) {
     } else {
         report.flags |= sf_line_pending;
     }
-    const int first = print_column - 1;
+    const int first = report.next_column - 1;
     if (first >= report.width) return;
     const std::string_view text = std::string_view(item.value.text).substr(0, report.width - first);
     const report_attr font = item.extra(rec::font) & attr_font;
@@ -152,7 +153,7 @@ void print(op_link record, op_link link) {
     print_item item{table_at(link), table_get(link, rec::flags)};
     evaluate(item);
     if (const std::uint32_t column = get(item.record, rec::column))
-        print_column = std::min(row_col_int(column), last_column);
+        report->next_column = std::min(row_col_int(column), last_column);
     if (const std::uint32_t row = get(item.record, rec::row)) report->line_no = row_col_int(row);
     if (report->is_xml()) item.link = find_drill_def(*report, item);
 
@@ -165,7 +166,8 @@ void print(op_link record, op_link link) {
     if (item.flags & rec::new_line)
         skip(report.record, 0, false);
     else
-        print_column = std::min(print_column + static_cast<int>(item.value.text.size()) + 1, last_column);
+        report->next_column =
+            std::min(report->next_column + static_cast<int>(item.value.text.size()) + 1, last_column);
     if (in_own_section) xml_set_section(*report, outer);
     check_written(report);
 }
