@@ -55,7 +55,8 @@ std::optional<request> read_arguments(std::span<char*> arguments) {
 }
 
 std::string compose(std::string_view input) {
-    std::string text = "Subject: " + std::string(without_newline(take_line(input))) + "\n\n";
+    const std::string_view subject = without_newline(take_line(input));
+    std::string text = (subject.starts_with("Subject:") ? "" : "Subject: ") + std::string(subject) + "\n\n";
     add_in_status(text);
     const std::string body = quote_separators(input);
     // Readers would take a first line that looks like a status or a separator for more of the header.
@@ -117,7 +118,6 @@ class mailing {
 int main(int count, char** arguments) {
     fill_standard_files();
     const std::optional<request> asked = read_arguments({arguments + 1, arguments + count});
-    fill_standard_files();
     if (!asked) {
         std::fputs("Usage: zorsendmail [-g] [-b FILE]... [-a FILE [-n NAME]]... RECIPIENTS\n", stderr);
         return 2;
