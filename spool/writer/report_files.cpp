@@ -33,16 +33,25 @@ std::string report_directory() {
     return data + (has_own ? "/reports/" : "/");
 }
 
+// A program with thousands of reports goes on behind its last one, and doesn't try all their numbers again.
 static int take_number(spool_ctx& report) {
+    static struct {
+        std::string directory;
+        int numbers = 0, number = 0;
+    } last;
     const bool is_short = report.flags & sf_short_number;
     const int numbers = is_short ? 10000 : 100000, digits = is_short ? 4 : 5;
     const std::string directory = report_directory();
-    const int start = static_cast<int>(std::max<std::time_t>(std::time(nullptr), 0) % (numbers / 100) * 100);
+    const bool goes_on = last.directory == directory && last.numbers == numbers;
+    const int start =
+        goes_on ? last.number
+                : static_cast<int>(std::max<std::time_t>(std::time(nullptr), 0) % (numbers / 100) * 100);
     for (int step = 1; step < numbers; ++step) {
         const int number = (start + step) % numbers;
         report.path = directory + (report.is_xml() ? text_format("%05d.xml", number)
                                                    : text_format("#P%0*d", digits, number));
         const int fd = open_retrying(report.path, O_CREAT | O_EXCL);
+        if (fd >= 0) last = {directory, numbers, number};
         if (fd >= 0 || errno != EEXIST) return fd;
     }
     message("*** Too many reports in directory");

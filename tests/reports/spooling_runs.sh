@@ -113,6 +113,18 @@ check 'their page' "$(page_text)" 'Page 1
 <page>Page 2
   11     Köln       12.5'
 
+program numbers <<'END'
+PROCEDURE main
+  REPORT "First" NO-XML NO-MESSAGE PRINT "x" REPORT FINISHED
+  COMMAND "sh" PARAMETERS "-c" "ls reports/#P* > first; rm reports/*"
+  REPORT "Second" NO-XML NO-MESSAGE PRINT "x" REPORT FINISHED
+END-PROCEDURE
+END
+run numbers
+number_in() { sed 's/.*#P//' <<< "$1"; }
+check 'a program goes on from its last number' "$(number_in reports/*)" \
+    "$(printf %05d $(((10#$(number_in "$(cat first)") + 1) % 100000)))"
+
 program towns <<'END'
 FIELD n PIC 99
 PROCEDURE main
