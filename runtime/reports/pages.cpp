@@ -121,7 +121,7 @@ void skip(op_link record, std::uint32_t count, bool to_line) {
 
 // --- sections ---
 
-static void set_section(spool_ctx& report, std::string_view given, const section_style& style) {
+static std::string full_section_path(const spool_ctx& report, std::string_view given) {
     constexpr std::size_t longest = 198;
     const bool from_top = given.starts_with('/') || given.starts_with('\\');
     std::string path = (from_top ? "" : report.section_path + '/') + std::string(given);
@@ -129,7 +129,7 @@ static void set_section(spool_ctx& report, std::string_view given, const section
     map2lower(path);
     while (path.ends_with('/')) path.pop_back();
     if (given.size() > longest || path.size() > longest) miscerror("Report section path too long");
-    xml_set_section(report, path, style);
+    return path;
 }
 
 void enter_print_section(spool_ctx& report, op_link name) {
@@ -137,7 +137,7 @@ void enter_print_section(spool_ctx& report, op_link name) {
     if (given.find_first_of("/\\.") != given.npos)
         miscerror("Only sub-sections allowed in PRINT (%s)", given.c_str());
     report.flags |= sf_keep_sections;
-    set_section(report, given, {});
+    xml_set_section(report, full_section_path(report, given));
 }
 
 void report_section(op_link record, op_link section) {
@@ -146,7 +146,8 @@ void report_section(op_link record, op_link section) {
     const active_report report = select_report(record);
     if (!report.has(sf_full_xml)) return;
     if (section == 0) {
-        if (std::ranges::count(report->section_path, '/') > 1) set_section(*report, "..", {});
+        if (std::ranges::count(report->section_path, '/') > 1)
+            xml_set_section(*report, full_section_path(*report, ".."));
         return check_written(report);
     }
     const auto number = [&](be24_at place) {
@@ -156,6 +157,7 @@ void report_section(op_link record, op_link section) {
     const int flags = table_get(section, rec::flags);
     const op_link style_class = flags & rec::has_style_class ? table_get(section, rec::style_class) : 0;
     const std::string class_name(style_class ? chain_text(style_class) : "");
-    set_section(*report, path, {flags, {number(rec::foreground), number(rec::background)}, class_name});
+    xml_begin_section(*report, full_section_path(*report, path),
+                      {flags, {number(rec::foreground), number(rec::background)}, class_name});
     check_written(report);
 }

@@ -12,6 +12,7 @@
 #include "spool/xml/xml_text.h"
 
 static constexpr std::size_t longest_name = 39;
+static constexpr std::string_view body_path = "/detail";
 
 // --- sections ---
 
@@ -23,7 +24,7 @@ static std::string element_path(std::string_view given) {
         if (!step.empty()) path += '/' + xml_name(step);
         given.remove_prefix(std::min(step.size() + 1, given.size()));
     }
-    return path.empty() ? "/detail" : path;  // outside all sections nothing would be shown
+    return path.empty() ? std::string(body_path) : path;  // outside all sections nothing would be shown
 }
 
 static bool lies_within(std::string_view path, std::string_view outer) {
@@ -78,6 +79,15 @@ int xml_set_section(spool_ctx& report, std::string_view path, const section_styl
         lies_within(report.sections->open_path, section.path))
         xml_output_sect(report, section.path);
     return section.takes_no_lines() ? -1 : section.sect_max_line;
+}
+
+void xml_begin_section(spool_ctx& report, std::string_view path, const section_style& style) {
+    const std::string open = report.sections ? report.sections->open_path : "";
+    xml_set_section(report, path, style);
+    const bool is_top = report.section_path.rfind('/') == 0 && report.section_path != body_path;
+    if (is_top && open == report.section_path &&
+        report.sections->current->line_state == xml_section::line_empty)
+        xml_output_sect(report, "");
 }
 
 // --- rows and fields ---

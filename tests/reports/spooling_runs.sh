@@ -113,6 +113,23 @@ check 'their page' "$(page_text)" 'Page 1
 <page>Page 2
   11     Köln       12.5'
 
+program rows <<'END'
+FIELD n PIC 99
+PROCEDURE main
+  REPORT "Rows" FULL-XML NO-MESSAGE
+  FOR n = 9 TO 10
+    REPORT SECTION "/row"
+    PRINT n
+    REPORT SECTION "part" PRINT n
+    REPORT SECTION FINISH
+  END-FOR
+END-PROCEDURE
+END
+run rows
+check 'a row for each record' "$(sed '1,/<\/report_info>/d; /<\/report>/d; s/ tag="[0-9]*"//' reports/*.xml | tr -d '\r\n')" \
+    '<row><n>9</n><part><n>9</n></part></row><row><n>10</n><part><n>10</n></part></row>'
+check 'their page' "$(page_text)" $' 9\n 9\n10\n10'
+
 program numbers <<'END'
 PROCEDURE main
   REPORT "First" NO-XML NO-MESSAGE PRINT "x" REPORT FINISHED
