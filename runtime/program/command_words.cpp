@@ -28,7 +28,11 @@ static std::string number_word(double value, char type) {
 
 static int date_of_word(const std::string& word) {
     if (const built_in_months names; checkdate(word) >= 0) return checkdate(word);
-    return std::max(checkdate(word), 0);  // typed by a user
+    return checkdate(word);  // typed by a user
+}
+
+bool is_date_word(const std::string& word) {
+    return date_of_word(word) >= 0;
 }
 
 std::string cmd_move(op_link chain) {
@@ -46,7 +50,7 @@ void push_word(const std::string& word, field_desc desc, char type) {
     if (!is_numeric(desc))
         return push_text(reinterpret_cast<const std::uint8_t*>(word.data()),
                          static_cast<field_desc>(std::min<std::size_t>(word.size(), 0x7FF)), 'A');
-    if (type == 'D') return push_number(date_of_word(word), 'D');
+    if (type == 'D') return push_number(std::max(date_of_word(word), 0), 'D');
     if (type == 'T') return push_number(std::max(checktime(word), 0), 'T');
     double value = 0;
     field_desc form;

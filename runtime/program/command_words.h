@@ -13,6 +13,7 @@ std::string cmd_move(op_link chain);
 
 // Pushes a word as the value of a field: what is no number, date or time counts as 0.
 void push_word(const std::string& word, field_desc desc, char type);
+bool is_date_word(const std::string& word);
 
 // The parameters of a run_rec. An array field gives one word for each element; against the statement's limit
 // it counts as one, or each element does.
