@@ -72,12 +72,16 @@ static std::optional<passed_value> take_item(std::string_view& text) {
     return item;
 }
 
+static std::string_view name_of(op_link field, be24_at which_name) {
+    return table_text(table_get(field, which_name)).substr(0, longest_api_name);
+}
+
 static const parameter_slots* find_parameter(const std::vector<parameter_slots>& parameters,
                                              std::string_view name) {
     if (name.empty()) return nullptr;
     for (const be24_at which_name : {field_rec::f_dbname, field_rec::f_name})
         for (const parameter_slots& parameter : parameters)
-            if (table_text(table_get(parameter.field, which_name)) == name) return &parameter;
+            if (same_word(name_of(parameter.field, which_name), name)) return &parameter;
     return nullptr;
 }
 
