@@ -58,6 +58,7 @@ static prg_rec* load_library(const std::string& path, const std::string& name, i
     if (loadop(path, false, false) != 0) tidy_up(-1);
     library->name = name;
     run_library_init();
+    library->initial_reports = library->reports;
     return library;
 }
 

@@ -107,8 +107,10 @@ struct prg_rec {
     std::vector<screen_counts> screens;     // by screen number
 
     std::vector<std::shared_ptr<spool_ctx>> reports;  // by report number
-    op_link current_report = 0, default_report = 0;   // report_rec
-    std::list<audited_object> audits;                 // newest first
+    // Of a library: begun by its library-init.
+    std::vector<std::shared_ptr<spool_ctx>> initial_reports;
+    op_link current_report = 0, default_report = 0;  // report_rec
+    std::list<audited_object> audits;                // newest first
     std::string audit_file;
     std::vector<std::shared_ptr<scr_cust>> customisations;
     std::string customisation_file;

@@ -50,15 +50,23 @@ static report_list begun_reports(const main_program& main) {
     return reports;
 }
 
-// The next caller's lines must not follow those of a report that was broken off. One that the service had
-// before the call, such as a journal, stays open.
+// The next caller's lines must not follow those of this one. A report that the service had before the call,
+// or a library from its beginning, such as a journal, stays open.
+static void finish_reports_of_call(prg_rec& program, const report_list& earlier_reports,
+                                   std::vector<std::string>& lost) {
+    set_prg_ptrs(&program);
+    report_list spared = program.initial_reports;
+    spared.insert(spared.end(), earlier_reports.begin(), earlier_reports.end());
+    if (head) finish_reports(lost, spared);
+}
+
 static void forget_routines_of(prg_rec& program, const report_list& earlier_reports) {
     set_prg_ptrs(&program);
     program.db.screen = nullptr;
     sel_finish_all();
     std::vector<std::string> lost;  // the call is answered as failed in any case
     try {
-        if (head) finish_reports(lost, earlier_reports);
+        finish_reports_of_call(program, earlier_reports, lost);
     } catch (const bad_table_link&) {  // has been the fatal error
     }
 }
@@ -177,13 +185,20 @@ static std::string reply_of(op_link procedure) {
 }
 
 static std::string run_call(op_link procedure, std::string_view parameters) {
-    if (const std::string fault = qob_set_params(procedure, parameters, prg_main->arguments); !fault.empty())
+    main_program& main = *prg_main;
+    if (const std::string fault = qob_set_params(procedure, parameters, main.arguments); !fault.empty())
         return refusal(fault);
+    const report_list earlier_reports = begun_reports(main);
     run_main_procedure(procedure);
     const bool left_open = in_a_trans();
     if (rollback_trans() != 0 && tr_half_undone) ioerror("ROLLBACK TRANS", nullptr, iserrno);
     unlockall();
-    return left_open ? refusal("Transaction not comitted") : reply_of(procedure);
+    const std::string reply = left_open ? refusal("Transaction not comitted") : reply_of(procedure);
+    std::vector<std::string> lost;
+    for (const auto& library : main.loaded) finish_reports_of_call(*library, earlier_reports, lost);
+    finish_reports_of_call(main, earlier_reports, lost);
+    report_lost_output(lost);
+    return reply;
 }
 
 std::string qob_call(op_link procedure, std::string_view name, std::string_view parameters) {

@@ -4,7 +4,7 @@
 TALVEN names the programs. Other users than the test's own are tried only by root. SERVICE_STORM is the number of
 random requests. Arguments name single tests, as in: services.py Manager.test_refuses_to_start
 """
-import os, pwd, random, shutil, signal, socket, subprocess, sys, tempfile, time, unittest
+import os, pwd, random, re, shutil, signal, socket, subprocess, sys, tempfile, time, unittest
 from pathlib import Path
 
 here = Path(__file__).resolve().parent
@@ -15,7 +15,9 @@ login = pwd.getpwnam("nobody") if is_root else pwd.getpwuid(os.getuid())
 other_programs = {
     "parts": """FIELD state-of PIC X(5)
         PROCEDURE library-init SET state-of = "begun" COMMAND "test" PARAMETERS "-e" "refuse"
-          IF exit-status = 0 ABORT "not now" END-IF SET state-of = "ready" END-PROCEDURE
+          IF exit-status = 0 ABORT "not now" END-IF SET state-of = "ready"
+          REPORT FILE "journal" NO-XML END-PROCEDURE
+        PROCEDURE note EXPORT PARAMETERS what PIC X(10) PRINT what END-PROCEDURE
         PROCEDURE stumble EXPORT ABORT "in a library that is " state-of END-PROCEDURE""",
     "faulty": 'PROCEDURE main ABORT "in a child" END-PROCEDURE',
     "reader": """FIELD nr PIC 9999  FIELD txt PIC X(20)
@@ -270,12 +272,19 @@ class Service(Fixture):
         self.assertEqual([peer.line(), peer.line()], ['status=0 (outcome="finished")', "ready"])
         self.assertEqual(peer.ask("ping"), "status=0")
 
-    def test_a_report_that_is_broken_off_stays_out_of_the_next_one(self):
+    def test_each_call_has_its_own_reports(self):
         peer = self.service()
-        self.assertEqual(peer.call("invoice (customer=unknown)"), refusal("Fatal application error"))
-        self.assertEqual(peer.call("invoice (customer=Smith)"), "status=0")
-        [invoice] = [text for file in self.data.glob("*.xml") if "Smith" in (text := file.read_text())]
-        self.assertNotIn("unknown", invoice)
+        self.expect(peer.call, [
+            ("journal (entry1=opened)", "status=0"),
+            ("invoice (customer=unknown)", refusal("Fatal application error")),
+            ("invoice (customer=left)", "status=2"),
+            ("invoice (customer=Smith)", "status=0"),
+            ("journal (entry1=closed)", "status=0")])  # its library has begun it for all calls
+        invoices = [re.findall("unknown|left|Smith", file.read_text()) for file in self.data.glob("*.xml")]
+        self.assertEqual(sorted(invoices), [["Smith"], ["left"], ["unknown"]])
+        peer.close()
+        self.process.wait(patience)
+        self.assertEqual((self.data / "journal").read_text(), "opened\nclosed\n")
 
     def test_works_in_the_data_directory_and_its_log(self):
         (self.data / "log").touch()
@@ -350,7 +359,7 @@ class Manager(Fixture):
         self.assertRegex(peer.ask("WHO"), r'^status=0 \(type="attach", version="1.1", host="[^"]+", name="firm", '
                          rf'max-con="20", api-timeout="300", data-dir="{self.data.name.lower()}", '
                          r'program\[0\]="shop", max\[0\]="3"\)$')
-        names = "started put fetch-one echo large spoil with-child slow invoice".split()
+        names = "started put fetch-one echo large spoil with-child slow invoice journal".split()
         self.expect(peer.ask, [
             ("api-list (program=SHOP)", "status=0 (" + ", ".join(f'api[{i}]="{n}"' for i, n in enumerate(names)) + ")"),
             ("api_params\t(program='shop', api=Echo)",
