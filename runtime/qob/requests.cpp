@@ -1,9 +1,13 @@
 // The requests that a service answers on one connection.
 #include <unistd.h>
 
+#include <csignal>
 #include <ctime>
 
+#include "dbaccess/lock_waits.h"
 #include "dbaccess/remote/sockets.h"
+#include "display/display.h"
+#include "lib/site/error_log.h"
 #include "lib/site/session_table.h"
 #include "runtime/program/signals.h"
 #include "runtime/qob/protocol/command.h"
@@ -43,11 +47,25 @@ struct session {
     }
 };
 
+const session* caller = nullptr;  // while his call runs
+
+// Whoever has given up an order, and perhaps placed it elsewhere, doesn't want it booked when the clerk lets
+// go of the record. And others are waiting.
+void give_up_without_caller() {
+    if (!caller || run_signal != 0 || !caller->connection.peer_has_left()) return;
+    error_log().add("zorapi", "A call that waited for a lock was given up, because its client has left");
+    run_signal = SIGALRM;  // as at the end of a call's last minute
+    must_backout = 1;
+    serve_run_signals();
+}
+
 void call(session& peer, std::string_view text) {
     const std::string name = take_api_name(text, " (");
     const op_link procedure = qob_find_procedure(name);
     if (procedure == 0) return peer.send(refusal("Called function not found"));
+    caller = &peer;
     const std::string reply = qob_call(procedure, name, text);
+    caller = nullptr;
     const unsigned seconds = qob.throttle.pause_after(peer.request_length + reply.size(), std::time(nullptr));
     if (seconds == 0) return peer.send(reply + "ready\n");
     peer.send(reply + "wait\n");
@@ -133,6 +151,7 @@ void serve_line(session& peer, std::string_view line) {
 
 int qob_request_loop(int socket) {
     session peer(socket);
+    before_lock_wait = give_up_without_caller;
     for (std::string line; !peer.ended && run_signal == 0 && peer.connection.read(line);) {
         peer.idle_since = 0;
         serve_line(peer, line);

@@ -23,6 +23,10 @@ other_programs = {
     "reader": """FIELD nr PIC 9999  FIELD txt PIC X(20)
         OBJECT acc TYPE INDEXED FILE "acc" RECORD nr txt END-RECORD KEY IS nr UNIQUE
         PROCEDURE main EXTRACT acc LOCK MESSAGE str(nr) " " txt END-EXTRACT END-PROCEDURE""",
+    "holder": """FIELD nr PIC 9999  FIELD txt PIC X(20)
+        OBJECT acc TYPE INDEXED FILE "acc" RECORD nr txt END-RECORD KEY IS nr UNIQUE
+        PROCEDURE main GET acc KEY IS 1 LOCK
+          COMMAND "sh" PARAMETERS "-c" "touch begun; while [ ! -e go_on ]; do sleep 0.05; done" END-PROCEDURE""",
 }
 
 
@@ -285,6 +289,19 @@ class Service(Fixture):
         peer.close()
         self.process.wait(patience)
         self.assertEqual((self.data / "journal").read_text(), "opened\nclosed\n")
+
+    def test_a_call_whose_client_has_left_waits_for_no_record(self):
+        peer = self.service()
+        peer.call("put (key-no=1, words=kept)")
+        holder = self.start("zorspl", "-b", "holder", cwd=self.data)
+        wait_for((self.data / "begun").exists)
+        peer.send("call spoil (how=open)\n")
+        peer.close()
+        self.process.wait(patience)
+        self.assertIn("because its client has left", (site / "lib/error.log").read_text())
+        (self.data / "go_on").touch()
+        holder.wait(patience)
+        self.assertEqual(self.records(), ["1", "kept"])
 
     def test_works_in_the_data_directory_and_its_log(self):
         (self.data / "log").touch()

@@ -1,5 +1,6 @@
 #include "runtime/qob/protocol/line_connection.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 
@@ -55,4 +56,9 @@ bool line_connection::write(std::string_view text) {
             return false;
     }
     return true;
+}
+
+bool line_connection::peer_has_left() const {
+    pollfd line{socket.get(), POLLRDHUP, 0};
+    return poll(&line, 1, 0) > 0;
 }

@@ -19,6 +19,7 @@ class line_connection {
     bool read(std::string& line);
     bool was_too_long() const { return overflowed; }  // the line last read lacks its end
     bool write(std::string_view text);
+    bool peer_has_left() const;  // also when a part of what he sent is still to be read
 
   private:
     bool receive();
