@@ -28,5 +28,7 @@ void install_daemon_signals();
 [[noreturn]] void batch_daemon_loop();
 
 [[noreturn]] void run_job(const running_job& job);  // in the job's process
+// Behind what the job has written to the file that `-o` names, with its owner's rights.
+void add_to_own_output(const running_job& job, const std::string& text);
 // From a process of its own: a user who holds his mailbox locked must not stop everybody's jobs.
 void report_job(const running_job& job, int wait_status);

@@ -89,6 +89,14 @@ std::string make_html_output(const running_job& job, std::int64_t length) {
     return {};
 }
 
+// A line of its own about a job that has failed.
+std::string failure_text(int wait_status) {
+    if (WIFSIGNALED(wait_status))
+        return text_format("\n*** Job terminated by signal %d ***\n", WTERMSIG(wait_status));
+    const int status = WEXITSTATUS(wait_status);
+    return status == 0 ? "" : text_format("\n*** Job ended with status %d ***\n", status);
+}
+
 bool send_output(const running_job& job, std::int64_t length, const std::vector<std::string>& mailer,
                  int wait_status) {
     piped_child sender(mailer, piped_child::to_input);
@@ -96,9 +104,8 @@ bool send_output(const running_job& job, std::int64_t length, const std::vector<
         log_error("Can't popen '%s' (errno=%d)\n", mailer[0].c_str(), errno);
         return false;
     }
-    std::string end;
-    if (WIFSIGNALED(wait_status))
-        end = text_format("\n\n*** Job terminated by signal %d ***\n", WTERMSIG(wait_status));
+    const std::string failure = failure_text(wait_status);
+    std::string end = failure.empty() ? "" : '\n' + failure;
     if (length == longest_output)
         end += text_format("\n\n*** The whole output is in '%s' ***\n", job.output_name.c_str());
     end += "\nJob finished : " + system_date_text(std::time(nullptr));
@@ -136,6 +143,9 @@ static void tell_that_output_stays(const running_job& job) {
 }
 
 static void mail_or_keep_output(const running_job& job, int wait_status) {
+    if (const std::string failure = failure_text(wait_status);
+        !failure.empty() && !job.content.output.empty())
+        add_to_own_output(job, failure);
     struct stat output {};
     if (!job.output || fstat(job.output.get(), &output) != 0) return;
     const std::int64_t length = std::min<std::int64_t>(output.st_size, longest_output);

@@ -1,6 +1,7 @@
 // The process of a job, from the daemon's fork to the start of the job's program. It touches nothing that the
 // control file names before it has become the job's owner.
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -42,14 +43,32 @@ static void write_to(int file) {
     dup2(file, STDERR_FILENO);
 }
 
-static void open_own_output(const batch_job_file& job) {
+static std::string own_output_path(const batch_job_file& job) {
     const bool is_full = job.output.starts_with('/') || job.output.starts_with('\\');
-    const std::string path = is_full ? job.output : job.directory + '/' + job.output;
+    return is_full ? job.output : job.directory + '/' + job.output;
+}
+
+static void open_own_output(const batch_job_file& job) {
+    const std::string path = own_output_path(job);
     const file_descriptor output(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY, 0600);
     if (!output)
         give_up(text_format("Could not open output log file '%s' (errno=%d)\nBatch job aborted!\n",
                             path.c_str(), errno));
     write_to(output.get());
+}
+
+void add_to_own_output(const running_job& job, const std::string& text) {
+    std::fflush(nullptr);
+    const pid_t writer = fork();
+    if (writer == 0) {
+        become_owner(job);
+        const file_descriptor output(
+            own_output_path(job.content),
+            O_WRONLY | O_APPEND | O_NOCTTY | O_NONBLOCK);  // a pipe may have no reader
+        _exit(output && write_all(output.get(), text) ? 0 : 1);
+    }
+    while (writer > 0 && waitpid(writer, nullptr, 0) < 0 && errno == EINTR) {
+    }
 }
 
 static std::string find_command(const batch_job_file& job) {

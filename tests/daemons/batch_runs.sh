@@ -108,6 +108,11 @@ echo 'PROCEDURE main CALL "100" BATCHED PARAMETERS 12 END-PROCEDURE' > later.spl
 zorcmp -ln 100 > /dev/null && zorcmp -ln later > /dev/null && chmod a+r ./*.op6
 ann zorspl -b later > /dev/null
 check 'a 4GL program' "$(mailed | grep -cE '^(to nobody|Program      : 100 12|month 12)$')" 3
+queue c -o failed sh -c 'echo begun; exit 3' > /dev/null
+queue c -o killed sh -c 'kill $$' > /dev/null
+queue c sh -c 'echo begun; exit 4' > /dev/null
+check 'a job that fails' "$(mailed | grep -c '^\*\*\* Job ended with status 4 \*\*\*$') $(cat failed killed | tr -s '\n' ' ')" \
+    '1 begun *** Job ended with status 3 *** *** Job terminated by signal 15 *** '
 queue c -o /no/where true > /dev/null
 check 'an output that fails' "$(mailed | grep -c "^Could not open output log file '/no/where' (errno=2)")" 1
 touch locked
