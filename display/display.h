@@ -318,9 +318,15 @@ extern volatile std::sig_atomic_t
     must_backout;  // above 0 all input is aborted, below 0 the user asked to stop all
 extern volatile std::sig_atomic_t have_timeout;  // the input timeout has run out
 extern std::int16_t backout_eintr, return_help_key, leave_helpline, can_tab, return_when_full;
-// What the last field had no room for when it was typed at a terminal. With its separators or the name of its
-// month a value may be longer than its field, so whoever reads a value adds this to the text.
-extern std::string typed_past_end;
+// How the last text of one line came about at a terminal.
+struct di_entry_origin {
+    // What the field had no room for. With its separators or the name of its month a value may be longer than
+    // its field, so whoever reads a value adds this to the text.
+    std::string past_end;
+    bool unchanged = false;  // the user has only taken over what stood there
+    std::size_t taken = 0;   // so many characters at the end are those that stood there
+};
+extern di_entry_origin di_entered;
 extern int temp_timeout;      // above 0 the caller's own, in seconds; below 0 the general one
 extern std::uint8_t not_tty;  // keys come from a pipe as signed key codes
 extern int log_file;          // descriptor of the keystroke log, -1 = none

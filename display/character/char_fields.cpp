@@ -163,7 +163,7 @@ di_field* di_curses_act_fld(di_field* field, di_text text) {
     if (!window->body) return nullptr;
     switch (field->type) {
         case di_input_field:
-            if (text.given()) di_serv_fld_data(field, text, field->row);
+            if (text.given()) field->text = text.substr(0, text.find_last_not_of(' ') + 1);
             [[fallthrough]];
         case di_text_field:
             if (text.given()) draw_text(field, text);
@@ -192,7 +192,9 @@ di_field* di_curses_upd_fld(di_field* field, int, std::uint32_t bits, int row, i
     if (bits && !text.given() && field->type == di_button_field) {
         draw_button(field, {});
     } else if (bits && !text.given() && has_area(field)) {
-        shown = text_on_screen(body, field->row, shown_col(field), shown_width(field));
+        shown = field->type == di_input_field  // which may hold more than it shows
+                    ? field->text
+                    : text_on_screen(body, field->row, shown_col(field), shown_width(field));
         text = shown;
     }
     if (text.given()) di_curses_act_fld(field, text);

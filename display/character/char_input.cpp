@@ -7,117 +7,145 @@
 #include "display/character/character.h"
 #include "display/internal.h"
 #include "lib/program_hooks.h"
+#include "lib/text.h"
 
 bool mouse_ends_entry;
-std::string typed_past_end;
+di_entry_origin di_entered;
 
 namespace {
 
-constexpr int longest_entry = 299;
+constexpr int longest_entry = 1023;
 
-// The entry so far is what stands before the cursor; what the field showed to the right of it stays visible
-// and can be taken over.
+int tab_width(int column) {
+    return 8 - column % 8;
+}
+
+// What a text looks like: tabs take several columns, and other control characters a blank.
+std::string shown_form(std::string_view text) {
+    std::string shown;
+    for (const char character : text)
+        if (character == '\t')
+            shown.append(static_cast<std::size_t>(tab_width(static_cast<int>(shown.size()))), ' ');
+        else
+            shown += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
+    return shown;
+}
+
+// The entry so far is what stands before the cursor; what the field held to the right of it stays visible and
+// can be taken over. A text that is longer than its place moves to the left under the cursor.
 struct line_editor {
     WINDOW* window;
-    int row, start, maximum;
-    std::string text{};
-    int shown = 0;      // columns that the text takes: tabs take several
+    int row, start, width, maximum;
+    std::string old;  // what stands there at first
+    std::string text{}, rest = old;
+    std::size_t untouched = old.size();           // so much of the end of `rest` is as it was
+    std::size_t first_typed = std::string::npos;  // in the text: what is before it was copied
     int inserting = 0;  // 0 overwrite, 1 insert, above 1 that many less one characters overwrite first
     typed_bytes typed{};
     std::string past_end{};  // typed when the text was full, and not corrected since
 
-    int cursor() const { return std::min(start + shown, window->cols - 1); }
-    int end() const { return std::min<int>(start + maximum, window->cols); }  // behind the field
-    cell& at(int col) const { return window->line[row][col]; }
+    bool is_full() const { return static_cast<int>(text.size()) >= maximum; }
+
+    // Puts the part around the cursor in the field's place; gives the cursor's column.
+    int draw() const {
+        if (current_input.no_echo) return start;
+        std::string shown = shown_form(text);
+        const int cursor = static_cast<int>(shown.size());
+        shown += shown_form(rest);
+        auto first = static_cast<std::size_t>(std::max(cursor - width + (maximum > width), 0));
+        while (first < shown.size() && continues_character(shown[first])) first++;
+        std::string view(
+            whole_characters(std::string_view(shown).substr(first), static_cast<std::size_t>(width)));
+        view.resize(static_cast<std::size_t>(width), ' ');
+        for (int i = 0; i < width; i++) put(start + i, view[static_cast<std::size_t>(i)]);
+        return std::min(start + cursor - static_cast<int>(first), window->cols - 1);
+    }
     void put(int col, char character) const {
-        put_cell(window, row, col, (at(col) & A_ATTRIBUTES) | static_cast<unsigned char>(character));
+        if (shown_at(window, row, col) == character) return;
+        const cell attributes = window->line[row][col] & A_ATTRIBUTES;
+        put_cell(window, row, col, attributes | static_cast<unsigned char>(character));
     }
     // Without underlining, a terminal shows blanks of a field as underscores.
-    char shown_at(int col) const {
-        char character = static_cast<char>(at(col) & A_CHARTEXT);
+    static char shown_at(const WINDOW* window, int row, int col) {
+        const char character = static_cast<char>(window->line[row][col] & A_CHARTEXT);
         return character == '_' && !(_avail_attrs & A_UNDERLINE) ? ' ' : character;
     }
 
     int read_key() {
-        current_input.col = cursor();
-        wmove(window, row, cursor());
+        current_input.col = draw();
+        wmove(window, row, current_input.col);
         wrefresh(window);
         return get_a_chr();
     }
 
-    // The rest of the field moves to the left over a cell, or to the right to make room for one.
-    void close_cell(int col) {
-        for (; col < end() - 1; col++) put_cell(window, row, col, at(col + 1));
-        put(end() - 1, ' ');
+    std::string next_character() const {
+        std::size_t length = 1;
+        while (length < rest.size() && continues_character(rest[length])) length++;
+        return rest.empty() ? " " : rest.substr(0, length);
     }
-    void open_cell(int col) {
-        for (int last = end() - 1; last > col; last--) put_cell(window, row, last, at(last - 1));
-    }
-    // The other cells of a character that begins before this one.
-    void close_character(int col) {
-        while (col < end() && continues_character(static_cast<char>(at(col)))) close_cell(col);
-    }
-
-    void delete_character() {
-        if (static_cast<int>(text.size()) >= maximum) return disp_beep();
-        close_cell(cursor());
-        close_character(cursor());
+    void drop_next() {
+        if (rest.empty()) return;
+        rest.erase(0, next_character().size());
+        untouched = std::min(untouched, rest.size());
     }
 
     void clear_rest() {
-        for (int col = cursor(); col < end(); col++) put(col, ' ');
+        rest.clear();
+        untouched = 0;
     }
 
-    void take_rest() {
-        for (int col = cursor(); col < end() && static_cast<int>(text.size()) < maximum; col++)
-            text += shown_at(col);
-        text = whole_characters(text, text.find_last_not_of(' ') + 1);
-    }
-
-    int tab_width(int column) const { return 8 - column % 8; }
-
-    // Columns that the text takes before its last character.
-    int shown_without_last() const {
-        int column = 0;
-        for (char character : std::string_view(text).substr(0, text.size() - 1))
-            column += character == '\t' ? tab_width(column) : 1;
-        return column;
+    // False when that is longer than the field.
+    bool take_rest() {
+        const std::size_t size = (text + rest).find_last_not_of(' ') + 1;
+        if (static_cast<int>(size) > maximum) {
+            disp_beep();
+            return false;
+        }
+        text = (text + rest).substr(0, size);
+        return true;
     }
 
     void backspace() {
         past_end.clear();
         if (text.empty()) return disp_beep();
         if (inserting) inserting++;
-        int more_cells = 0;
-        for (; text.size() > 1 && continues_character(text.back()); text.pop_back()) more_cells++;
-        int before = shown_without_last();
+        while (text.size() > 1 && continues_character(text.back())) text.pop_back();
+        const std::size_t before = shown_form(text).size();
         text.pop_back();
-        if (current_input.no_echo) return;
-        for (int col = start + before; col < std::min(start + shown, end()); col++) put(col, ' ');
-        while (more_cells-- > 0) close_cell(start + before);
-        shown = before;
+        rest.insert(0, before - shown_form(text).size(), ' ');
+        if (first_typed >= text.size()) first_typed = std::string::npos;
     }
 
     // False when the text is full.
     bool type(char character) {
         if (!typed.fit(character, text.size(), static_cast<std::size_t>(maximum))) return false;
-        if (inserting == 1 || continues_character(character)) {
-            open_cell(cursor());
-        } else {
-            if (inserting > 1) inserting--;
-            close_character(cursor() + 1);
-        }
+        const std::size_t before = shown_form(text).size();
         text += character;
-        if (current_input.no_echo) return true;
-        int columns = character == '\t' ? tab_width(shown) : 1;
-        bool first = shown == 0;
-        for (int i = 0; i < columns && start + shown < end(); i++, shown++)
-            put(start + shown,
-                character == '\t' || static_cast<unsigned char>(character) < ' ' ? ' ' : character);
-        if (first && _draw_data_borders) put_cell(window, row, start, at(start) | A_LEFT_BORDER);
+        if (inserting == 1 || continues_character(character)) return true;
+        if (inserting > 1) inserting--;
+        for (std::size_t i = before; i < shown_form(text).size(); i++) drop_next();
         return true;
     }
 
+    bool type_key(char character) {
+        // The beep would drop what else is pasted.
+        if (is_full()) past_end += character + x_drop_paste();
+        if (!type(character)) return false;
+        first_typed = std::min(first_typed, text.size() - 1);
+        return true;
+    }
+    bool copy_next() {
+        bool taken = true;
+        for (const char byte : next_character()) taken = type(byte);
+        return taken;
+    }
+
+    int accept(std::size_t taken) {
+        di_entered = {.past_end = std::move(past_end),
+                      .unchanged = first_typed == std::string::npos && without_trailing_blanks(text) == old,
+                      .taken = std::min(taken, text.size())};
+        return static_cast<int>(text.size());
+    }
     int run(bool mandatory);
 };
 
@@ -126,31 +154,36 @@ int line_editor::run(bool mandatory) {
         int key = read_key();
         if (key == di_key_finish && !text.empty()) {
             have_pending_key = 1;  // the next input call reports it
-            return static_cast<int>(text.size());
+            return accept(0);
         }
-        if (key == di_key_mouse_moved && mouse_ends_entry && !text.empty())
-            return static_cast<int>(text.size());
+        if (key == di_key_mouse_moved && mouse_ends_entry && !text.empty()) return accept(0);
         if (key < 0) {
             if (msgflag) clrmsg();
             return key;
         }
         switch (key) {
             case di_key_enter:
-                if (!text.empty() || !mandatory) return static_cast<int>(text.size());
+                if (!text.empty() || !mandatory) return accept(0);
                 message_str("Data Mandatory");
                 break;
             case di_key_insert: inserting = inserting == 0; break;
-            case di_key_delete: delete_character(); break;
+            case di_key_delete:
+                if (is_full())
+                    disp_beep();
+                else
+                    drop_next();
+                break;
             case di_key_clear_rest: clear_rest(); break;
-            case di_key_accept_rest: take_rest(); return static_cast<int>(text.size());
+            case di_key_accept_rest:
+                if (take_rest()) return accept(untouched);
+                break;
             case di_key_backspace: backspace(); break;
             default:
-                if (key != di_key_copy && static_cast<int>(text.size()) >= maximum)
-                    past_end += static_cast<char>(key) + x_drop_paste();  // the beep would drop it
-                if (!type(key == di_key_copy ? shown_at(cursor()) : static_cast<char>(key))) break;
-                if (!return_when_full || static_cast<int>(text.size()) < maximum) break;
+                if (!(key == di_key_copy ? copy_next() : type_key(static_cast<char>(key)))) break;
+                if (!return_when_full || !is_full()) break;
+                draw();
                 wrefresh(window);
-                return static_cast<int>(text.size());
+                return accept(0);
         }
     }
 }
@@ -172,6 +205,16 @@ cell editing_attributes() {
     return _draw_data_borders ? A_UNDERLINE | A_DATA_AREA | A_ALTCHARSET : A_UNDERLINE;
 }
 
+// Lets the user edit what stands at the start of the line.
+static int edit_line(line_editor& editor, std::span<char> buffer, bool mandatory, const key_rules* rules) {
+    const scoped_value place(current_input,
+                             {editor.window, editor.row, editor.start, current_input.no_echo, rules});
+    const scoped_value<std::int16_t> tab(can_tab, can_tab ? can_tab : -1);
+    const int result = editor.run(mandatory);
+    if (result > 0) std::copy_n(editor.text.begin(), result, buffer.begin());
+    return result;
+}
+
 int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum, bool mandatory,
                         const key_rules* rules) {
     if (_batched) must_backout = 1;
@@ -179,18 +222,14 @@ int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer
     if (col < 0) col = window->cur_col;
     if (row >= window->lines || col >= window->cols) return di_key_cancel;
     maximum = std::clamp(maximum, 0, std::min(longest_entry, static_cast<int>(buffer.size())));
-    input_place before = current_input;
-    current_input = {window, row, col, current_input.no_echo, rules};
-    std::int16_t tab_before = can_tab;
-    if (!can_tab) can_tab = -1;
-
-    line_editor editor{.window = window, .row = row, .start = col, .maximum = maximum};
-    int result = editor.run(mandatory);
-    if (result > 0) std::copy_n(editor.text.begin(), result, buffer.begin());
-    typed_past_end = std::move(editor.past_end);
-    can_tab = tab_before;
-    current_input = before;
-    return result;
+    const int width = std::min<int>(maximum, window->cols - col);
+    std::string shown;
+    if (!current_input.no_echo)
+        for (int i = 0; i < width; i++) shown += line_editor::shown_at(window, row, col + i);
+    shown.resize(shown.find_last_not_of(' ') + 1);
+    line_editor editor{
+        .window = window, .row = row, .start = col, .width = width, .maximum = maximum, .old = shown};
+    return edit_line(editor, buffer, mandatory, rules);
 }
 
 int di_curses_input(di_field* field, std::span<char> buffer, int length) {
@@ -203,29 +242,32 @@ int di_curses_input(di_field* field, std::span<char> buffer, int length) {
         return di_key_cancel;
     }
     if (field->height > 1) return edit_text_field(field, buffer, length);
+    if (_batched) must_backout = 1;
     if (!field->help.empty()) info_str(field->help);
-    bool no_echo_before = std::exchange(current_input.no_echo, (field->flags & di_fld_no_echo) != 0);
-    bool no_echo = current_input.no_echo;
-
-    int maximum = std::min({length, shown_width(field), static_cast<int>(buffer.size())});
-    std::string text(whole_characters(field->text, static_cast<std::size_t>(std::max(maximum, 0))));
-    draw_field_line(body, field->row, shown_col(field), shown_width(field), no_echo ? "" : text,
-                    editing_attributes());
-    int result = di_curses_get_input(body, field->row, shown_col(field), buffer, maximum, false);
-    current_input.no_echo = no_echo_before;
+    const bool no_echo = field->flags & di_fld_no_echo;
+    const int maximum = std::clamp(length, 0, std::min(longest_entry, static_cast<int>(buffer.size())));
+    std::string text =
+        no_echo ? "" : std::string(whole_characters(field->text, static_cast<std::size_t>(maximum)));
+    draw_field_line(body, field->row, shown_col(field), shown_width(field), text, editing_attributes());
+    line_editor editor{.window = body,
+                       .row = field->row,
+                       .start = shown_col(field),
+                       .width = shown_width(field),
+                       .maximum = maximum,
+                       .old = text};
+    const scoped_value secret(current_input.no_echo, no_echo);
+    const int result = edit_line(editor, buffer, false, nullptr);
 
     if (result > 0) {
-        std::string_view typed(buffer.data(), static_cast<std::size_t>(result));
-        text.replace(0, replaced_length(text, typed), typed);
+        text.replace(0, replaced_length(text, editor.text), editor.text);
         text = whole_characters(text, static_cast<std::size_t>(maximum));
     }
     std::copy(text.begin(), text.end(), buffer.begin());
     if (text.size() < buffer.size()) buffer[text.size()] = '\0';
-    if (no_echo) {
+    if (no_echo)
         field->text.clear();
-    } else if (result > 0) {
-        di_serv_fld_data(field, text, field->row);
-    }
+    else if (result > 0)
+        field->text = text;
     draw_field_line(body, field->row, shown_col(field), shown_width(field), field->text,
                     map_curses_attr(field->flags, field->type));
     wrefresh(body);

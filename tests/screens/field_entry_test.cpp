@@ -255,7 +255,7 @@ TEST(field_entry, the_arrows_follow_the_places_of_fields_in_a_correction) {
     user.wait_for("<yz >");
 }
 
-TEST(field_entry, a_text_that_is_longer_than_its_place_is_shown_while_it_is_corrected) {
+TEST(field_entry, a_text_that_is_longer_than_its_place_moves_under_the_cursor) {
     screen_program program(R"(
         FIELD narrow PIC X(12)  at-edge PIC X(30)
         SCREEN main ALLOW correct
@@ -267,13 +267,26 @@ TEST(field_entry, a_text_that_is_longer_than_its_place_is_shown_while_it_is_corr
             CONFIRM AUTO MESSAGE "<" narrow at-edge ">" END-CONFIRM
         END-SCREEN
         MODE correct)");
+    const std::string copy = "\7", rest = "\33[23~";
     terminal user = program.start();
-    expect_cursor(user, "", 2, 10);
-    EXPECT_EQ(user.text(1, 9, 4), "abcd");
+    const struct {
+        std::string typed;
+        int column;
+        std::string narrow;
+    } steps[] = {
+        {"", 10, "abcd"},          {copy + copy + copy, 13, "abcd"},
+        {copy + copy, 13, "cdef"}, {"123456", 13, "456l"},
+        {"78", 13, "567 "},  // full
+    };
+    for (const auto& step : steps) {
+        expect_cursor(user, step.typed, 2, step.column);
+        user.wait_until([&] { return user.text(1, 9, 4) == step.narrow; }, step.narrow);
+    }
     expect_cursor(user, enter, 3, 70);
+    EXPECT_EQ(user.text(1, 9, 5), "abcd ");
     EXPECT_EQ(user.text(2, 69, 10), "0123456789");
-    user.type(enter);
-    user.wait_for("<abcdefghijkl0123456789 and more");
+    user.type("ab" + rest);
+    user.wait_for("<abcde1234567ab23456789 and more");
 }
 
 TEST(field_entry, says_why_a_field_outside_its_window_cancels_the_entry) {

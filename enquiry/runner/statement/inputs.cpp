@@ -93,7 +93,7 @@ static std::string typed_text(const query_input& input, int row) {
         const int result = di_input(std_win, 0, row, column, text, length);
         helpline.clear();
         text.resize(static_cast<std::size_t>(std::max(result, 0)));
-        if (result > 0) return input.type == 'A' ? text : text + typed_past_end;
+        if (result > 0) return input.type == 'A' ? text : text + di_entered.past_end;
         if (result == di_key_cancel || result == di_key_previous) {
             run.no_pause = true;
             end_enquiry(0);

@@ -14,6 +14,7 @@
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/pending_keys.h"
+#include "runtime/screens/entry/taken_text.h"
 #include "runtime/screens/entry/value_lists.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/screen_state.h"
@@ -136,7 +137,9 @@ static int input_options(const accept_desc& input, int mode) {
 // The length of the text in the buffer, or the key that ended the input.
 static int read_field(const accept_desc& input, int options, std::span<char> buffer) {
     const std::uint32_t flags = field_flags(input);
-    const int length = input_length(input);
+    // At a terminal a number ends with its picture, and what is typed behind that comes on its own.
+    const bool ends_with_picture = !zorclient_mode && is_numeric(input.desc);
+    const int length = ends_with_picture ? input.width : input_length(input);
     pass_thru_pending_key = any_pending_key;
     if (input.get(rec::time_out) != 0) temp_timeout = get_nexpr(input.get(rec::time_out), 0);
     const window_place place = in_window(input.row, input.column);
@@ -156,7 +159,7 @@ static int read_text(const accept_desc& input, int options, std::string& text) {
     temp_timeout = 0;
     helpfield = 0;
     text.resize(std::max(result, 0));
-    if (result > 0 && is_numeric(descriptor(input.field()))) text += typed_past_end;
+    if (result > 0 && is_numeric(descriptor(input.field()))) text += di_entered.past_end;
     return std::min(result, 0);
 }
 
@@ -170,11 +173,23 @@ struct field_step {
     const bool store_anyway;
     int options = input_options(input, mode);
     bool unasked = re_enter == re_enter_automatic;
+    bool shows_value = true;  // or the default, and not a text that was refused
+    bool value_taken = false;
     const std::uint16_t default_date = def_date;
 
     ~field_step() { def_date = default_date; }
 
     bool is_closed() const { return input.has(rec::suppress | rec::read_only); }
+
+    // Where the user has taken over what the field shows, he means its value, and not the part in sight.
+    void replace_taken_parts(std::string& text) {
+        if (text.empty() || !shows_value) return;
+        value_taken = di_entered.unchanged;
+        if (value_taken)
+            text.clear();
+        else if ((mode == free_movement || re_enter < 0) && input.offered.empty())
+            text = with_hidden_parts(input, text, di_entered.taken);
+    }
 
     int check(std::string text) const {
         put_fill(input, text);
@@ -193,6 +208,7 @@ struct field_step {
     std::optional<int> after_check(int checked) {
         if (checked != check_refused) return checked == check_passed ? accept_stored : accept_failed;
         options |= di_in_again;
+        shows_value = false;
         if (!is_closed()) return look_up_wants_help ? std::optional<int>(di_key_help) : std::nullopt;
         message("%s: %s", field_name(input).c_str(), lang_trans(text_invalid_default));
         ackmsg();
@@ -211,9 +227,12 @@ struct field_step {
             const int key = read_text(input, options, text);
             if (key == di_key_timeout) return must_backout ? +di_key_cancel : accept_failed;
             if (key < 0) return key;
+            replace_taken_parts(text);
         }
         if (text.empty()) text = std::exchange(input.offered, {});
         if (!text.empty()) return after_check(check(text));
+        if (value_taken && mode == free_movement && re_enter == re_enter_mandatory)
+            return after_check(valid_as_stored(input, store_anyway));
         return mode == free_movement ? accept_unchanged : after_check(check_empty_input());
     }
 };
