@@ -91,7 +91,7 @@ bool read_piped_key(int& key) {
         key = byte;
         return true;
     }
-    if (count < 0 && errno == EINTR) serve_signals();
+    if (count < 0 && errno == EINTR) serve_signals_in_wait();
     if (++failures <= failed_reads) return false;
     failures = 0;
     key = lost_terminal();
@@ -156,7 +156,10 @@ bool read_terminal_key(int& key) {
         return translate(code, key);
     }
     bool woken = errno == EINTR;
-    serve_signals();  // a hang-up may have come with the lost line
+    if (woken)
+        serve_signals_in_wait();
+    else
+        serve_signals();  // a hang-up may have come with the lost line
     if (!woken) {
         key = lost_terminal();
         return true;

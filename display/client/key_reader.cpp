@@ -30,7 +30,7 @@ int lost_client() {
 
 // Does what signals have asked for: the key that ends the wait, if they do.
 int after_signal() {
-    serve_signals();
+    serve_signals_in_wait();
     if (backout_eintr || must_backout > 0) return di_key_cancel;
     return temp_timeout && have_timeout ? di_key_timeout : di_key_none;
 }

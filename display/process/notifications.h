@@ -45,6 +45,10 @@ void tell_waits_of_signals();
 
 // Does what signals have asked for.
 void serve_signals();
+// The same where a signal has interrupted the wait for a key. There the user can be asked, so a program that
+// notes some signals itself adds its part.
+void serve_signals_in_wait();
+extern void (*serve_noted_signals)();
 
 // For the input timeout: it rang again although the program is already backing out.
 extern volatile std::sig_atomic_t di_timeout_in_backout;

@@ -134,6 +134,13 @@ void serve_signals() {
     if (is_safe) di_show_notices();
 }
 
+void (*serve_noted_signals)() = nullptr;
+
+void serve_signals_in_wait() {
+    serve_signals();
+    if (serve_noted_signals) serve_noted_signals();
+}
+
 void set_alarm_proc(void (*handler)(int)) {
     di_install_handler(SIGALRM, handler ? handler : SIG_IGN);
 }

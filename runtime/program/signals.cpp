@@ -12,6 +12,7 @@
 #include "display/display.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/values/value_stack.h"
@@ -58,11 +59,17 @@ static void backout_signal(int signal_number) {
 static void note_interrupt(int signal_number) {
     if (_batched) must_backout = 1;  // nobody will be asked
     run_signal = signal_number;
+    wake_key_read();
 }
 
+// A second interrupt in the question is an answer, too.
 static bool user_wants_to_abort() {
     constexpr int columns = 50;
-    if (_batched || DISP_COLS < columns) return true;
+    static bool asked = false;
+    if (_batched || asked || DISP_COLS < columns) return true;
+    const scoped_value asking(asked, true);
+    const std::string help = msgflag < 0 ? oldhelpline : std::string();
+    clrmsg();
     di_window* const window = define_window(main_win, di_win_dialog, 3, columns, main_win->height - 5, 14);
     if (!window) return true;
     activate_window(window, "");
@@ -72,6 +79,7 @@ static bool user_wants_to_abort() {
     char answer[1] = {'N'};
     di_input(window, 0, 1, 31, answer, 1);
     destroy_window(window);
+    if (!help.empty()) info_str(oldhelpline = help);
     disp_flush();
     return answer[0] == 'Y' || answer[0] == 'y';
 }
@@ -135,6 +143,9 @@ void trap_sigs() {
         if (current.sa_handler == SIG_DFL) install(signal_number, fatal_signal);  // a sanitizer has its own
     }
     install(SIGINT, note_interrupt);
+    serve_noted_signals = [] {
+        if (run_signal == SIGINT) end_on_signal();  // the others have ended the wait itself
+    };
     install(SIGQUIT, SIG_IGN);
     for (const int signal_number : ending_signals) install(signal_number, backout_signal);
     tell_waits_of_signals();

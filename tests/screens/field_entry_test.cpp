@@ -1,4 +1,6 @@
 // Fields as a clerk enters them: what is refused, what is stored, and where the keys lead.
+#include <csignal>
+
 #include "tests/screens/clerk.h"
 
 using namespace keys;
@@ -287,6 +289,29 @@ TEST(field_entry, a_text_that_is_longer_than_its_place_moves_under_the_cursor) {
     EXPECT_EQ(user.text(2, 69, 10), "0123456789");
     user.type("ab" + rest);
     user.wait_for("<abcde1234567ab23456789 and more");
+}
+
+TEST(field_entry, an_interrupt_asks_at_once_and_no_leads_back_into_the_text) {
+    screen_program program(R"(
+        FIELD town PIC X(9)
+        PROCEDURE main  ACCEPT town @ 2,10 HELP "Town?"  MESSAGE "<" town ">"  DO main  END-PROCEDURE)");
+    terminal user = program.start();
+    const std::string question = "Really abort program [Y/N] ?";
+    const auto interrupt = [&](const std::string& typed) {
+        press(user, typed, typed.empty() ? "Town?" : typed);
+        kill(user.process(), SIGINT);
+        user.wait_for(question);
+        user.wait_for("Enter Y to ABORT program");
+    };
+    interrupt("");
+    press(user, "n\r", "Town?");
+    interrupt("ab");
+    press(user, "\r", "Town?");
+    expect_message(user, "c\r", "<abc      >");
+    interrupt("de");
+    press(user, "y\r", "keyboard interrupt");
+    user.type("y\r");
+    EXPECT_EQ(user.wait_for_end(), 255);
 }
 
 TEST(field_entry, says_why_a_field_outside_its_window_cancels_the_entry) {
