@@ -27,7 +27,7 @@ TEST(showing, display_places_aligns_and_cuts) {
 
 TEST(showing, clear_takes_data_rows_rectangles_or_everything) {
     const screen_program program(R"(
-        FIELD k PIC X  i PIC 9
+        FIELD k PIC X  i PIC 9  n PIC 999
         PROCEDURE main
             FOR i = 1 TO 5  DISPLAY "left" @ i,1  DISPLAY "right" @ i,10  END-FOR
             BOX @ 7,1 TO @ 9,4
@@ -37,7 +37,8 @@ TEST(showing, clear_takes_data_rows_rectangles_or_everything) {
             CLEAR @ 2,1 TO @ 3,5
             CLEAR @ 4,10 TO @ 5,20 ABSOLUTE-COORDINATES
             DO hold-on
-            DISPLAY "stays" @ 1,1 BACKGROUND  DISPLAY i @ 1,12 RIGHT-COORDINATE PIC 999  DISPLAY "goes" @ 1,20
+            DISPLAY "stays" @ 1,1 BACKGROUND  DISPLAY i @ 1,12 RIGHT-COORDINATE PIC 999
+            SET n = 100  DISPLAY "goes" @ 1,20 str(n) "too"  SET n = 1
             DO hold-on
             CLEAR DATA
             DO hold-on
@@ -51,7 +52,7 @@ TEST(showing, clear_takes_data_rows_rectangles_or_everything) {
         user, 1,
         {"", "         right", "         right", "left", "left     right", "", "┌──┐", "├  │ ┬", "└──┘"});
     user.type(enter);
-    expect_rows(user, 1, {"stays    006       goes"});
+    expect_rows(user, 1, {"stays    006       goes100too"});
     user.type(enter);
     expect_rows(user, 1, {"stays"});
     user.type(enter);

@@ -60,17 +60,22 @@ static double first_column(const display_item& item, int width) {
 
 static void clear_display(op_link link, bool only_marks) {
     const display_item item = get_disp_print(link);
-    if (is_suppressed(item.custom) ||
-        ((item.get(display_item_rec::flags) | item.attributes()) & display_item_rec::dim))
-        return;
+    if (is_suppressed(item.custom)) return;
+    const bool is_background =
+        (item.get(display_item_rec::flags) | item.attributes()) & display_item_rec::dim;
     int width = item.get(display_item_rec::width);
-    if (width == 0) {
+    if (width == 0 && (only_marks || !is_background)) {
         const scoped_value quiet(no_sub_error, 1);
         width = item.width(item.value());
     }
     // A text that is empty now may have been longer when it was drawn.
     if (!only_marks) width = std::max(width, 1);
-    clear_data_at({item.row(), first_column(item, width), width, di_text_field}, only_marks);
+    const double row = item.row(), column = first_column(item, width);
+    if (row < 0) return;
+    const di_field* const drawn =
+        only_marks || in_grid(row) ? nullptr : data_field_at(in_window(row, column), di_text_field);
+    next_display_follows(row, column + (drawn ? drawn->width_fp : width));
+    if (!is_background) clear_data_at({row, column, width, di_text_field}, only_marks);
 }
 
 void clr_data(op_link routine, int refresh) {

@@ -25,3 +25,5 @@ struct display_item {
 };
 
 display_item get_disp_print(op_link item);
+// Where an item goes that has no place of its own.
+void next_display_follows(double row, double column);

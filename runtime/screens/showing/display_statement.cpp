@@ -13,6 +13,11 @@ using rec = display_item_rec;
 // Where a DISPLAY without a row or column goes, on the screen: behind the last one.
 static double last_row = 1, next_column = 1;
 
+void next_display_follows(double row, double column) {
+    last_row = row;
+    next_column = column;
+}
+
 // --- the item ---
 
 display_item get_disp_print(op_link link) {
