@@ -31,6 +31,16 @@ void keep_entry(di_field* field, const std::string& text, int row) {
     di_serv_keep_text(field, text, row);
 }
 
+// The client sends all that stands in the field, also when the user has changed only a part.
+di_entry_origin compare_with_shown(const di_field& field, std::string_view text, int row) {
+    if (!di_serv_same_data(&field, field.text, row)) return {};
+    const auto [differs, shown] =
+        std::mismatch(text.rbegin(), text.rend(), field.text.rbegin(), field.text.rend());
+    return {.past_end = {},
+            .unchanged = text == field.text,
+            .taken = static_cast<std::size_t>(differs - text.rbegin())};
+}
+
 int input_text(std::string_view command, di_field* field, int row, std::span<char> buffer, int length,
                int flags) {
     if (!field->client_id) di_serv_act_fld(field, {}, 0);
@@ -44,6 +54,7 @@ int input_text(std::string_view command, di_field* field, int row, std::span<cha
     });
     if (result <= 0) return result;
     wait.give_text(buffer);
+    di_entered = compare_with_shown(*field, wait.text, row ? row : field->row);
     keep_entry(field, wait.text, row ? row : field->row);
     return result;
 }

@@ -112,6 +112,22 @@ TEST(workstation, ok_and_cancel_take_the_place_of_the_mode_bar_and_of_the_questi
     EXPECT_EQ(shop.stored(), " 10 Ulm       5\n 15 new       3\n");
 }
 
+TEST(workstation, a_value_keeps_what_its_field_hides) {
+    const customers shop(0, R"(
+        FIELD born TYPE DATE  owed PIC 999.99
+        SCREEN main ALLOW correct
+        BEFORE SET born = 3-JAN-1924  SET owed = 5.25
+        DETAIL
+            ACCEPT born @ 2,10 PIC "dd/mm/yy"  ACCEPT owed @ 3,10 PIC "zz9.9"
+            CONFIRM CONFIRMED MESSAGE born owed END-CONFIRM
+        END-SCREEN
+        MODE correct)");
+    expect_dialogue(shop, {{">03/01/24 5.3 OK Cancel", "=15/01/24"},
+                           {"15/01/24 >5.3 OK Cancel", "=5.3"},
+                           {"15/01/24 5.3 >OK Cancel", "enter"},
+                           {"15-JAN-1924  5.25 >OK", "enter"}});
+}
+
 TEST(workstation, a_form_follows_its_conditions_and_checks_all_fields_on_ok) {
     const customers shop(0, R"(
         FIELD paid PIC X
