@@ -67,16 +67,26 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
     return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
 }
 
-static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+static bool all_writers_may_write(int evidence, int target) {
+    struct stat from, to;
+    if (fstat(evidence, &from) != 0 || fstat(target, &to) != 0) return false;
+    if (to.st_mode & S_IWOTH) return true;
+    const bool group_may = (to.st_mode & S_IWGRP) && to.st_gid == from.st_gid;
+    const bool owner_may = from.st_uid == 0 || ((to.st_mode & S_IWUSR) && to.st_uid == from.st_uid);
+    return !(from.st_mode & S_IWOTH) && (group_may || (owner_may && !(from.st_mode & S_IWGRP)));
+}
+
+static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
     mapped_file file;
     int error = storage_open(file, std::string(evidence.path), O_RDWR);
     if (lacks_rights(error)) error = storage_open(file, std::string(evidence.path), O_RDONLY);
+    if (error == 0 && !all_writers_may_write(written_in, file.descriptor)) error = EACCES;
     if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
     storage_close(file);
     return error;
 }
 
-static int look(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+static int look(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
     switch (evidence.what.sign) {
         case log_sign::record_is:
         case log_sign::record_gone: return look_at_record(evidence, new_bytes, made);
@@ -86,14 +96,14 @@ static int look(const log_evidence& evidence, const_bytes new_bytes, bool& made)
         case log_sign::file_gone: return look_at_name(evidence, made);
         case log_sign::bytes_added:
         case log_sign::line_added:
-        case log_sign::bytes_replaced: return look_at_bytes(evidence, new_bytes, made);
+        case log_sign::bytes_replaced: return look_at_bytes(evidence, new_bytes, written_in, made);
     }
     return 0;
 }
 
-int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, bool& made) {
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
     made = false;
-    const int error = look(evidence, new_bytes, made);
+    const int error = look(evidence, new_bytes, written_in, made);
     if (lacks_rights(error)) made = true;
     const bool no_such_file = error == ENOENT || error == ENOTDIR || error == EISDIR || error == EINVAL ||
                               error == ELOOP || error == ENAMETOOLONG;

@@ -34,8 +34,9 @@ struct log_evidence {
 
 // 0, or why it can't be told now. Bytes that got only halfway into a plain file are taken back. The change of
 // a file that the caller may not look at counts as made: staging is the last step before it, and the files of
-// one user must not stop the log for all.
-int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, bool& made);
+// one user must not stop the log for all. So does that of a plain file which not all may write who may write
+// the evidence, an open file: they could tell of a change that nobody has tried to make.
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made);
 
 // 0, a system error, or EILSEQ when the file ends before.
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to);

@@ -70,7 +70,7 @@ int shared_log::catch_up() {
 // Records that nobody has tried to write yet are appended: a log that was emptied just now gets no hole.
 int shared_log::flush(bool untried) {
     const log_slot slot = block->slot;
-    if (slot.length == 0) return 0;
+    if (slot.length == 0 || slot.length > log_slot_size) return 0;  // any writer can forge it
     if (slot.offset == 0) std::memcpy(block->first_head, block->records, sizeof block->first_head);
     const iovec records{block->records, slot.length};
     const bool appended = untried && pwritev2(file.descriptor, &records, 1, 0, RWF_APPEND) ==
@@ -147,7 +147,7 @@ int shared_log::reserve(std::uint64_t wanted) {
 int shared_log::make_room(std::size_t length) {
     if (length > log_slot_size) return EMSGSIZE;
     if (const int error = flush()) return error;
-    const std::uint64_t ends = std::uint64_t{block->writers} * tr_rec_head::size;
+    const std::uint64_t ends = std::uint64_t{std::min(block->writers.load(), max_rows)} * tr_rec_head::size;
     const std::uint64_t cover = torn == 0 ? 0 : torn + tr_rec_head::size;
     if (const int error = reserve(end() + cover + length + ends)) return error;
     return cover_torn_end();
@@ -195,11 +195,13 @@ void shared_log::withdraw() {
 int shared_log::judge() {
     const log_slot slot = block->slot;
     const log_evidence::facts facts = block->facts;
-    const std::size_t length = std::min<std::size_t>({facts.length, slot.length, sizeof block->before});
+    const std::size_t staged = std::min<std::size_t>(slot.length, log_slot_size);
+    const std::size_t length = std::min<std::size_t>({facts.length, staged, sizeof block->before});
     const std::string path(block->path, std::min<std::size_t>(block->path_length, sizeof block->path));
     bool made = false;
-    if (const int error = weigh_evidence({facts, path, {block->before, length}},
-                                         {block->records + slot.length - length, length}, made))
+    if (const int error =
+            weigh_evidence({facts, path, {block->before, length}}, {block->records + staged - length, length},
+                           control.file.descriptor, made))
         return error;
     if (made)
         confirm();

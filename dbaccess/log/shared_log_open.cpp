@@ -76,8 +76,30 @@ int shared_log::adopt() {
     return 0;
 }
 
+// Could these bytes, however few, be the start of a record?
+static bool begins_record(const_bytes bytes) {
+    std::uint8_t head[] = {0, tr_rec_head::size, 'B', 'W'};
+    std::memcpy(head, bytes.data(), std::min(bytes.size(), sizeof head));
+    if (bytes.size() == 1) return head[0] <= tr_max_record >> 8;
+    const int length = get(head, tr_rec_head::length);
+    const auto is_letter = [](std::uint8_t c) { return c >= 'A' && c <= 'Z'; };
+    return length >= tr_rec_head::size && length <= tr_max_record && is_letter(head[2]) && is_letter(head[3]);
+}
+
+// Where others may write the name of the log, it could be that of any file of the user's. A power cut can
+// leave zeros in place of a log's first records.
+static int check_for_log(const mapped_file& file) {
+    std::uint8_t head[tr_rec_head::size];
+    const std::size_t length = std::min(file.size, sizeof head);
+    if (const int error = read_exactly(file.descriptor, 0, {head, length})) return error;
+    const bool is_log = std::all_of(head, head + length, [](std::uint8_t byte) { return byte == 0; }) ||
+                        (length == sizeof head ? tr_is_sound_head(head) : begins_record({head, length}));
+    return is_log ? 0 : EINVAL;
+}
+
 int shared_log::join(const std::string& path, bool& again) {
     if (const int error = storage_open(file, path, O_RDWR)) return error;
+    if (const int error = check_for_log(file)) return error;
     std::error_code failure;
     const std::string real_path = std::filesystem::canonical(path, failure), name = real_path + ".lok";
     if (failure) return failure.value();
@@ -120,16 +142,6 @@ int shared_log::is_same_log(std::uint64_t size, bool& same) {
     if (const int error = read_exactly(file.descriptor, 0, {head, length})) return error;
     same = std::memcmp(head, block->first_head, length) == 0;
     return 0;
-}
-
-// Could these bytes, however few, be the start of a record?
-static bool begins_record(const_bytes bytes) {
-    std::uint8_t head[] = {0, tr_rec_head::size, 'B', 'W'};
-    std::memcpy(head, bytes.data(), std::min(bytes.size(), sizeof head));
-    if (bytes.size() == 1) return head[0] <= tr_max_record >> 8;
-    const int length = get(head, tr_rec_head::length);
-    const auto is_letter = [](std::uint8_t c) { return c >= 'A' && c <= 'Z'; };
-    return length >= tr_rec_head::size && length <= tr_max_record && is_letter(head[2]) && is_letter(head[3]);
 }
 
 // Follows the lengths from a record's start. Behind damage nothing can be told: records go to the file's end.

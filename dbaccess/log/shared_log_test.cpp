@@ -241,6 +241,31 @@ TEST_F(log_trouble, a_second_control_file_is_for_another_log_only) {
     EXPECT_EQ(WEXITSTATUS(run_a_program()), tr_cannot_open);
 }
 
+// Whoever may write the control file can tell of a change that was never begun, in a file that is closed to
+// him.
+TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user_that_he_may_not_write) {
+    const std::string wanted = "aliaZ", before = "EVILs";
+    const auto bytes = [](const std::string& from) {
+        return const_bytes{reinterpret_cast<const std::uint8_t*>(from.data()), from.size()};
+    };
+    std::ofstream{"log"};
+    fs::permissions("log", fs::perms(0666));
+    for (const auto& [mode, left] : {std::pair{0644, "alias"}, {0666, "EVILs"}}) {
+        std::ofstream("profile") << "alias";
+        fs::permissions("profile", fs::perms(mode));
+        const std::string path = fs::absolute("profile");
+        shared_log forger, next;
+        ASSERT_EQ(forger.open("log") | forger.own() | forger.make_room(wanted.size()), 0);
+        ASSERT_EQ(forger.stage(bytes(wanted), {{log_sign::bytes_replaced, 5, 0, 5}, path, bytes(before)}), 0);
+        forger.close();
+        ASSERT_EQ(next.open("log") | next.own(), 0);
+        next.withdraw();
+        next.disown();
+        EXPECT_EQ(file_text("profile"), left);
+        std::ofstream{"log"};
+    }
+}
+
 TEST_F(log_trouble, recovery_holds_writers_off_cuts_a_torn_end_and_appends) {
     make_files();
     std::ofstream{"log"};

@@ -128,6 +128,9 @@ inline void tr_put_offset(std::uint8_t* head, std::uint64_t offset) {
     put(head, tr_rec_head::previous_high, static_cast<std::uint8_t>(offset >> 32));
     put(head, tr_rec_head::previous, static_cast<std::uint32_t>(offset));
 }
+// Where the fields of fixed length end; 0 for an unknown type.
+std::size_t tr_fields_end(tr_rec_type type);
+bool tr_is_sound_head(const std::uint8_t* head);  // can a record begin like this?
 // The head of a record that this process writes now, outside any transaction.
 void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length);
 // Packs the parts of a key behind each other and returns the sum of their lengths.

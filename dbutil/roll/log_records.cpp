@@ -7,43 +7,6 @@
 
 static constexpr std::size_t longest_data = 4096;  // of an image or a name
 
-// Where the fields of fixed length end; 0 for an unknown type.
-static std::size_t fields_end(tr_rec_type type) {
-    using enum tr_rec_type;
-    switch (type) {
-        case begin:
-        case commit:
-        case roll_back:
-        case end:
-        case filler:
-        case other_gi:
-        case other_re:
-        case other_rs:
-        case other_si:
-        case other_sp:
-        case other_ve: return tr_rec_head::size;
-        case open:
-        case open_fixed:
-        case open_text:
-        case close:
-        case close_text: return tr_file_record::path;
-        case build: return tr_build_record::part;
-        case build_text:
-        case erase:
-        case erase_text: return tr_path_record::path;
-        case add_index:
-        case drop_index: return tr_index_record::part;
-        case insert:
-        case remove:
-        case insert_text:
-        case update_text: return tr_image_record::image;
-        case update:
-        case update_alone: return tr_update_record::image;
-        case map_number: return tr_map_record::new_number.at + width_of(tr_map_record::new_number);
-        default: return 0;
-    }
-}
-
 static std::size_t key_parts(const log_record& record) {
     return get(record.head(),
                record.type() == tr_rec_type::build ? tr_build_record::parts : tr_index_record::parts);
@@ -55,7 +18,7 @@ static std::size_t image_length(const log_record& record) {
 
 static bool is_sound(const log_record& record) {
     using enum tr_rec_type;
-    const std::size_t fields = fields_end(record.type());
+    const std::size_t fields = tr_fields_end(record.type());
     if (fields == 0 || record.bytes.size() < fields) return false;
     const std::size_t rest = record.bytes.size() - fields;
     switch (record.type()) {
@@ -67,12 +30,6 @@ static bool is_sound(const log_record& record) {
             return key_parts(record) <= is_max_parts && key_parts(record) * tr_part::size <= rest;
         default: return rest <= longest_data;
     }
-}
-
-bool is_sound_head(const std::uint8_t* head) {
-    const std::size_t fields = fields_end(static_cast<tr_rec_type>(get(head, tr_rec_head::type)));
-    const std::size_t length = get(head, tr_rec_head::length);
-    return fields != 0 && length >= fields && length <= tr_max_record;
 }
 
 // --- fields
@@ -89,7 +46,7 @@ const_bytes log_record::after() const {
 }
 
 std::string_view log_record::path() const {
-    return get_text(bytes.subspan(fields_end(type()) +
+    return get_text(bytes.subspan(tr_fields_end(type()) +
                                   (type() == tr_rec_type::build ? key_parts(*this) * tr_part::size : 0)));
 }
 
@@ -101,7 +58,7 @@ is_key_desc log_record::key() const {
     found.flags =
         word(head(), type() == tr_rec_type::build ? tr_build_record::key_flags : tr_index_record::key_flags);
     found.parts = static_cast<std::int16_t>(key_parts(*this));
-    const std::uint8_t* part = head() + fields_end(type());
+    const std::uint8_t* part = head() + tr_fields_end(type());
     for (int i = 0; i < found.parts; ++i, part += tr_part::size)
         found.part[i] = {word(part, tr_part::start), word(part, tr_part::length), word(part, tr_part::type)};
     return found;
@@ -128,7 +85,7 @@ bool log_reader::next(std::uint64_t limit, log_record& record) {
     if (!fill(tr_rec_head::size, limit)) throw log_damage{offset, limit - offset < tr_rec_head::size};
     const std::size_t length = get(unread.data(), tr_rec_head::length);
     const std::uint16_t type = get(unread.data(), tr_rec_head::type);
-    if (fields_end(static_cast<tr_rec_type>(type)) == 0)
+    if (tr_fields_end(static_cast<tr_rec_type>(type)) == 0)
         throw log_damage{offset, offset + tr_rec_head::size == limit, type};
     if (length < tr_rec_head::size || !fill(length, limit) || !is_sound({offset, unread.first(length)}))
         throw log_damage{offset, offset + length == limit};

@@ -42,9 +42,6 @@ struct log_damage {
     int unknown_type = -1;  // when that is the trouble
 };
 
-// Whether a record can begin like this.
-bool is_sound_head(const std::uint8_t* head);
-
 // From the front to the back, in large blocks.
 class log_reader {
   public:

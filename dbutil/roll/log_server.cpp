@@ -113,8 +113,9 @@ class shipped_log {
         if (!S_ISREG(status.st_mode)) return EACCES;
         position = 0;
         first_head = read(0, tr_rec_head::size);
-        return first_head.empty() || (is_whole_head(first_head) && is_sound_head(first_head.data())) ? 0
-                                                                                                     : EACCES;
+        return first_head.empty() || (is_whole_head(first_head) && tr_is_sound_head(first_head.data()))
+                   ? 0
+                   : EACCES;
     }
 
     [[noreturn]] void refuse(int error, int word) const {
@@ -186,7 +187,7 @@ class shipped_log {
         if (was_emptied()) {
             position = 0;
             answer(ship_reset);
-        } else if (is_whole_head(found) && !is_sound_head(found.data())) {
+        } else if (is_whole_head(found) && !tr_is_sound_head(found.data())) {
             answer(ship_failed);
         } else if (length <= found.size()) {
             position += static_cast<off_t>(length);

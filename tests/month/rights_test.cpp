@@ -123,3 +123,11 @@ TEST_F(rights, whoever_uses_a_shared_file_writes_into_no_file_of_his_own) {
         "mv notes.kept ../disk/notes.dat && ln -s ../disk/notes.dat .");
     for (const char* user : {"ann", "carl"}) EXPECT_HOLDS(site().as(user, opens), open_door) << user;
 }
+
+TEST_F(rights, a_log_is_no_other_file_of_its_writers) {
+    site().as("carl", "cp .zor_db ~/kept && echo 'alias ll=ls' > ~/.bashrc");
+    site().as("ann", "echo logfile=$TALVEN/home/carl/.bashrc >> .zor_db");
+    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 noted; cat ~/.bashrc; ls -A ~"),
+                 "alias ll=ls\n.bashrc\nkept\n");
+    site().as("carl", "cp ~/kept .zor_db");
+}
