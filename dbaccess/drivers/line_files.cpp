@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "dbaccess/drivers/file_rowid.h"
+#include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/remote/server_format.h"
@@ -121,9 +122,11 @@ std::int64_t find_back(const io_call& call) {
 int text_read_line(const io_call& call, std::size_t room, std::string& line) {
     iserrno = ISERR_END;
     std::int64_t start = -1;
-    if (call.mode & mode_next)
+    if (call.mode & mode_next) {
         start = io_seek(call.handle, 0, SEEK_CUR);
-    else if (call.mode & (mode_previous | mode_current | mode_last))
+        if (start < 0 && (errno == ESPIPE || take_pipe_end(call.handle, O_RDONLY)))
+            return read_stream_line(call.handle, room, line);
+    } else if (call.mode & (mode_previous | mode_current | mode_last))
         start = find_back(call);
     else if (call.mode & mode_first)
         start = 0;
@@ -144,14 +147,22 @@ int line_position(const io_call& call) {
 }
 
 int append_locked(const io_call& call, std::string line, std::string_view line_end) {
-    const auto needs_end = [&] { return !ends_line(call.handle, io_seek(call.handle, 0, SEEK_END)); };
+    bool is_stream = false;
+    const auto needs_end = [&] {
+        const std::int64_t end = io_seek(call.handle, 0, SEEK_END);
+        is_stream = end < 0;
+        return !ends_line(call.handle, end);
+    };
     // A line that a dead writer has torn is taken back by the log's next owner.
     if (needs_end() && tr_settle() != 0) return -1;
     if (needs_end()) line.insert(0, line_end);
     line += line_end;
     // One call, so that lines of several programs never mix.
+    const auto put_line = [&] { return write(call.handle, line.data(), line.size()); };
     const auto append = [&] {
-        const ssize_t written = write(call.handle, line.data(), line.size());
+        ssize_t written = is_stream ? without_pipe_signal(put_line) : put_line();
+        if (is_stream && written < 0 && take_pipe_end(call.handle, O_WRONLY))
+            written = without_pipe_signal(put_line);
         if (written == static_cast<ssize_t>(line.size())) return 0;
         if (written > 0) cut_off_end(call.handle, io_seek(call.handle, 0, SEEK_CUR), written);
         if (written >= 0) errno = ENOSPC;
@@ -181,7 +192,10 @@ int write_line(const io_call& call, std::string_view text, int kind) {
 int io_text_file(const io_call& call) {
     switch (call.op) {
         case io_op::open: return logged_file_open(call, O_APPEND);
-        case io_op::close: close(call.handle); return 0;
+        case io_op::close:
+            forget_stream(call.handle);
+            close(call.handle);
+            return 0;
         case io_op::release: return 0;
         case io_op::position: return line_position(call);
         case io_op::erase: return logged_file_erase(call);

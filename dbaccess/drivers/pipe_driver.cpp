@@ -5,10 +5,10 @@
 #include <fcntl.h>
 
 #include <cerrno>
-#include <csignal>
 #include <string>
 
 #include "dbaccess/drivers/file_rowid.h"
+#include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/drivers/plain_files.h"
 
 static int pipe_open(const io_call& call) {
@@ -32,18 +32,6 @@ static bool move_record(const io_call& call, Move move) {
     return true;
 }
 
-// A reader that has gone makes the write fail. The signal that comes with it means a lost terminal to
-// programs.
-static bool write_record(const io_call& call) {
-    struct sigaction ignored {
-    }, before{};
-    ignored.sa_handler = SIG_IGN;
-    sigaction(SIGPIPE, &ignored, &before);
-    const bool written = move_record(call, write);
-    sigaction(SIGPIPE, &before, nullptr);
-    return written;
-}
-
 static int pipe_local(const io_call& call) {
     switch (call.op) {
         case io_op::open: return pipe_open(call);
@@ -52,7 +40,7 @@ static int pipe_local(const io_call& call) {
         case io_op::read:
             if (call.mode & (mode_previous | mode_current)) return io_refuse();
             return move_record(call, read) ? 0 : io_fail(ISERR_END);
-        case io_op::write: return write_record(call) ? 0 : -1;
+        case io_op::write: return without_pipe_signal([&] { return move_record(call, write); }) ? 0 : -1;
         case io_op::erase: return plain_file_erase(call);
         case io_op::info: return call.key == 0 ? file_info(call, 0) : io_refuse();
         default: return io_refuse();

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
 #include "lib/site/paths.h"
@@ -71,9 +72,13 @@ static std::string full_path(std::string_view path) {
 int logged_file_open(const io_call& call, int flags) {
     struct stat status;
     const bool is_device = stat(std::string(call.path).c_str(), &status) == 0 && !is_stored(status);
+    const bool is_line_pipe = is_device && S_ISFIFO(status.st_mode) && (flags & O_APPEND) &&
+                              !(call.mode & mode_read_only) && !io_refuses_devices;
     const std::string path = is_device ? "" : full_path(call.path);
     int handle = -1;
-    const auto open = [&] { return handle = plain_file_open(call, flags); };
+    const auto open = [&] {
+        return handle = is_line_pipe ? open_pipe_path(call.path) : plain_file_open(call, flags);
+    };
     if ((call.mode & mode_create ? tr_tbuild(call.path, {.full_path = path}, open) : open()) < 0) {
         if (handle >= 0) close(handle);
         return -1;
