@@ -54,6 +54,7 @@ int close_file(object_info& object, bool keep_position) {
             object.rowid = {};
             forget_place(object);
             object.selection = 0;
+            object.o_flags &= ~ob_was_insert;  // reading on starts anew
         }
         if (rowid_is_null(object.rowid)) object.o_flags |= ob_no_record;
         result = close_handle(object, object.o_fd);

@@ -38,6 +38,7 @@ enum : std::uint32_t {
     get_current = 0x80,
     get_before = 0x100,
     get_after = 0x200,
+    get_reached = 0x400,      // of rereading with a lock: see mode_reached
     update_strict = 0x10000,  // somebody else's equal change is a conflict too
 };
 
@@ -76,6 +77,9 @@ int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record = 
              std::uint32_t list = 0);
 int reread(object_info& object, std::uint32_t options, std::uint8_t* record = nullptr,
            std::uint32_t list = 0);
+// The same into `altrec`, but an error when another record has got the number of the one that the program
+// knows.
+int read_current(object_info& object, std::uint32_t options, std::uint32_t list = 0);
 int get_rec_buf(object_info& object, std::uint8_t* record, std::uint32_t list = 0);
 int get_rowid(object_info& object);
 int set_rowid(object_info& object, std::uint32_t list, bool read);

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <utility>
 
 #include "dbaccess/layouts.h"
@@ -42,6 +43,14 @@ std::string vername(const object_info& object) {
     const char suffix = object.layout.suffix;
     if (!(object.o_flags & ob_no_suffix) && static_cast<unsigned char>(suffix) > ' ') path += suffix;
     return path;
+}
+
+std::string file_identity(const object_info& object) {
+    const std::string name = vername(object);
+    const bool is_local_name = name.starts_with(':');
+    std::error_code error;
+    const auto path = std::filesystem::absolute(is_local_name ? name.substr(1) : name, error);
+    return std::string(1, object.state == 'M' ? 'M' : ' ') + path.lexically_normal().string();
 }
 
 std::string vername_server(object_info& object) {
@@ -215,8 +224,9 @@ static int open_old(object_info& object, std::uint32_t flags, bool tolerant) {
 }
 
 static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
+    const bool reads_pipe = object.state == 'N' && (flags & open_read_only);
     const io_mode mode = mode_create | keep | (flags & open_exclusive ? mode_lock : 0) |
-                         (flags & open_private ? mode_private : 0);
+                         (flags & open_private ? mode_private : 0) | (reads_pipe ? mode_read_only : 0);
     while (open_call(object, mode) < 0 && is_locked_error() && !keep && lock_wait(object)) {
     }
     end_lock_wait();
@@ -274,9 +284,22 @@ static void close_for_reopen(object_info& object, bool keep_position) {
     object.o_flags |= in_trans;
 }
 
+// The object's file is about to be removed or made anew: all of this process that have it open would go on
+// with the old one.
+static void leave_old_file(const object_info& object) {
+    const std::string file = file_identity(object);
+    for (db_program* program : db_programs)
+        for (auto& other : program->objects) {
+            const bool shares = object.state != 'M' || program == object.program;
+            const bool open = other.o_fd >= 0 || other.lookup_fd >= 0;
+            if (open && shares && file_identity(other) == file) close_for_reopen(other, false);
+        }
+}
+
 static int open_named(object_info& object, std::uint32_t flags, bool needs_name) {
     if (needs_name && !take_temp_name(object)) return -1;
     if (!(flags & open_create)) return open_or_create(object, flags);
+    if (object.state == 'I') leave_old_file(object);  // the others are only emptied
     return with_descriptors(object, object.state != 'I', [&] { return open_new(object, flags, 0); });
 }
 
@@ -336,11 +359,7 @@ int open_file(object_info& object, std::optional<std::string_view> name, std::ui
 int remove_file(object_info& object) {
     const bool is_own = (object.o_flags & ob_temporary) || object.state == 'M';
     if (_db_locked && !is_own) return refuse_locked();
-    const std::string name = vername(object);
-    for (auto& other : object.program->objects) {
-        const bool open = other.o_fd >= 0 || other.lookup_fd >= 0;
-        if (open && (&other == &object || vername(other) == name)) close_for_reopen(other, false);
-    }
+    leave_old_file(object);
     int result = 0;
     if (const std::string path = vername_server(object); !path.empty()) {
         const io_call call{.op = io_op::erase, .mode = obj_io_mode(object), .path = path};

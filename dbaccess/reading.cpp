@@ -216,11 +216,49 @@ int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std
         if (object_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return -1;
     }
     const io_mode lock = options & get_lock ? mode_lock : 0;
-    const int result = waiting_io(object, io_op::read, mode_current | lock, target.buffer, target.asked);
+    const io_mode mode = mode_current | lock | (options & get_reached ? mode_reached : 0);
+    const int result = waiting_io(object, io_op::read, mode, target.buffer, target.asked);
     object.o_flags &= ~(ob_no_record | ob_rewritten);
     if (result < 0) object.o_flags |= ob_at_start;
     finish_read(object, result, lock, target);
     return result;
+}
+
+bool is_open_to_others(const object_info& object) {
+    return object.state == 'I' && !(object.lock_state & (lock_record | lock_file)) &&
+           !(object.o_flags & (ob_exclusive | ob_temporary));
+}
+
+int give_up_record(object_info& object, int error) {
+    release_previous_lock(object);
+    object.lock_state &= ~lock_record;  // also in a transaction: the next try must compare, too
+    return io_fail(error);
+}
+
+int reread_known(object_info& object, std::uint32_t options, std::uint8_t* record) {
+    if (!keep_known(object)) return -1;
+    const field_choice* const selected = object.selected;
+    auto known = std::move(object.known);
+    const auto place = object.place;
+    const bool was_read = reread(object, options, record) == 0;
+    const int error = was_read ? err_changed_by_another : iserrno;
+    const bool is_same = was_read && same_key(object, 1, known.data(), record);
+    object.selected = selected;
+    object.known = std::move(known);
+    object.place = place;
+    if (is_same) return 0;
+    if (!was_read && is_locked_error()) object.o_flags &= ~ob_no_record;  // it can be tried again
+    return give_up_record(object, error);
+}
+
+int read_current(object_info& object, std::uint32_t options, std::uint32_t list) {
+    if (need_open(object, list) != 0) return -1;
+    if (!is_open_to_others(object) || !keep_known(object))
+        return reread(object, options, altrec.data(), list);
+    if (reread_known(object, options, altrec.data()) != 0) return -1;
+    forget_place(object);
+    remember_list(object, list);
+    return 0;
 }
 
 int get_rec_buf(object_info& object, std::uint8_t* record, std::uint32_t list) {

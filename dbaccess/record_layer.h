@@ -13,6 +13,8 @@ std::uint8_t* scratch_record();
 // the program.
 io_driver file_type_driver(object_info& object);
 io_mode obj_io_mode(const object_info& object);
+// The same for all objects on one file, whichever way their programs write its name.
+std::string file_identity(const object_info& object);
 // The file's name where it lies; notes in the object on which server that is.
 std::string vername_server(object_info& object);
 void rdbms_state(object_info& object);
@@ -52,9 +54,19 @@ inline void forget_place(object_info& object) {
     object.known.clear();
 }
 
+// Reads the current record again as long as it is the one that the program knows: its number may have come
+// back with another. The program goes on to know what it knew.
+int reread_known(object_info& object, std::uint32_t options, std::uint8_t* record);
+// The record that was read is none for the program: nobody shall wait for it.
+int give_up_record(object_info& object, int error);
+// Whether others can have changed the current record since it was read.
+bool is_open_to_others(const object_info& object);
+
 // Whether two records have the same value in key `number`.
 bool same_key(const object_info& object, int number, const std::uint8_t* a, const std::uint8_t* b);
 
+// The object is about to change its file: it takes part in the transaction, unless the file doesn't.
+void join_transaction(object_info& object);
 // Whether locks are given back now: not inside a transaction that keeps them.
 bool may_release(const object_info& object);
 void release_previous_lock(object_info& object);

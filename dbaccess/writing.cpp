@@ -29,7 +29,7 @@ static int log_open(object_info& object) {
 // What every change needs before it is made.
 static int prepare_change(object_info& object) {
     if (log_open(object) != 0) return -1;
-    if (trans_flag == 1) object.o_flags |= ob_in_trans;
+    join_transaction(object);
     if (object.o_index < 1) object.o_index = 1;
     errno = iserrno = 0;
     return 0;
@@ -46,18 +46,6 @@ static int prepare_change_of_record(object_info& object) {
 int refuse_locked() {
     errno = err_change_refused;
     return io_fail(err_change_refused);
-}
-
-// Whether others can have changed the current record since it was read.
-static bool is_open_to_others(const object_info& object) {
-    return object.state == 'I' && !(object.lock_state & (lock_record | lock_file)) &&
-           !(object.o_flags & (ob_exclusive | ob_temporary));
-}
-
-// A record's number can come back with another record: the first key tells whether it is the one that the
-// program knows.
-static bool is_same_record(const object_info& object, const std::uint8_t* current) {
-    return same_key(object, 1, object.known.data(), current);
 }
 
 static bool keeps_locks(const object_info& object) {
@@ -113,7 +101,6 @@ static bool merge_field(const object_field& field, std::uint8_t* current, const 
 static bool merge_record(object_info& object, std::uint32_t list, const std::uint8_t* wanted, bool strict) {
     const std::uint8_t* old = object.known.data();
     std::uint8_t* current = altrec.data();
-    if (!is_same_record(object, current)) return false;
     if (list == 0) {
         const auto& fields = object.layout.fields;
         return std::all_of(fields.begin(), fields.end(), [&](const auto& field) {
@@ -130,20 +117,9 @@ static bool merge_record(object_info& object, std::uint32_t list, const std::uin
 static int merge_changes(object_info& object, std::uint32_t options, const std::uint8_t* record,
                          std::uint32_t list) {
     if (record == altrec.data()) return io_fail(err_not_locked);
-    if (!keep_known(object)) return -1;
-    const field_choice* const selected = object.selected;
-    auto known = std::move(object.known);
-    const auto place = object.place;
-    const bool was_read = reread(object, get_lock, altrec.data()) == 0;
-    object.selected = selected;
-    object.known = std::move(known);  // the program has not seen what was read here
-    object.place = place;
-    if (was_read && merge_record(object, list, record, (options & update_strict) != 0)) return 0;
-    const int error = was_read ? err_changed_by_another : iserrno;
-    if (!was_read && is_locked_error()) object.o_flags &= ~ob_no_record;  // it can be tried again
-    release_previous_lock(object);
-    object.lock_state &= ~lock_record;  // also in a transaction: the next try must merge, too
-    return io_fail(error);
+    if (reread_known(object, get_lock, altrec.data()) != 0) return -1;
+    if (merge_record(object, list, record, (options & update_strict) != 0)) return 0;
+    return give_up_record(object, err_changed_by_another);
 }
 
 int update(object_info& object, std::uint32_t options, std::uint8_t* record, std::uint32_t list) {
@@ -175,16 +151,17 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
     return result;
 }
 
-// Nobody's record but the one that the program has read is deleted.
-static int check_identity(object_info& object) {
-    if (!is_open_to_others(object) || !keep_known(object)) return 0;
-    if (object_io(object, io_op::read, mode_current, scratch_record()) != 0) return -1;
-    return is_same_record(object, scratch_record()) ? 0 : io_fail(err_changed_by_another);
+// Nobody's record but the one that the program has read is deleted, also after a wait. A transaction refuses
+// one that it has read without a lock.
+static int lock_known(object_info& object) {
+    if (!is_open_to_others(object) || !may_release(object) || !keep_known(object)) return 0;
+    if (!(object.o_flags & ob_all_keys)) object.o_flags &= ~ob_rewritten;  // the file stays where it stands
+    return reread_known(object, get_lock, scratch_record());
 }
 
 int delete_rec(object_info& object) {
     if (_db_locked) return refuse_locked();
-    if (prepare_change_of_record(object) != 0 || check_identity(object) != 0) return -1;
+    if (prepare_change_of_record(object) != 0 || lock_known(object) != 0) return -1;
     if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
     const int result = waiting_io(object, io_op::remove, 0, altrec.data());
     object.o_flags = (object.o_flags | ob_at_start) & ~ob_rewritten;

@@ -35,7 +35,8 @@ cisam_node* cisam_find_node(int handle) {
 void set_current(cisam_node& node, const std::uint8_t* record, bool with_lock) {
     if (node.lock != whole_file) node.lock = with_lock ? locked : unlocked;
     node.number = isrecnum;
-    node.locked_out = 0;
+    node.step = 0;
+    node.refused = false;
     std::memcpy(node.saved.data(), record, node.saved.size());
     node.copy_valid = true;
 }
@@ -45,7 +46,8 @@ void set_no_current(cisam_node& node) {
     if (node.lock != whole_file) node.lock = unlocked;
     node.number = -1;
     node.copy_valid = false;
-    node.locked_out = 0;
+    node.step = 0;
+    node.refused = false;
 }
 
 // --- reading
@@ -93,36 +95,64 @@ void park(const io_call& call, int place, int error) {
         isstart(call.handle, key, 0, call.record, ISFIRST);
 }
 
-// The locked record that reading on came to is the current one. While its lock was waited for, it may have
-// been deleted or got another key: the same step is made once more, from the neighbour.
-void step_back(const io_call& call, int place) {
-    const bool forwards = place == ISNEXT;
-    if (isread(call.handle, tmprec.data(), forwards ? ISPREV : ISNEXT) != 0)
-        isstart(call.handle, io_key(call), 0, nullptr, forwards ? ISFIRST : ISLAST);
+// The locked record becomes the current one all the same, so that a program that doesn't wait can pass it.
+// False when there is none any more.
+bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
+    if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
+    if (isread(call.handle, tmprec.data(), place) != 0) return false;
+    set_no_current(node);
+    node.refused = place == ISNEXT || place == ISPREV;
+    node.step = node.refused ? place : 0;
+    return true;
+}
+
+bool has_same_place(const cisam_node& node, const io_call& call, const std::uint8_t* record) {
+    const auto is_same = [&](const is_key_desc& key) {
+        return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
+            return std::memcmp(&node.saved[part.start], record + part.start, part.length) == 0;
+        });
+    };
+    return node.copy_valid && is_same(call.keys.front()) && is_same(*io_key(call));
+}
+
+// See mode_reached.
+int lock_reached(cisam_node& node, const io_call& call) {
+    const bool locked = isread(call.handle, tmprec.data(), ISCURR + ISLOCK) == 0;
+    if (!locked && iserrno == ISERR_LOCKED) {
+        node.refused = true;
+        return -1;
+    }
+    if (locked && !node.refused && has_same_place(node, call, tmprec.data())) {
+        std::memcpy(call.record, tmprec.data(), node.saved.size());
+        set_current(node, call.record, true);
+        return 0;
+    }
+    if (locked && !(call.mode & mode_in_trans)) isrelease(call.handle, false);
+    isreturn(call.handle);
+    set_no_current(node);
+    return io_fail(ISERR_NOT_FOUND);
 }
 
 int cisam_read(cisam_node& node, const io_call& call) {
     int place = read_place(call.mode);
     const bool with_lock = (call.mode & mode_lock) != 0;
-    const int locked_out = std::exchange(node.locked_out, 0);
-    if (place == ISCURR && with_lock && locked_out != 0) step_back(call, place = locked_out);
-    const int result = isread(call.handle, call.record, place + (with_lock ? ISLOCK : 0));
-    if (result == 0) {
+    if (place == ISCURR && with_lock && node.step != 0) {
+        if ((call.mode & mode_reached) && io_key(call)) return lock_reached(node, call);
+        // While the lock was waited for, the record may have gone or got another key: the same step once
+        // more.
+        if (node.refused && isreturn(call.handle) == 0) place = node.step;
+    }
+    if (isread(call.handle, call.record, place + (with_lock ? ISLOCK : 0)) == 0) {
         set_current(node, call.record, with_lock);
+        if (place == ISNEXT || place == ISPREV) node.step = place;
         return 0;
     }
     const int error = iserrno;
-    if (error != ISERR_LOCKED)
-        park(call, place, error);
-    else if (place == ISCURR)
-        return io_fail(error);  // it stays the current one, and the program knows what it knew
-    else {
-        // The locked record becomes the current one all the same: it is tried again, not skipped.
-        if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
-        isread(call.handle, tmprec.data(), place);
-    }
+    if (error == ISERR_LOCKED && place == ISCURR) return -1;  // the program knows what it knew
+    if (error == ISERR_LOCKED)
+        return stand_on_locked(node, call, place) ? io_fail(error) : cisam_read(node, call);
+    park(call, place, error);
     set_no_current(node);
-    if (error == ISERR_LOCKED && (place == ISNEXT || place == ISPREV)) node.locked_out = place;
     return io_fail(error);
 }
 

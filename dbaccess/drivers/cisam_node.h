@@ -14,7 +14,8 @@ struct cisam_node {
     std::int32_t number = -1;  // of the current record; -1: none
     int length = 0;            // of the program's records, which may be shorter than the file's
     cisam_lock lock = unlocked;
-    int locked_out = 0;  // ISNEXT or ISPREV: reading on has come to a record that another process had locked
+    int step = 0;          // ISNEXT or ISPREV: how reading on has come to the current record
+    bool refused = false;  // another process had it locked
     bool copy_valid = false;
     bool changed = false;  // inside the open transaction
 };

@@ -60,6 +60,10 @@ inline constexpr io_mode mode_temporary = 0x1000;  // opened exclusively, like m
 inline constexpr io_mode mode_keep = 0x2000;       // with mode_create: fail with 17 when the file exists
 inline constexpr io_mode mode_tolerant = 0x4000;   // records may be shorter than the file's, keys differ
 inline constexpr io_mode mode_lock = 0x8000;       // lock the record read; at open: the whole file
+// With mode_current and mode_lock: the record that reading on came to. When its lock had to be waited for, or
+// it is another one now, the read fails with 111 and the file stands where it stood before: what comes next
+// may be new.
+inline constexpr io_mode mode_reached = 0x2000;
 // For writes to a new in-memory file: the keys are made at once, when something else is done with the file.
 inline constexpr io_mode mode_fill = 0x10000;
 inline constexpr io_mode mode_server = 0x70000000;  // server slot + 1; 0: the default server, if any

@@ -25,7 +25,15 @@ struct isam_handle {
     int key = 0;  // which index: 1 to the number of keys; 0: record-number order
     enum place place = place::start;
     std::uint32_t number = 0;
-    tree_entry entry = {};  // key value and number of that record
+    // Key value and number of that record, and of the one where the handle stood before its last read.
+    tree_entry entries[2] = {};
+    int entry_now = 0;
+    struct {
+        bool known = false;
+        enum place place = place::start;
+        std::uint32_t number = 0;
+    } before_read;
+    tree_entry& entry() { return entries[entry_now]; }
 
     // The way to that entry, good as long as the file's state is `path_state`.
     tree path_tree = {};

@@ -133,8 +133,9 @@ int isindexinfo(int handle, is_file_info* info, int number = 0);
 int isindexinfo(int handle, is_key_desc* key, int number);  // from 1, in the order in which they were added
 
 // Chooses the index `key` (compared as a whole; without parts: record-number order, where ISEQUAL and its
-// kind compare isrecnum) and places the handle just before the record found: ISNEXT and ISCURR read it,
-// ISPREV the one before. With ISLAST the place is behind the last record. `length` is 0: the whole key.
+// kind compare isrecnum) and places the handle just before the record found: ISCURR reads it, ISPREV the one
+// before, and ISNEXT the first that fits by then. With ISLAST the place is behind the last record. `length`
+// is 0: the whole key.
 int isstart(int handle, const is_key_desc* key, int length, const void* record, int place);
 
 // Makes record `number` the current one in the order of `key` and copies it, all in one step; ISNEXT goes on
@@ -142,6 +143,10 @@ int isstart(int handle, const is_key_desc* key, int length, const void* record, 
 int isposition(int handle, const is_key_desc* key, std::int32_t number, void* record);
 
 int isread(int handle, void* record, int place);
+
+// Back to where the handle stood before isread last moved it: ISERR_NO_CURRENT when another call has moved it
+// since.
+int isreturn(int handle);
 
 // With ISLOCK, nobody else can lock the new record before.
 int iswrcurr(int handle, const void* record, int options = 0, is_witness* witness = nullptr);

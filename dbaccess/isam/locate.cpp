@@ -60,7 +60,7 @@ bool step(isam_handle& handle, const page_view& view, bool back) {
     if (handle.place == (back ? place::start : place::end)) return path.levels = 0, true;
     if (handle.place == place::end)
         return tree.levels == 0 ? (path.levels = 0, true) : tree_last(view, tree, path);
-    tree_entry wanted = handle.entry;
+    tree_entry wanted = handle.entry();
     if (handle.place == place::start) wanted.fill(0);
     if (handle.place == place::on && !back) put_number(wanted.data(), tree.key_length, handle.number + 1);
     return find_entry(view, path, tree, wanted.data(), back);

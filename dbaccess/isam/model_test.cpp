@@ -51,6 +51,8 @@ struct model_handle {
     enum place place = place::start;
     int number = 0;
     record at = {};
+    std::optional<int> sought = {};  // by value: the number with which it is compared; -1: from the start
+    std::shared_ptr<model_handle> before_read = {};
 };
 
 struct model {
@@ -97,16 +99,17 @@ struct model {
                 if (error == ISERR_NOT_FOUND && records.contains(handle.number)) found = handle.number;
                 break;
             case ISNEXT:
-                if (handle.place == place::start)
+                if (handle.place == place::start || handle.sought == -1)
                     found = first(key, 1);
                 else if (handle.place != place::end)
-                    found = nearest(key, handle.at, handle.number + (handle.place == place::on), 1);
+                    found = nearest(key, handle.at,
+                                    handle.sought.value_or(handle.number + (handle.place == place::on)), 1);
                 break;
             case ISPREV:
                 if (handle.place == place::end)
                     found = first(key, -1);
-                else if (handle.place != place::start)
-                    found = nearest(key, handle.at, handle.number, -1);
+                else if (handle.place != place::start && handle.sought != -1)
+                    found = nearest(key, handle.at, handle.sought.value_or(handle.number), -1);
                 break;
             default:
                 error = ISERR_NOT_FOUND;
@@ -187,11 +190,14 @@ struct model_test {
         if (how == ISFIRST || how == ISLAST) error = 0;
         const is_key_desc numbers = {};
         if (!agree(isstart(handle, key != nullptr ? key : &numbers, 0, value.data(), how), error)) return;
-        place.key = key;
+        place = {key};
         place.place = how == ISLAST ? place::end : found == 0 ? place::start : place::before;
         if (place.place != place::before) return;
         place.number = found;
         place.at = model.records.at(found);
+        if (key == nullptr) return;
+        if (how != ISFIRST) place.at = value;
+        place.sought = how == ISFIRST ? -1 : how == ISGREAT ? 1 << 30 : 0;
     }
 
     void read(int handle, model_handle& place) {
@@ -206,9 +212,9 @@ struct model_test {
         EXPECT_EQ(isrecnum, found) << "how " << how << " place " << int(place.place) << " number "
                                    << place.number << " key " << (place.key ? place.key - all_keys : -1);
         EXPECT_EQ(buffer, model.records.at(found));
-        place.place = place::on;
-        place.number = found;
-        if (how != ISCURR) place.at = buffer;  // it may have another key by now
+        if (how == ISCURR && place.place == place::on) return;  // it may have another key by now
+        place.before_read.reset();
+        place = {place.key, place::on, found, buffer, {}, std::make_shared<model_handle>(place)};
     }
 
     void insert(int handle, model_handle& place) {
@@ -217,9 +223,7 @@ struct model_test {
         EXPECT_FALSE(model.records.contains(isrecnum));
         EXPECT_LE(isrecnum, 1000) << "free numbers are not used again";
         model.records[isrecnum] = bytes;
-        place.place = place::on;
-        place.number = isrecnum;
-        place.at = bytes;
+        place = {place.key, place::on, isrecnum, bytes};
     }
 
     void rewrite(int handle, model_handle& place) {
@@ -233,7 +237,7 @@ struct model_test {
         if (!agree(current ? isrewcurr(handle, bytes.data()) : isrewrec(handle, number, bytes.data()), error))
             return;
         model.records[number] = bytes;
-        if (current) place.at = bytes;
+        if (current) place = {place.key, place.place, number, bytes};
     }
 
     void remove(int handle, model_handle& place) {
@@ -256,6 +260,11 @@ struct model_test {
         if (!agree(isposition(handle, key != nullptr ? key : &numbers, number, buffer.data()), error)) return;
         EXPECT_EQ(buffer, model.records.at(number));
         place = {key, place::on, number, buffer};
+    }
+
+    void go_back(int handle, model_handle& place) {
+        const auto before = place.before_read;
+        if (agree(isreturn(handle), before ? 0 : ISERR_NO_CURRENT)) place = *before;
     }
 
     // Adds or removes an index; both handles start anew.
@@ -281,7 +290,7 @@ struct model_test {
         int which = pick(2), handle = handles[which];
         model_handle& place = places[which];
         int filling = model.records.size() < 150 ? 5 : 1;
-        switch (pick(14 + filling)) {
+        switch (pick(15 + filling)) {
             case 0:
             case 1: return start(handle, place);
             case 2:
@@ -295,7 +304,8 @@ struct model_test {
             case 10:
             case 11: return remove(handle, place);
             case 12: return position(handle, place);
-            case 13: return pick(40) == 0 ? change_indexes() : (void)isrelease(handle);
+            case 13: return go_back(handle, place);
+            case 14: return pick(40) == 0 ? change_indexes() : (void)isrelease(handle);
             default: return insert(handle, place);
         }
     }

@@ -7,9 +7,10 @@
 void stand_on(isam_handle& handle, enum place place, std::uint32_t number, const std::uint8_t* record) {
     handle.place = place;
     handle.number = number;
+    handle.before_read.known = false;
     if (const index_key* key = current_key(handle)) {
-        key_value(key->desc, record, handle.entry.data());
-        put_number(handle.entry.data(), key->length, number);
+        key_value(key->desc, record, handle.entry().data());
+        put_number(handle.entry().data(), key->length, number);
     }
 }
 
@@ -40,8 +41,10 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
     if (error != 0 && error != ISERR_END) return result(error);
     handle->key = order;
     handle->place = how == ISLAST ? place::end : place::start;
+    handle->before_read.known = false;
     if (error == 0) {
         stand_on(*handle, place::before, found, handle->record.data());
+        if (order > 0) handle->entry() = search.value;
         isrecnum = static_cast<std::int32_t>(found);
     }
     return result(0);
@@ -61,6 +64,26 @@ static int read_locked(isam_handle& handle, const search& search, std::uint32_t&
     return error;
 }
 
+static void move_on(isam_handle& handle, std::uint32_t found) {
+    const auto place = handle.place;
+    const std::uint32_t number = handle.number;
+    handle.entry_now ^= 1;
+    stand_on(handle, place::on, found, handle.record.data());
+    handle.before_read = {true, place, number};
+}
+
+int isreturn(int number) {
+    isam_handle* handle = find_handle(number);
+    if (handle == nullptr) return -1;
+    if (!handle->before_read.known) return result(ISERR_NO_CURRENT);
+    handle->place = handle->before_read.place;
+    handle->number = handle->before_read.number;
+    handle->before_read.known = false;
+    handle->entry_now ^= 1;
+    handle->path_state = ~std::uint64_t{0};
+    return result(0);
+}
+
 int isread(int number, void* record, int how) {
     isam_handle* handle = find_handle(number);
     if (handle == nullptr) return -1;
@@ -76,10 +99,7 @@ int isread(int number, void* record, int how) {
         return result(error);
     }
     // Another process may have changed the current record's key: reading on goes on from where it stood.
-    if (how == ISCURR)
-        handle->place = place::on;
-    else
-        stand_on(*handle, place::on, found, handle->record.data());
+    if (how != ISCURR || handle->place != place::on) move_on(*handle, found);
     std::memcpy(record, handle->record.data(), handle->record.size() - 1);
     isrecnum = static_cast<std::int32_t>(found);
     return result(0);

@@ -9,6 +9,10 @@
 std::int16_t trans_flag = 0;
 static bool releases_locks = false;  // also those of the transaction's objects
 
+// The files that the beginning has listed take part, or all the others do.
+static std::vector<std::string> listed_files;
+static bool all_but_listed = false;
+
 bool in_a_trans() {
     return trans_flag != 0 || tr_is_open();
 }
@@ -51,15 +55,21 @@ static void each_object(Use use) {
 }
 
 static void take_members(const trans_objects& which) {
-    if (!which.listed && !which.all_but) return;
+    listed_files.clear();
+    all_but_listed = which.all_but;
+    for (const object_info* object : which.objects) listed_files.push_back(file_identity(*object));
     if (which.all_but && db_current)
-        for (auto& object : db_current->objects) object.o_flags |= ob_in_trans;
-    for (object_info* object : which.objects) {
-        if (which.all_but)
-            object->o_flags &= ~ob_in_trans;
-        else
-            object->o_flags |= ob_in_trans;
-    }
+        for (auto& object : db_current->objects) join_transaction(object);
+    if (which.listed && !which.all_but)
+        for (object_info* object : which.objects) object->o_flags |= ob_in_trans;
+}
+
+void join_transaction(object_info& object) {
+    if (trans_flag == 0 || (object.o_flags & ob_in_trans)) return;
+    const auto is_listed = [&] {
+        return std::ranges::find(listed_files, file_identity(object)) != listed_files.end();
+    };
+    if (trans_flag == 1 || is_listed() != all_but_listed) object.o_flags |= ob_in_trans;
 }
 
 int begin_trans(const trans_objects& which, bool release_locks) {
@@ -117,9 +127,9 @@ int commit_trans() {
 }
 
 int rollback_trans() {
+    if (!_rollback_allowed) return io_fail(tr_no_transaction);
     if (!in_a_trans()) return 0;
     trans_flag = 0;
-    if (!_rollback_allowed) return io_fail(tr_no_transaction);
     const int result = io_cisam({.op = io_op::roll_back});
     const int error = iserrno;
     const int servers = io_net_rollback();

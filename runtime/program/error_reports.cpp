@@ -78,14 +78,12 @@ static void open_log() {
 // --- the beginning ---
 
 static void undo_transaction() {
-    if (in_a_trans()) {
-        rolled_back = true;
-        clrmsg();
-        need_window();
-        if (window)
-            disp_text(window, di_fld_bold, window_row++, 0, "*** Rolling back current transaction ***");
-        disp_flush();
-    }
+    if (!in_a_trans()) return;
+    rolled_back = true;
+    clrmsg();
+    need_window();
+    if (window) disp_text(window, di_fld_bold, window_row++, 0, "*** Rolling back current transaction ***");
+    disp_flush();
     rollback_trans();
 }
 

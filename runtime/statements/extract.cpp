@@ -25,7 +25,7 @@ struct extraction {
     const key_spec spec;
     const op_link finish, when, before, after, detail;
     object_info& object;
-    key_spec next_record, locked_record;
+    key_spec next_record;
     bool finished = false;     // FINISH WHEN came true
     bool any_record = false;   // one has passed the conditions
     bool read_failed = false;  // the records didn't come to their end
@@ -49,14 +49,10 @@ extraction::extraction(op_link record)
       after(table_get(record, extract_rec::after)),
       detail(table_get(record, extract_rec::detail)),
       object(object_at(spec.object)),
-      next_record(spec),
-      locked_record(spec) {
-    constexpr int ways = index_spec::next | index_spec::prev | index_spec::same | index_spec::different;
+      next_record(spec) {
     next_record.flags |= index_spec::look_up;
     next_record.flags &= ~index_spec::lock;
     next_record.values = 0;
-    locked_record = next_record;
-    locked_record.flags = (next_record.flags & ~ways) | index_spec::lock | index_spec::current;
     keep_current(at_start);
 }
 
@@ -106,6 +102,12 @@ bool read_record(extraction& run, const key_spec& spec) {
     return true;
 }
 
+bool lock_record(extraction& run) {
+    if (reread(run.object, get_lock | get_reached, run.read) == 0) return true;
+    run.object.o_flags &= ~std::uint32_t{ob_no_record};
+    return false;
+}
+
 // The next record that passes, locked if the statement says so.
 bool next_record(extraction& run) {
     run.keep_current(run.previous);
@@ -118,9 +120,9 @@ bool next_record(extraction& run) {
             continue;
         }
         if (!run.spec.has(index_spec::lock)) return true;
-        if (!read_record(run, run.locked_record)) {
+        if (!lock_record(run)) {
             if (!is_absent_record()) break;
-            continue;  // gone in the meantime
+            continue;  // it was waited for, or is gone: reading on brings what is there now
         }
         if (passes(run)) return true;
         if (run.finished) return false;

@@ -234,8 +234,10 @@ int get_record(reading& r, int caller) {
         result = go_to_end(r.spec) ? get_neighbour(r, caller, from_log) : -1;
     else if (beside)
         result = get_neighbour(r, caller, from_log);
+    else if (keyed)
+        result = get_by_key(r);
     else
-        result = keyed ? get_by_key(r) : reread(object, r.lock(), r.to, r.spec.fields);
+        result = read_current(object, r.lock(), r.spec.fields) == 0 ? r.finish() : -1;
     // The file's end was only met on the way to a key that isn't there.
     if (result != 0 && iserrno == end_of_run && wants_last_of_key) iserrno = not_found;
     if (result == 0 && !from_log) keep_log(object, keyed, restart, before);

@@ -1,0 +1,117 @@
+#!/usr/bin/env bash
+# One file in several objects, libraries and programs: made anew, in a transaction, or a pipe between two programs.
+# TALVEN names the installation.
+set -u
+. "$(dirname "$0")/support/script_checks.sh"
+
+run() { # PROGRAM: what it says, on one line
+    timeout 60 "$TALVEN/bin/zorspl" -b "$1" 2>&1 | xargs -d '\n' | tr -s ' ' | sed 's/ $//'
+}
+
+cat > files.inc <<'END'
+FIELD k PIC 99  FIELD n PIC 999  FIELD sum1 PIC 9999
+OBJECT stockf TYPE INDEXED FILE "stock" RECORD k n END-RECORD KEY IS k UNIQUE
+OBJECT logf TYPE INDEXED FILE "logged" RECORD k n END-RECORD KEY IS k UNIQUE
+OBJECT other-stock LIKE stockf
+END
+program book <<'END'
+#include "files.inc"
+PROCEDURE add-up EXPORT RETURNING all1 PIC 9999
+  SET all1 = 0
+  EXTRACT stockf SET all1 += n END-EXTRACT
+END-PROCEDURE
+PROCEDURE post EXPORT
+  GET stockf KEY IS 1 LOCK SET n += 1 UPDATE stockf
+  GET logf KEY IS 1 LOCK SET n += 1 UPDATE logf
+END-PROCEDURE
+END
+
+program anew <<'END'
+#include "files.inc"
+LINK "book"
+PROCEDURE sums
+  DO add-up RETURNING sum1
+  MESSAGE str(sum1)
+  SET sum1 = 0
+  EXTRACT other-stock SET sum1 += n END-EXTRACT
+  MESSAGE str(sum1)
+END-PROCEDURE
+PROCEDURE refill
+  FOR k = 1 TO 3 SET n = 10 INSERT stockf END-FOR
+END-PROCEDURE
+PROCEDURE main
+  OPEN stockf CREATE DO refill DO sums
+  OPEN stockf TRUNCATE PERMANENT SET k = 1 SET n = 7 INSERT stockf DO sums
+  CLOSE stockf AND REMOVE
+  OPEN stockf CREATE DO refill DO sums
+  CLOSE other-stock AND REMOVE
+  OPEN stockf CREATE SET k = 1 SET n = 8 INSERT stockf DO sums
+END-PROCEDURE
+END
+check 'a file made anew is new for all' "$(run anew)" '30 30 7 7 30 30 8 8'
+
+for form in 'LEAVING logf' 'ON stockf' 'LEAVING stockf' 'ON logf' ''; do
+    program posting <<END
+#include "files.inc"
+LINK "book"
+PROCEDURE main
+  OPEN stockf TRUNCATE PERMANENT OPEN logf TRUNCATE PERMANENT
+  SET k = 1 SET n = 0 INSERT stockf INSERT logf
+  TRANSACTION BEGIN $form
+  DO post
+  GET other-stock KEY IS 1 LOCK SET n += 10 UPDATE other-stock
+  TRANSACTION ROLL-BACK ON ERROR MESSAGE str(file-status) END-ON
+  GET stockf KEY IS 1 MESSAGE str(n)
+  GET logf KEY IS 1 MESSAGE str(n)
+  CLOSE stockf AND REMOVE CLOSE logf AND REMOVE
+END-PROCEDURE
+END
+    case $form in
+        'LEAVING logf' | 'ON stockf') left='0 1' ;;
+        'LEAVING stockf' | 'ON logf') left='11 0' ;;
+        *) left='0 0' ;;
+    esac
+    check "roll-back of a transaction $form" "$(run posting)" "$left"
+done
+
+mkdir switched_off
+ln -s "$TALVEN"/* switched_off
+rm switched_off/lib
+cp -r "$TALVEN/lib" switched_off/lib
+printf N | dd of=switched_off/lib/zorctrl bs=1 seek=122 conv=notrunc status=none
+check 'roll-back where transactions are switched off' "$(TALVEN=$PWD/switched_off run posting)" '122 11 1'
+
+for type in TEXT CSV; do
+    program lines <<END
+OBJECT p TYPE $type FILE "/dev/stdin" RECORD t PIC X(5) END-RECORD
+PROCEDURE main EXTRACT p MESSAGE t "|" END-EXTRACT END-PROCEDURE
+END
+    check "$type lines from a pipe" "$(printf 'a\nb\n\nlonger than it\nend' | run lines)" \
+        'a | b | | longe| end |'
+    check "an empty pipe of $type lines" "$(printf '' | run lines)" ''
+done
+
+# Both ends without or with READ-ONLY, and the writer first or the reader.
+for type in TEXT CSV PIPE; do
+    for reading in 'OPEN p CREATE READ-ONLY' 'OPEN p READ-ONLY' 'OPEN p'; do
+        [ "$type$reading" != 'PIPEOPEN p' ] || continue
+        rm -f fifo
+        case $type$reading in PIPE*CREATE*) ;; *) mkfifo fifo ;; esac
+        echo "OBJECT p TYPE $type FILE \"fifo\" RECORD t PIC X(5) END-RECORD" > p.inc
+        program reader <<END
+#include "p.inc"
+PROCEDURE main $reading WHILE TRUE GET p NEXT ON ERROR 110 EXIT END-ON MESSAGE t END-WHILE END-PROCEDURE
+END
+        program writer <<'END'
+#include "p.inc"
+FIELD i PIC 9
+PROCEDURE main
+  WHILE NOT file-exists("fifo", FALSE) END-WHILE
+  FOR i = 1 TO 3 SET t = str(i) INSERT p END-FOR
+END-PROCEDURE
+END
+        run writer > written &
+        check "$type from program to program with $reading" "$(run reader)$(wait; cat written)" '1 2 3'
+    done
+done
+exit $failed

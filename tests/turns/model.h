@@ -1,0 +1,330 @@
+// What two programs may expect of one file while they take turns on it: their places in it, locks and
+// transactions.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+// The second key follows from the first, and several records have the same.
+struct order_record {
+    int k = 0, n = 0;
+    int key(int index) const { return index == 1 ? k : k / 3; }
+    bool operator==(const order_record&) const = default;
+};
+
+enum class outcome {
+    done,
+    waits,
+    absent = 112,  // also 110 and 111
+    duplicate = 100,
+    not_locked = 10003,
+    changed = 10011
+};
+
+// A statement. Capitals read with a lock.
+struct turn {
+    char verb;      // of the names in `clerk_model::step`
+    int index = 1;  // by which it reads
+    int k = 0;
+};
+
+class file_model {
+  public:
+    std::map<int, order_record> records;  // by their numbers
+    std::map<int, int> locks, kept;       // numbers, and values of the first key that a transaction has freed
+
+    std::optional<int> find(int index, int key, int number, bool forwards) const {
+        const std::pair at(key, number);
+        std::optional<std::pair<int, int>> best;
+        for (const auto& [other, record] : records) {
+            const std::pair place(record.key(index), other);
+            if (forwards ? place >= at && (!best || place < *best) : place < at && (!best || place > *best))
+                best = place;
+        }
+        return best ? std::optional(best->second) : std::nullopt;
+    }
+    bool has_key(int k, int except) const {
+        return std::ranges::any_of(
+            records, [&](const auto& each) { return each.second.k == k && each.first != except; });
+    }
+    static bool elsewhere(const std::map<int, int>& held, int what, int me) {
+        const auto found = held.find(what);
+        return found != held.end() && found->second != me;
+    }
+    int free_number(int me) const {
+        int number = 1;
+        while (records.contains(number) || (number <= slots && elsewhere(locks, number, me))) ++number;
+        return number;
+    }
+    void put(int number, const order_record& record) {
+        records[number] = record;
+        slots = std::max(slots, number);
+    }
+    void release(int me) {
+        std::erase_if(locks, [&](const auto& each) { return each.second == me; });
+        std::erase_if(kept, [&](const auto& each) { return each.second == me; });
+    }
+
+  private:
+    int slots = 0;
+};
+
+class clerk_model {
+  public:
+    order_record fields;  // of the program
+    std::string seen;     // by its loop
+    int waits_for = 0;    // the clerk who has what the last step needs
+
+    clerk_model(file_model& of, int number) : shared(&of), me(number) {}
+
+    // Does the statement, or as much of it as is possible now: one that waits is called again.
+    outcome step(const turn& what) {
+        const bool lock = what.verb >= 'A' && what.verb <= 'Z';
+        switch (what.verb | 0x20) {
+            case 'g': return get_by_key(what, lock);
+            case 'n': return get_beside(what.index, true, lock);
+            case 'p': return get_beside(what.index, false, lock);
+            case 'f': return get_from(start, what.index, lock);
+            case 'l': return get_from(end, what.index, lock);
+            case 'c': return get_current(lock);
+            case 'u': return update({fields.k, fields.n + 1});
+            case 'm': return update({what.k, fields.n});
+            case 'd': return remove();
+            case 'i': return insert({what.k, fields.n});
+            case 'e': return loop(what, false);
+            case 's': return loop(what, true);
+            case 'x': return unlock();
+            case 'b': return begin();
+            case 't': return leave(false);
+            default: return leave(true);
+        }
+    }
+    // Its end, which takes a transaction back.
+    void finish() {
+        leave(true);
+        *this = clerk_model(*shared, me);
+    }
+
+  private:
+    enum where { start, on, before, end };
+
+    file_model* shared;
+    int me;
+    int index = 1;
+    where at = start;
+    int at_key = 0, at_number = 0;
+    std::optional<int> current;
+    order_record known;  // the current record as the program has seen it
+    bool locked = false, rewritten = false, was_insert = false, looping = false;
+    bool in_transaction = false, member = false;
+    std::optional<order_record> merged;  // what an update that waits will write
+    std::vector<std::pair<int, std::optional<order_record>>> before_images;
+
+    bool is_held(const std::map<int, int>& things, int thing) {
+        const bool held = shared->elsewhere(things, thing, me);
+        if (held) waits_for = things.at(thing);
+        return held;
+    }
+    void stand(where side, int number) {
+        at = side;
+        at_number = number;
+        at_key = shared->records.at(number).key(index);
+    }
+    void free_locks() {
+        if (member) return;
+        shared->release(me);
+        locked = false;
+    }
+    std::optional<int> neighbour(bool forwards) const {
+        if (at == (forwards ? end : start)) return std::nullopt;
+        if (at == start || at == end) return shared->find(index, at == start ? -1 : 99, 0, forwards);
+        return shared->find(index, at_key, at_number + (forwards && at == on), forwards);
+    }
+    outcome take(int number, bool lock) {
+        if (lock && is_held(shared->locks, number)) return outcome::waits;
+        if (lock) shared->locks[number] = me;
+        current = number;
+        known = fields = shared->records.at(number);
+        locked = lock;
+        rewritten = was_insert = false;
+        return outcome::done;
+    }
+    void choose(int wanted) {
+        if (index == wanted) return;
+        index = wanted;
+        rewritten = false;
+        if (current && shared->records.contains(*current)) return stand(on, *current);
+        at = start;
+        was_insert = false;
+    }
+
+    outcome get_by_key(const turn& what, bool lock) {
+        index = what.index;
+        free_locks();
+        const int key = order_record{what.k}.key(index);
+        const auto found = shared->find(index, key, 0, true);
+        if (!found || shared->records.at(*found).key(index) != key) return outcome::absent;
+        const outcome result = take(*found, lock);
+        if (result == outcome::done) stand(on, *found);
+        return result;
+    }
+    outcome get_beside(int wanted, bool forwards, bool lock) {
+        choose(wanted);
+        if (was_insert) return outcome::absent;
+        free_locks();
+        const auto found = neighbour(forwards);
+        if (!found) return outcome::absent;
+        const outcome result = take(*found, lock);
+        if (result == outcome::done) stand(on, *found);
+        return result;
+    }
+    outcome get_from(where side, int wanted, bool lock) {
+        index = wanted;
+        at = side;
+        was_insert = false;
+        return get_beside(wanted, side == start, lock);
+    }
+
+    // Whether the current record is still the one that the program has read; with `lock` nobody can change
+    // that.
+    outcome find_current(bool lock) {
+        if (!current) return outcome::absent;
+        if (!shared->records.contains(*current)) return outcome::absent;
+        if (std::exchange(rewritten, false)) stand(on, *current);
+        if (lock && is_held(shared->locks, *current)) return outcome::waits;
+        if (!locked && shared->records.at(*current).k != known.k) return outcome::changed;
+        if (lock) shared->locks[*current] = me;
+        return outcome::done;
+    }
+    outcome get_current(bool lock) {
+        choose(1);
+        if (!lock) free_locks();
+        const outcome result = find_current(lock);
+        return result == outcome::done ? take(*current, lock) : result;
+    }
+
+    static bool merge(int now, int wanted, int old, int& into) {
+        if (wanted == old) return into = now, true;
+        return into = wanted, now == old;
+    }
+    outcome update(const order_record& wanted) {
+        if (!current) return outcome::absent;
+        member = in_transaction;
+        fields = wanted;
+        if (!locked && !merged) {
+            if (const outcome result = find_current(true); result != outcome::done) return result;
+            const order_record now = shared->records.at(*current);
+            order_record both;
+            if (!merge(now.k, wanted.k, known.k, both.k) || !merge(now.n, wanted.n, known.n, both.n))
+                return outcome::changed;
+            merged = both;
+        }
+        const order_record next = merged.value_or(wanted), old = shared->records.at(*current);
+        if (next.k != old.k && shared->has_key(next.k, *current)) return outcome::duplicate;
+        if (next.k != old.k && is_held(shared->kept, next.k)) return outcome::waits;
+        if (member) {
+            before_images.emplace_back(*current, old);
+            if (next.k != old.k) shared->kept[old.k] = me;
+        }
+        shared->records[*current] = next;
+        known = wanted;
+        merged.reset();
+        locked = rewritten = true;
+        free_locks();
+        return outcome::done;
+    }
+    outcome remove() {
+        if (!current) return outcome::absent;
+        member = in_transaction;
+        if (!locked) {
+            const outcome result = find_current(!member);
+            if (result != outcome::done) return result;
+            if (member) return outcome::not_locked;
+        }
+        const order_record old = shared->records.at(*current);
+        if (member) {
+            before_images.emplace_back(*current, old);
+            shared->kept[old.k] = me;
+        }
+        shared->records.erase(*current);
+        if (at == on) at = before;
+        current.reset();
+        free_locks();
+        return outcome::done;
+    }
+    outcome insert(const order_record& record) {
+        fields = record;
+        member = in_transaction;
+        free_locks();
+        if (shared->has_key(record.k, 0)) return outcome::duplicate;
+        if (is_held(shared->kept, record.k)) return outcome::waits;
+        const int number = shared->free_number(me);
+        shared->put(number, record);
+        if (member) {
+            before_images.emplace_back(number, std::nullopt);
+            shared->locks[number] = me;
+        }
+        stand(on, number);
+        current.reset();
+        was_insert = true;
+        return outcome::done;
+    }
+
+    // Adds one to each record in its turn, of the whole file or of one value of the second key.
+    outcome loop(const turn& what, bool same) {
+        if (!std::exchange(looping, true)) {
+            index = what.index;
+            seen.clear();
+            at = same ? before : start;
+            at_key = order_record{what.k}.key(index);
+            at_number = 0;
+        }
+        for (;;) {
+            free_locks();
+            const auto found = neighbour(true);
+            if (!found || (same && shared->records.at(*found).key(index) != order_record{what.k}.key(index)))
+                break;
+            if (take(*found, true) == outcome::waits) return outcome::waits;
+            stand(on, *found);
+            seen += "k" + std::to_string(fields.k);
+            if (const outcome result = update({fields.k, fields.n + 1}); result != outcome::done)
+                return result;
+        }
+        looping = false;
+        current.reset();
+        index = 1;
+        at = start;
+        fields.n = 0;
+        return outcome::done;
+    }
+
+    outcome unlock() {
+        free_locks();
+        return outcome::done;
+    }
+    outcome begin() {
+        shared->release(me);
+        locked = false;
+        in_transaction = true;
+        return outcome::done;
+    }
+    outcome leave(bool undone) {
+        if (undone) {
+            for (; !before_images.empty(); before_images.pop_back())
+                if (const auto& [number, record] = before_images.back(); record)
+                    shared->records[number] = *record;
+                else
+                    shared->records.erase(number);
+            if (member) current.reset();
+        }
+        before_images.clear();
+        shared->release(me);
+        locked = member = in_transaction = false;
+        return outcome::done;
+    }
+};
