@@ -41,10 +41,12 @@ const std::vector<field> all_fields = {
     {"shuts", "TYPE TIME", "", moment, 8, 0, "0", "86399"},
     {"stamp", "TYPE DATE-TIME", "PIC 'dd/mm/yy hh:mm'", moment, 14, 0, "100000", "3400000000"},
     {"clock", "TYPE LOCAL-DATE-TIME", "PIC 'dd/mm/yyyy'", moment, 10, 0, "100000", "3400000000"},
+    {"paid", "TYPE BOOLEAN", "", number, 1, 0, "0", "1"},
+    {"ink", "TYPE COLOR", "", number, 5, 0, "0", "99999"},
     {"edge", "PIC X(30)", "", text, 30, 30},
 };
-const field* const in_lists[] = {&all_fields[0],  &all_fields[3],  &all_fields[4], &all_fields[7],
-                                 &all_fields[10], &all_fields[12], &all_fields[16]};
+const field* const in_lists[] = {&all_fields[0],  &all_fields[3],  &all_fields[4],    &all_fields[7],
+                                 &all_fields[10], &all_fields[12], &all_fields.back()};
 
 struct random_keys {
     std::mt19937 random;
@@ -59,9 +61,10 @@ struct random_keys {
 
     std::string edit_text(const field& of, const std::string& old);
     std::string type_number(const field& of);
-    std::string type_moment(const std::string& old);
+    std::string type_moment(const field& of, const std::string& old);
     std::string leave_unchanged(const field& of, bool arrows);
     std::string change(const field& of, const std::string& old);
+    std::string enter_new(const field& of);
 };
 
 std::string without_end(std::string value) {
@@ -81,7 +84,6 @@ std::string random_keys::edit_text(const field& of, const std::string& old) {
     for (int i = below(of.size + 4); i > 0; --i) {
         switch (below(10)) {
             case 0:
-                if (typed.empty()) break;  // an insertion may only begin behind a letter: see below
                 press(insert);
                 inserting = !inserting;
                 break;
@@ -129,11 +131,15 @@ std::string random_keys::type_number(const field& of) {
 }
 
 // A day or an hour, and the rest as it is; or the whole of it.
-std::string random_keys::type_moment(const std::string& old) {
-    std::string value = old;
+std::string random_keys::type_moment(const field& of, const std::string& old) {
+    const std::string day = "29-FEB-2024", time = "23:05:59";
+    std::string value = !old.empty()             ? old
+                        : of.type == "TYPE DATE" ? day
+                        : of.type == "TYPE TIME" ? time
+                                                 : day + " " + time;
     const std::string first = std::to_string(10 + below(10));
     value.replace(0, 2, first);
-    press(one_in(2) ? first + rest : value + enter);
+    press(!old.empty() && one_in(2) ? first + rest : value + enter);
     return value;
 }
 
@@ -155,8 +161,26 @@ std::string random_keys::change(const field& of, const std::string& old) {
     switch (of.kind) {
         case text: return edit_text(of, old);
         case number: return type_number(of);
-        default: return type_moment(old);
+        default: return type_moment(of, old);
     }
+}
+
+std::string nothing_in(const field& of) {
+    return of.kind == number ? "0" : of.type == "TYPE TIME" ? "00:00:00" : "";
+}
+
+std::string key_of(int code, const field& of) {
+    return (code < 10 ? " " : "") + std::to_string(code) + " " + of.name;
+}
+
+// In a new record a field begins as zero or blank, which Enter takes.
+std::string random_keys::enter_new(const field& of) {
+    if (of.kind == text) return edit_text(of, "");
+    if (one_in(3)) {
+        press(one_in(2) ? rest : enter);
+        return nothing_in(of);
+    }
+    return of.kind == number ? type_number(of) : type_moment(of, "");
 }
 
 std::string fields_of_file() {
@@ -213,13 +237,13 @@ struct things : screen_program {
                 DISPLAY concat("told ", str(told), ".") @ 22,50
             END-PROCEDURE
             SCREEN main PRIMARY things )";
-        screen += as_list ? "REVIEW OCCURS 4 ALLOW search correct tell DETAIL ACCEPT code @ 3,3\n"
-                          : "ALLOW search correct tell DETAIL ACCEPT code @ 1,20\n";
+        screen += as_list ? "REVIEW OCCURS 4 ALLOW search entry correct tell DETAIL ACCEPT code @ 3,3\n"
+                          : "ALLOW search entry correct tell DETAIL ACCEPT code @ 1,20\n";
         int row = 2, column = 7;
         const auto accept = [&](const field& one) {
             const int place = one.name == "edge" ? 71 : as_list ? column : 20;
             screen += "ACCEPT " + one.name + " @ " + std::to_string(as_list ? 3 : row++) + "," +
-                      std::to_string(place) + " " + one.picture + "\n";
+                      std::to_string(place) + " " + one.picture + " OPTIONAL\n";
             column += one.width + 1;
         };
         if (as_list)
@@ -256,21 +280,28 @@ TEST_P(random_fields, hold_what_was_typed_and_else_what_they_held) {
         fields.clear();
         for (const field& one : all_fields) fields.push_back(&one);
     }
+    int last_new = records;
     for (int turn = 1, turns = setting("FIELD_STORM", 20); turn <= turns; ++turn) {
-        const int no = 1 + typist.below(records);
-        typist.keys = "f" + std::to_string(no) + "\rc\r";
+        const bool is_new = typist.one_in(5) && last_new < 99;
+        const int no = is_new ? ++last_new : 1 + typist.below(last_new);
+        typist.keys = is_new ? "e" + std::to_string(no) + "\r" : "f" + std::to_string(no) + "\rc\r";
+        if (is_new)
+            for (const field& one : all_fields) expected[key_of(no, one)] = nothing_in(one);
         for (const field* const one : fields) {
-            const std::string name = (no < 10 ? " " : "") + std::to_string(no) + " " + one->name;
+            const std::string name = key_of(no, *one);
             const std::size_t start = typist.keys.size();
             std::string& value = expected[name];
-            if (typist.one_in(2)) {
+            if (is_new) {
+                value = typist.enter_new(*one);
+            } else if (typist.one_in(2)) {
                 value = typist.change(*one, value);
             } else {
                 typist.press(typist.leave_unchanged(*one, one != fields.back()));
             }
             history[name] += testing::PrintToString(typist.keys.substr(start)) + " -> " + value + "\n";
         }
-        SCOPED_TRACE(typist.keys);
+        if (is_new) typist.press(cancel);  // of the next one
+        SCOPED_TRACE(testing::PrintToString(typist.keys));
         press(user, typist.keys + "t", "told " + std::to_string(turn) + ".");
     }
     leave(user);

@@ -59,6 +59,7 @@ int main() {
     for (;;) {
         switch (di_input_char(form)) {
             case 'l': edit("line", 0, 1, "old", 12, 1, 12); break;
+            case 'n': edit("narrow", 0, 2, "é€ßab cd", 20, 1, 5); break;
             case 's': edit("secret", di_fld_no_echo, 2, "", 8, 1, 8); break;
             case 't': edit("text", 0, 4, "one two three four", 100, 3, 10); break;
             case 'q': end_disp_int(); return 0;

@@ -114,7 +114,8 @@ TEST(text_editor, wraps_scrolls_and_keeps_what_was_typed) {
 }
 
 TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
-    const std::string left = "\033OD", backspace = "\x7F", erase = "\033[3~", rest = "\033[23~";
+    const std::string left = "\033OD", backspace = "\x7F", erase = "\033[3~", rest = "\033[23~",
+                      copy = "\x07";
     form_on_screen user({.environment = {{"UTF8_DATA", "1"}}});
     const struct {
         std::string keys, result, shown;
@@ -123,6 +124,9 @@ TEST(editors, take_and_remove_whole_characters_of_utf8_data) {
         {"léééééé€a\r", "line 12 [éééééé]", "éééééé "},
         {"lé€" + backspace + backspace + "b\r", "line 1 [b]", "bld "},
         {"l€" + erase + rest, "line 4 [€d]", "€dd "},
+        {"n" + copy + copy + "\r", "narrow 5 [é€]", "é€"},
+        {"n" + copy + copy + copy + copy + "x\r", "narrow 9 [é€ßax]", "é€"},
+        {"nx" + rest, "narrow 11 [x€ßab cd]", "x€ "},
         {"t€é" + left + left + erase + rest, "text 20 [éone two three four]", "late"},
     };
     for (auto& one : cases) {
