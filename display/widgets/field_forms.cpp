@@ -119,7 +119,9 @@ int form_input::read() {
         activate_field(find_field(window, di_input_field, 0, entry.row, entry.col), value_of(entry), 1);
     // A taller field is edited in place, takes what its buffer holds and ends its text itself; one line needs
     // room for the NUL behind it.
-    const int length = entry.input_length < 1 && one_line ? entry.width - 1 : entry.input_length;
+    const int length = entry.input_length < 1 && one_line
+                           ? std::max(entry.width - 1, static_cast<int>(value_of(entry).size()))
+                           : entry.input_length;
     const auto buffer = one_line ? entry.value.first(entry.value.size() - 1) : entry.value;
     return di_input_ex(window, 0, entry.row, entry.col, buffer, length,
                        mandatory ? di_in_mandatory : di_in_keep_text, height_of(entry), entry.width - 1);

@@ -5,7 +5,8 @@
 #include "display/character/character.h"
 #include "lib/letter_case.h"
 
-form_text::form_text(int width, std::string_view text) : buffer(std::max(width, 1) + 1) {
+form_text::form_text(int width, std::string_view text)
+    : columns(std::max(width, 1) + 1), buffer(std::max<std::size_t>(columns, text.size() + 1)) {
     set(text);
 }
 
@@ -27,7 +28,7 @@ bool form_text::is_yes() const {
 }
 
 screen_field form_text::field(int row, int column, check validate) {
-    screen_field entry{.row = row, .col = column, .value = buffer, .width = static_cast<int>(buffer.size())};
+    screen_field entry{.row = row, .col = column, .value = buffer, .width = columns};
     if (validate) entry.validate = [this, validate = std::move(validate)](char*) { return validate(*this); };
     return entry;
 }

@@ -31,6 +31,7 @@ class form_text {
     }
 
   private:
+    int columns;  // one more than the field has
     std::vector<char> buffer;
     std::string whole, shown;
 };

@@ -50,7 +50,7 @@ static std::string menu(int (*choose)(WINDOW*, menu_table, int, bool)) {
 }
 
 static std::string form() {
-    std::string name, hidden = "hidden", town, code = "7";
+    std::string name, hidden = "hidden", town, code = "7890";  // of which two digits are shown
     const int never = -1;
     const auto filled = [](std::string& text) { return text.empty() ? field_missing : field_accepted; };
     const auto pick = [&](int) { return town = "Paris", 1; };

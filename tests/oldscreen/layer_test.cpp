@@ -83,11 +83,13 @@ TEST_F(old_screens, keys_give_these_results) {
         {"arrow", {{"\r", "-3"}, {"f", "1"}, {"z" + right, "-9"}}},
         {"box", {{"\r", "1"}, {"y", "0"}, {cancel, "-1"}}},
         {"form",
-         {{"Ann  \rRome\r\ra", "0 Ann,Rome,7 2"},
+         {{"Ann  \rRome\r\ra", "0 Ann,Rome,7890 2"},
           {"Bob\r" + f2 + "8\ra", "0 Bob,Paris,8 2"},
-          {"Al\r" + up + "Cy\rOslo" + f4 + "a", "0 Cy,Oslo,7 2"},  // back over the hidden field
-          {"Di" + f4 + "Bern\r\ra", "0 Di,Bern,7 2"},              // the finish stops at a missing entry
-          {"Ed\rUlm\r\rc" + up + "9\r", "0 Ed,Ulm,9 2"}}},         // up wraps when correcting
+          {"Al\r" + up + "Cy\rOslo" + f4 + "a", "0 Cy,Oslo,7890 2"},  // back over the hidden field
+          {"Di" + f4 + "Bern\r\ra", "0 Di,Bern,7890 2"},              // the finish stops at a missing entry
+          {"Flo\rUlm\r" + f11 + "a", "0 Flo,Ulm,7890 2"},
+          {"Gil\rUlm\r5" + f11 + "a", "0 Gil,Ulm,5890 2"},
+          {"Ed\rUlm\r\rc" + up + "9\r", "0 Ed,Ulm,9 2"}}},  // up wraps when correcting
         {"list", {{down + down + down + "t", "3"}, {f4 + f4 + "t", "6"}, {down + "rt", "2"}}},
     };
     for (const auto& one : cases) {

@@ -200,8 +200,8 @@ TEST(slow_line, loses_nothing_when_signals_come) {
 }
 
 TEST(piped_keys, are_signed_key_codes) {
-    // Ask: No. Form: a name, Enter, finish. Popup: cancel. Then quit.
-    terminal user({"sh", "-c", std::string("printf 'anfAnn\\0\\374p\\377q' | ") + clerk_demo_path});
+    // Ask: No. Form: a name, Enter, the rest of the town, finish. Popup: cancel. Then quit.
+    terminal user({"sh", "-c", std::string("printf 'anfAnn\\0\\6\\374p\\377q' | ") + clerk_demo_path});
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_NE(user.bytes().find("answer 1"), std::string::npos);
     EXPECT_NE(user.bytes().find("form -4 [Ann] [Bern]"), std::string::npos);

@@ -43,11 +43,12 @@ struct answer_field {
 
 // One input: 0 when `text` is the answer, else the key that has ended it.
 int answer_field::edit() {
+    const int length = std::max(width, static_cast<int>(text.size()));
     std::string buffer = text;
-    buffer.resize(static_cast<std::size_t>(width));
+    buffer.resize(static_cast<std::size_t>(length));
     const scoped_value<std::uint8_t> mouse(x_mouse_allowed, sel_mouse);
-    const int result =
-        di_input_ex(window, alignment | di_fld_underline, row, column, buffer, width, di_in_row_arrows);
+    const int result = di_input_ex(window, alignment | di_fld_underline, row, column, buffer, length,
+                                   di_in_row_arrows, 1, width);
     answer_finished =
         result > 0 ? have_pending_key & di_pending_close : result == di_key_finish || result == di_key_close;
     if (result > 0) text = buffer.substr(0, static_cast<std::size_t>(result));
