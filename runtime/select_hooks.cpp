@@ -13,6 +13,13 @@ static void evaluate_onto_stack(op_link chain) {
     if (const std::uint8_t* const rest = evaluate(table_at(chain))) proc(static_cast<op_link>(rest - head));
 }
 
+// A procedure that a screen performs changes the screen's rows.
+static sel_state* nearest_selection() {
+    const scr_frame* frame = scr;
+    while (frame && !frame->selection) frame = frame->caller;
+    return frame ? frame->selection : nullptr;
+}
+
 void install_select_hooks() {
     sel_hooks.user_filter = scr_user_filter;
     sel_hooks.pos_at_start = [] { pos_at_start(scr->routine, true); };
@@ -23,7 +30,7 @@ void install_select_hooks() {
     sel_hooks.copyout = copyout;
     sel_hooks.serve_signals = serve_run_signals;
     sel_hooks.text_item = ti_p;
-    sel_hooks.screen_select = [] { return scr ? scr->selection : nullptr; };
+    sel_hooks.screen_select = nearest_selection;
     sel_hooks.re_sort_requested = [] { return (scr->flags & frame_resort) != 0; };
     sel_hooks.request_re_sort = [](bool wanted) {
         scr->flags = wanted ? scr->flags | frame_resort : scr->flags & ~frame_resort;

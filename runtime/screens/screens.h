@@ -11,3 +11,4 @@ void disp_bitmap(op_link from, op_link to, op_link file, int options);
 void box_statement(const std::uint8_t* op, bool refresh);
 void box_character_statement(const std::uint8_t* op, bool refresh);
 void refresh_statement(const std::uint8_t* op);
+void re_select_statement();

@@ -317,9 +317,7 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
                 press_return(scr->window);
             break;
         case op_re_enter: return re_enter_statement(op);
-        case op_re_select:
-            if (scr->selection) sel_restart(scr->selection, true);
-            break;
+        case op_re_select: re_select_statement(); break;
 
         case op_report: return report_statement(op);
         case op_report_finish: rep_finish(get(op, op_report_finish_operands::report)); break;

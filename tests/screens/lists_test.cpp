@@ -1,8 +1,10 @@
 // Lists in a review area: paging, FIND, and that the marked line is always the current record.
+#include <algorithm>
 #include <iomanip>
 #include <map>
 #include <random>
 #include <sstream>
+#include <utility>
 
 #include "tests/screens/clerk.h"
 #include "tests/support/storm_setting.h"
@@ -76,31 +78,35 @@ void expect_moves(const customers& shop, std::initializer_list<move> moves) {
 
 TEST(lists, keep_the_users_place) {
     expect_moves(customers(10, list_screen("PRIMARY cust")), {{"", ">10 20 30 40"},
+                                                              {finish, "50 60 70 >80"},
+                                                              {page_up, ">10 20 30 40"},
+                                                              {page_up, ">10 20 30 40"},
                                                               {down + down + down, "10 20 30 >40"},
                                                               {down, "20 30 40 >50"},
                                                               {up + up, "20 >30 40 50"},
-                                                              {finish, "40 50 60 >70"},
-                                                              {finish, "80 90 >100 -"},
-                                                              {down, "80 90 >100 -"},
-                                                              {page_up, ">60 70 80 90"},
-                                                              {up, ">50 60 70 80"},
-                                                              {down + "ry\r", "50 >70 80 -"},
+                                                              {finish, "60 70 80 >90"},
+                                                              {finish, "70 80 90 >100"},
+                                                              {finish + down, "70 80 90 >100"},
+                                                              {up + "ry\r", "60 70 80 >100"},
                                                               {"f20\r", ">20 30 40 50"},
-                                                              {"f" + cancel, ">20 30 40 50"},
+                                                              {down + "f" + cancel, ">30 40 50 60"},
                                                               {"e45\rnew\r\r" + cancel, "20 30 40 >45"},
                                                               {"e" + cancel, "20 30 40 >45"},
-                                                              {"c95\r\r\r", ">95 100 - -"},
-                                                              {down + "ry\r", ">95 - - -"}});
+                                                              {up + "c95\r\r\r", "70 80 >95 100"},
+                                                              {"f95\r", ">95 100 - -"},
+                                                              {up + "c\rsame\r\r", ">80 95 100 -"},
+                                                              {"e" + cancel, "50 60 70 >80"}});
 }
 
 TEST(lists, start_where_the_screen_says) {
     expect_moves(customers(6, list_screen("REVIEW-FROM-END PRIMARY cust")),
                  {{"", "30 40 50 >60"}, {"e35\rnew\r\r" + cancel, "10 20 30 >35"}});
-    expect_moves(
-        customers(6, list_screen("PRIMARY cust REVIEW-BOTTOM-TO-TOP")),
-        {{"", "40 30 20 >10"}, {page_up, ">50 40 30 20"}, {page_up, "- - - >60"}, {"f30\r", "60 50 40 >30"}});
+    expect_moves(customers(6, list_screen("PRIMARY cust REVIEW-BOTTOM-TO-TOP")), {{"", "40 30 20 >10"},
+                                                                                  {page_up, ">60 50 40 30"},
+                                                                                  {finish, "40 30 20 >10"},
+                                                                                  {"f30\r", "60 50 40 >30"}});
     expect_moves(customers(0, list_screen("PRIMARY cust")),
-                 {{down + up + finish, "- - - -"}, {"e7\ra\r\r" + cancel, "- - - >7"}, {"ry\r", "- - - -"}});
+                 {{down + up + finish, "- - - -"}, {"e7\ra\r\r" + cancel, ">7 - - -"}, {"ry\r", "- - - -"}});
 }
 
 TEST(lists, find_by_a_key_of_two_parts_in_a_sorted_selection) {
@@ -109,7 +115,7 @@ TEST(lists, find_by_a_key_of_two_parts_in_a_sorted_selection) {
                   {"ftown45" + finish, ">50 60 - -"},
                   {"f\r" + left + "town20\r\r", ">20 30 40 50"},
                   {"fother\r" + cancel, ">20 30 40 50"},
-                  {"c\rtown55\r\r", ">20 60 - -"},
+                  {"c\rtown55\r\r", "40 50 >20 60"},
                   {up + up, ">40 50 20 60"}});
 }
 
@@ -129,63 +135,231 @@ TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     leave(user);
 }
 
-// A map stands for the file. Whatever the keys were, the lines show neighbouring records, and Correct changes
-// the marked one.
-class random_list : public testing::TestWithParam<const char*> {};
+// --- any keys ---
 
-TEST_P(random_list, marks_the_record_that_correct_changes) {
-    const int count = 9, turns = setting("LIST_STORM", 120);
-    const customers shop(count, list_screen(GetParam()));
-    std::map<int, std::string> file;
-    for (int i = 1; i <= count; ++i) file[i * 10] = "town" + std::to_string(i * 10);
-    list_user list(shop);
-    list.press("");
-    std::mt19937 random(13);
+namespace {
+
+struct customer {
+    std::string town;
+    int credit;
+};
+using customer_map = std::map<int, customer>;
+
+// A kind of list, and how its records stand on the screen.
+struct list_kind {
+    std::string clauses;
+    enum { by_code, by_code_down, by_town } order = by_code;
+    int lines_of_one = 1;
+    bool at_foot = false;  // where a short list stands
+};
+void PrintTo(const list_kind& kind, std::ostream* out) {
+    *out << kind.clauses;
+}
+
+const std::string selected = " WHERE code >= :least AND credit < 50 ";
+
+// Besides the modes that every list may have, the program inserts, deletes and selects by itself.
+std::string busy_list(const list_kind& kind) {
+    return R"(
+        FIELD told PIC 9999 least PIC 999 wanted PIC 999
+        MODE tell PROMPT "Tell" PERFORM telling
+        MODE add PROMPT "Add" PERFORM adding
+        MODE scrap PROMPT "Drop" CURRENT LOCK PERFORM scrapping
+        MODE choose PROMPT "Select" PERFORM choosing
+        MODE choose-anew PROMPT "New" PERFORM choosing
+        SCREEN main )" +
+           kind.clauses + " REVIEW OCCURS 4 BY " + std::to_string(kind.lines_of_one) + R"(
+            ALLOW search entry correct remove tell add scrap choose choose-anew
+        DETAIL
+            ACCEPT code @ 3,3
+            ACCEPT town @ )" +
+           std::to_string(2 + kind.lines_of_one) + R"(,10
+            ACCEPT credit @ 3,20 DEFAULT 5
+            CONFIRM AUTO
+                CONFIRMED
+                    IF SCREEN-MODE = choose OR SCREEN-MODE = choose-anew RE-SELECT END-IF
+                    IF SCREEN-MODE = choose-anew REFRESH REVIEW END-IF
+            END-CONFIRM
+        END-SCREEN
+        PROCEDURE telling
+            SET told += 1
+            DISPLAY code @ 16,3  DISPLAY concat("told ", str(told), ".") @ 16,12
+        END-PROCEDURE
+        PROCEDURE adding
+            ACCEPT wanted @ 17,3
+            SET code = wanted  SET town = concat("a", str(wanted))  SET credit = 5
+            INSERT cust
+        END-PROCEDURE
+        PROCEDURE scrapping DELETE cust END-PROCEDURE
+        PROCEDURE choosing ACCEPT least @ 17,3 END-PROCEDURE)";
+}
+
+// Somebody else at the same file: what isn't there is inserted, anything else deleted.
+const std::string colleague = customer_file + R"(
+    FIELD wanted PIC 999 there PIC 9 done PIC 9999
+    PROCEDURE main
+        WHILE 1
+            ACCEPT wanted @ 3,3  ACCEPT there @ 4,3
+            IF there = 1 GET cust KEY IS wanted LOCK DELETE cust END-IF
+            IF there = 0
+                SET code = wanted  SET town = concat("o", str(wanted))  SET credit = 5
+                INSERT cust
+            END-IF
+            SET done += 1
+            DISPLAY concat("done ", str(done), ".") @ 5,3
+        END-WHILE
+    END-PROCEDURE)";
+
+class random_list : public testing::TestWithParam<list_kind> {
+  protected:
+    const list_kind& kind = GetParam();
+    const customers shop{9, busy_list(kind)};
+    customer_map file;
+    int least = 0, told = 0, done = 0;
+    bool found = false;  // the page begins with a record that FIND has found
+    std::mt19937 random{static_cast<unsigned>(setting("LIST_SEED", 13))};
+    terminal user = shop.start(), other = start_colleague();
     std::string history;
-    for (int turn = 0; turn < turns; ++turn) {
-        const int marked = list.code_on(list.marked_line()), fresh = 1 + static_cast<int>(random() % 120);
-        const std::string town = "t" + std::to_string(turn), number = std::to_string(fresh);
-        const std::string moves[] = {up, down, up, down, page_up, finish, "e" + cancel, "f" + cancel};
-        std::string typed = moves[random() % std::size(moves)];
-        const auto kind = random() % 12;
-        if (kind == 0 && !file.contains(fresh)) {
-            typed = "e" + number + "\r" + town + "\r\r" + cancel;
-            file[fresh] = town;
-        } else if (kind == 1 && file.size() > 1) {
-            typed = "ry\r";
-            file.erase(marked);
-        } else if (kind == 2 && !file.contains(fresh)) {
-            typed = "c" + number + "\r\r\r";
-            file[fresh] = file.extract(marked).mapped();
-        } else if (kind == 3) {
-            typed = "f" + std::to_string(std::next(file.begin(), fresh % std::ssize(file))->first) + "\r";
-        } else if (kind <= 5) {
-            typed = "c\r" + town + "\r\r";
-            file[marked] = town;
-        }
-        list.press(typed);
-        history += testing::PrintToString(typed) + "  " + list.picture() + "\n";
 
-        SCOPED_TRACE(history.substr(history.size() - std::min<std::size_t>(history.size(), 300)));
-        ASSERT_GE(list.marked_line(), 0);
-        ASSERT_EQ(list.code_on(list.marked_line()), std::stoi(list.user.text(9, 0, 3)));
-        for (int line = 0; line < lines; ++line) {
-            if (list.code_on(line) == 0) continue;
-            const auto record = file.find(list.code_on(line));
-            ASSERT_NE(record, file.end());
-            ASSERT_TRUE(list.user.text(first_row + line, 9, 9).starts_with(record->second + " "));
-            if (line == 0 || list.code_on(line - 1) == 0) continue;
-            ASSERT_EQ(std::abs(std::distance(file.begin(), file.find(list.code_on(line - 1))) -
-                               std::distance(file.begin(), record)),
-                      1);
+    random_list() {
+        for (int code = 10; code <= 90; code += 10) file[code] = {"town" + std::to_string(code), 5};
+    }
+    terminal start_colleague() const {
+        shop.write_file("other.spl", colleague);
+        shop.run("zorcmp -ln other");
+        return shop.start("other");
+    }
+
+    int any(int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); }
+
+    std::vector<int> selection() const {
+        std::vector<int> codes;
+        for (const auto& [code, record] : file)
+            if (kind.clauses.find("WHERE") == std::string::npos || (code >= least && record.credit < 50))
+                codes.push_back(code);
+        if (kind.order == list_kind::by_code_down) std::ranges::reverse(codes);
+        if (kind.order == list_kind::by_town)
+            std::ranges::sort(codes, {}, [&](int code) { return file.at(code).town; });
+        return codes;
+    }
+
+    // What the user types next; the model does the same.
+    std::string next_keys(int turn) {
+        const std::vector<int> codes = selection();
+        const int current = codes.empty() ? 0 : std::atoi(user.text(15, 2, 3).c_str()), fresh = 1 + any(120);
+        const std::string number = std::to_string(fresh), town = "t" + std::to_string(100 + turn);
+        const std::string credit = any(4) == 0 ? "60" : "5";
+        const int kind_of_turn = any(16);
+        if (kind_of_turn < 3) return any(2) ? up : down;
+        if (kind_of_turn == 3 && current != 0) {
+            found = true;
+            const int wanted = codes[static_cast<std::size_t>(any(static_cast<int>(codes.size())))];
+            return "f" + (kind.order == list_kind::by_town ? file.at(wanted).town : std::to_string(wanted)) +
+                   "\r";
         }
+        if (kind_of_turn == 4 && current != 0) {  // in its place, unless the town is the list's order
+            found = found && kind.order != list_kind::by_town;
+            file[current].town = town;
+            return "c\r" + town + "\r\r";
+        }
+        const bool was_found = std::exchange(found, false);
+        const bool is_new = !file.contains(fresh);
+        switch (kind_of_turn) {
+            case 5:
+                if (!is_new) break;
+                file[fresh] = {town, std::stoi(credit)};
+                return "e" + number + "\r" + town + "\r" + credit + "\r" + cancel;
+            case 6:
+                if (!is_new) break;
+                file[fresh] = {"a" + number, 5};
+                return "a" + number + "\r";
+            case 7:
+            case 8:
+                if (current == 0) break;
+                file.erase(current);
+                return kind_of_turn == 7 ? "ry\r" : "d";
+            case 9:
+                if (current == 0 || !is_new) break;
+                file[fresh] = file.extract(current).mapped();
+                found = was_found && kind.order == list_kind::by_town;
+                return "c" + number + "\r\r\r";
+            case 10:
+                if (current == 0) break;
+                file[current].credit = std::stoi(credit);
+                found = was_found && std::ranges::count(selection(), current) > 0;
+                return "c\r\r" + credit + "\r";
+            case 11:
+            case 12:
+                least = any(3) * 20;
+                return (kind_of_turn == 11 ? "s" : "n") + std::to_string(least) + "\r";
+            case 13:
+                if (kind.order == list_kind::by_town) break;  // a sorted list doesn't learn of it
+                press(other, number + "\r" + (is_new ? "0" : "1") + "\r",
+                      "done " + std::to_string(++done) + ".");
+                is_new ? void(file[fresh] = {"o" + number, 5}) : void(file.erase(fresh));
+                break;
+            case 14: return "e" + cancel;
+            default: break;
+        }
+        return any(2) ? page_up : finish;
+    }
+
+    void type_and_tell(const std::string& typed) {
+        history += testing::PrintToString(typed) + "  ";
+        press(user, typed + "t", "told " + std::to_string(++told) + ".");
+        user.wait_until([&] { return user.cursor().row == 22; }, "the mode bar");
+    }
+
+    // The lines show neighbours in the selection, as many as there is room for; the marked one is current.
+    void expect_full_page() const {
+        const std::vector<int> codes = selection();
+        std::vector<int> run;
+        int marked = 0, last_used = -1;
+        for (int line = 0; line < lines; ++line) {
+            const int row = first_row + line * kind.lines_of_one;
+            const int code = std::atoi(user.text(row, 2, 3).c_str());
+            if (code == 0) continue;
+            ASSERT_TRUE(run.empty() || last_used == line - 1);
+            last_used = line;
+            run.push_back(code);
+            if (user.line(row).starts_with(marker)) marked = code;
+            ASSERT_TRUE(file.contains(code)) << code;
+            const std::string town = user.text(row + kind.lines_of_one - 1, 9, 9);
+            ASSERT_TRUE(town.starts_with(file.at(code).town + " ")) << town;
+        }
+        const std::size_t room = std::min<std::size_t>(codes.size(), lines);
+        ASSERT_TRUE(run.size() == room || (found && !run.empty())) << "of " << testing::PrintToString(codes);
+        if (run.empty()) return;
+        ASSERT_FALSE(std::ranges::search(codes, run).empty()) << "in " << testing::PrintToString(codes);
+        ASSERT_EQ(last_used, kind.at_foot ? lines - 1 : std::ssize(run) - 1);
+        ASSERT_EQ(marked, std::atoi(user.text(15, 2, 3).c_str()));
+    }
+};
+
+}  // namespace
+
+TEST_P(random_list, shows_a_full_page_of_neighbours_and_marks_the_current_record) {
+    user.wait_for("Tell");
+    type_and_tell("");
+    for (int turn = 0, turns = setting("LIST_STORM", 60); turn < turns; ++turn) {
+        SCOPED_TRACE(history.substr(history.size() - std::min<std::size_t>(history.size(), 300)));
+        type_and_tell(next_keys(turn));
+        ASSERT_NO_FATAL_FAILURE(expect_full_page()) << history << user.screen();
     }
     std::ostringstream expected;
-    for (const auto& [code, town] : file)
-        expected << std::right << std::setw(3) << code << ' ' << std::left << std::setw(8) << town << "  5\n";
+    for (const auto& [code, record] : file)
+        expected << std::right << std::setw(3) << code << ' ' << std::left << std::setw(8) << record.town
+                 << ' ' << std::right << std::setw(2) << record.credit << '\n';
     EXPECT_EQ(shop.stored(), expected.str());
 }
 
-INSTANTIATE_TEST_SUITE_P(orders, random_list,
-                         testing::Values("PRIMARY cust", "PRIMARY cust REVIEW-BOTTOM-TO-TOP",
-                                         "SELECT * FROM cust ORDER BY code DESC FOR UPDATE"));
+INSTANTIATE_TEST_SUITE_P(
+    kinds, random_list,
+    testing::Values(list_kind{"PRIMARY cust REVIEW-FROM-START"},
+                    list_kind{"PRIMARY cust REVIEW-BOTTOM-TO-TOP", list_kind::by_code_down, 1, true},
+                    list_kind{"PRIMARY cust" + selected},
+                    list_kind{"PRIMARY cust" + selected + "REVIEW-FROM-END", list_kind::by_code, 1, true},
+                    list_kind{"SELECT * FROM cust" + selected + "ORDER BY code DESC FOR UPDATE",
+                              list_kind::by_code_down, 2},
+                    list_kind{"SELECT * FROM cust" + selected + "ORDER BY town FOR UPDATE",
+                              list_kind::by_town}));

@@ -97,6 +97,24 @@ TEST(modes, new_records_keep_the_value_that_the_screen_is_about_whatever_the_pro
     EXPECT_EQ(program.run_batch("list"), " 1 20\n 2 20\n 3 20\n 4 20\n 9 30\n");
 }
 
+TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
+    const customers shop(3, "FIELD least PIC 999 MODE lowest PROMPT \"Least\" PERFORM ask " +
+                                form("WHERE code >= :least ALLOW search remove lowest", R"(
+        CONFIRM AUTO CONFIRMED
+            IF SCREEN-MODE = remove REFRESH DATA END-IF
+            IF SCREEN-MODE = lowest RE-SELECT END-IF
+        END-CONFIRM)") + " PROCEDURE ask ACCEPT least @ 10,1 END-PROCEDURE");
+    terminal user = shop.start();
+    user.wait_for("town10");
+    user.type("ry\r");
+    user.wait_until_gone("town");
+    press(user, down, "town20");
+    press(user, "l5\r" + up, "At start");
+    user.wait_for("town20");
+    press(user, "l25\r", "town30");
+    leave(user);
+}
+
 TEST(modes, duplicate_leaves_the_copy_current_and_no_trace_when_refused) {
     const std::string allowed = "ALLOW search correct remove duplicate ";
     const std::string list = "SCREEN main PRIMARY cust REVIEW OCCURS 5 " + allowed +

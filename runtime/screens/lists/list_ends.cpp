@@ -85,8 +85,7 @@ void pos_at_start(op_link routine, bool rebuild) {
     sel_restart(scr->selection, rebuild);
     const bool from_end = table_get(routine, screen_rec::s_review) & screen_rec::from_end;
     if (has_review(routine)) {
-        from_end || runs_bottom_to_top(routine) ? prev_screen(routine, true, true)
-                                                : next_screen(routine, true, true);
+        show_end_page(routine, !from_end && !runs_bottom_to_top(routine));
         return;
     }
     const object_info* const object = primary_object(routine);

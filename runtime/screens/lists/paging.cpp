@@ -14,15 +14,6 @@ int show_row(op_link routine) {
     return show(routine, table_get(routine, screen_rec::s_detail));
 }
 
-void show_rows(op_link routine) {
-    if (!has_review(routine))
-        show_row(routine);
-    else if (runs_bottom_to_top(routine))
-        prev_screen(routine, true, true);
-    else
-        next_screen(routine, true, true);
-}
-
 void withdraw_quick_links() {
     constexpr std::uint32_t offered = di_win_quick_links | di_win_has_quick_links;
     if (scr->window->style & offered) update_window(scr->window, di_upd_clear_bits, offered);
@@ -97,11 +88,21 @@ row_step get_prev_row(op_link routine) {
 
 // --- pages ---
 
-// Passes over a page without showing it, and returns how many rows it has.
-static int skip_rows(op_link routine, bool down, bool from_current) {
-    int rows = from_current && has_current_row(routine) ? 1 : 0;
-    while (rows < review_occurs(routine) && scr_fetch(fetch_direction(routine, down))) ++rows;
-    return rows;
+static int last_line(op_link routine) {
+    return review_occurs(routine) - 1;
+}
+
+// Moves up to `most` rows on without showing them, and stays on the last one that there is. `iserrno` then
+// tells why.
+static int pass_rows(op_link routine, bool down, int most) {
+    for (int passed = 0; passed < most; ++passed) {
+        if (scr_fetch(fetch_direction(routine, down))) continue;
+        const int reason = iserrno;
+        scr_fetch(fetch_direction(routine, !down));
+        iserrno = reason;
+        return passed;
+    }
+    return most;
 }
 
 static void clear_lines(op_link routine, int first, int last) {
@@ -115,68 +116,125 @@ static void use_row_mode(bool down) {
 }
 
 struct filling {
-    bool complete = false;
-    int stop = 0;  // of the last row shown
+    int shown = 0;
+    int stop = 0;    // of the last row shown
+    int reason = 0;  // `iserrno` when the rows ran out
 };
 
 // Leaves the review line beyond the last row that it has shown.
-static filling show_page(op_link routine, bool down, bool from_current, int count) {
-    for (int row = 0; row < count; ++row) {
-        if (!(row == 0 && from_current ? current_row_into_fields(routine)
-                                       : scr_fetch(fetch_direction(routine, down))))
-            return {};
-        if (row == count - 1) use_row_mode(down);
-        const int stop = show_row(routine);
+static filling show_lines(op_link routine, bool down, bool from_current, int count) {
+    filling filled;
+    while (filled.shown < count && filled.stop == 0) {
+        const bool reads = filled.shown > 0 || !from_current;
+        if (!(reads ? scr_fetch(fetch_direction(routine, down)) : current_row_into_fields(routine))) {
+            filled.reason = iserrno;
+            break;
+        }
+        if (++filled.shown == count) use_row_mode(down);
+        filled.stop = show_row(routine);
         set_review_line(scr->review_line + (down ? 1 : -1));
-        if (stop != 0) return {.stop = stop};
     }
-    return {.complete = count > 0};
+    return filled;
 }
 
-// The rows ran out, or one refused to be shown: the one before becomes current.
-static void step_back(op_link routine, bool down) {
-    if ((down ? step_prev(routine) : step_next(routine, false)) == no_row) return;
-    use_row_mode(!down);
-    show_row(routine);
-}
-
-// Shows `count` rows so that they end on the last line (`down`) or on the first. The one shown last is
-// current.
-static int fill(op_link routine, bool down, bool from_current, int count) {
-    const int last = review_occurs(routine) - 1;
+// Shows up to `count` rows from `first_line` on, and empties all other lines. The last one shown is current,
+// or the one before a row that refused to be shown.
+static filling fill(op_link routine, bool down, bool from_current, int first_line, int count) {
+    const int last = last_line(routine);
     const scoped_value mode(scr->mode);
     mode_np(down ? mode_rec::next_scr : mode_rec::prev_scr, true);
     arrowoff(routine);
     scr->flags |= frame_filling;
-    set_review_line(down ? last + 1 - count : std::max(count - 1, 0));
-    down ? clear_lines(routine, 0, scr->review_line - 1) : clear_lines(routine, scr->review_line + 1, last);
-
-    const filling filled = show_page(routine, down, from_current && has_current_row(routine), count);
+    set_review_line(first_line);
+    down ? clear_lines(routine, 0, first_line - 1) : clear_lines(routine, first_line + 1, last);
+    const filling filled = show_lines(routine, down, from_current && has_current_row(routine), count);
     down ? clear_lines(routine, scr->review_line, last) : clear_lines(routine, 0, scr->review_line);
-    const bool restart = !filled.complete && report_end_of_rows(down);
     scr->flags &= ~frame_filling;
-    if (restart) {
-        scr->mode = mode.before;
-        pos_at_start(routine, false);
-        return 0;
-    }
+
     const int room = filled.stop != 0 ? 1 : 0;  // for the step back, which mustn't scroll
     set_review_line(down ? std::max(scr->review_line - 1, room)
                          : std::min(scr->review_line + 1, last - room));
-    filled.complete ? arrowon(routine) : step_back(routine, down);
+    if (filled.stop == 0 && filled.shown == count) {
+        arrowon(routine);
+    } else if (step(routine, !down, false) != no_row) {
+        use_row_mode(!down);
+        show_row(routine);
+    }
+    return filled;
+}
+
+// Makes the row current that is shown so many lines before.
+static void return_to_line(op_link routine, bool down, int lines) {
+    if (lines <= 0) return;
+    const scoped_value mode(scr->mode);
+    arrowoff(routine);
+    lines = pass_rows(routine, !down, lines);
+    set_review_line(scr->review_line + (down ? -lines : lines));
+    use_row_mode(!down);
+    show_row(routine);
+}
+
+int show_page(op_link routine, int line) {
+    const bool down = !runs_bottom_to_top(routine);  // which way the list runs
+    const int last = last_line(routine), first_line = down ? 0 : last;
+    if (!has_current_row(routine) && !scr_fetch(sel_next) && !scr_fetch(sel_previous)) {
+        arrowoff(routine);
+        clear_lines(routine, 0, last);
+        set_review_line(first_line);
+        return 0;
+    }
+    const int wanted = down ? last - line : line;
+    const int behind = pass_rows(routine, down, wanted);
+    if (behind == last) return fill(routine, !down, true, last - first_line, last + 1).stop;
+    const int before = pass_rows(routine, !down, last);  // the rows of a page that ends there
+    const filling filled = fill(routine, down, true, first_line, behind < wanted ? before + 1 : last + 1);
+    if (filled.stop == 0) return_to_line(routine, down, filled.shown - 1 - (before - behind));
     return filled.stop;
 }
 
-static int turn_page(op_link routine, bool down, bool from_current, bool redraw) {
-    set_scroll_bar(scroll_bar_middle);
-    if (!scr->selection) return -1;
-    if (!redraw) return fill(routine, down, from_current, review_occurs(routine));
-    return fill(routine, !down, true, skip_rows(routine, down, from_current));
+int show_end_page(op_link routine, bool top) {
+    const sel_direction direction = fetch_direction(routine, top);
+    if (direction == sel_previous && !scr->selection->has(sel_reverse))
+        sel_restart(scr->selection, false, true);
+    scr_fetch(direction);
+    return show_page(routine, top ? 0 : last_line(routine));
 }
 
-int next_screen(op_link routine, bool from_current, bool redraw) {
-    return turn_page(routine, true, from_current, redraw);
+void show_rows(op_link routine) {
+    has_review(routine) ? show_page(routine, runs_bottom_to_top(routine) ? last_line(routine) : 0)
+                        : show_row(routine);
 }
-int prev_screen(op_link routine, bool from_current, bool redraw) {
-    return turn_page(routine, false, from_current, redraw);
+
+int show_found_rows(op_link routine) {
+    if (!has_review(routine)) return show_row(routine);
+    const bool down = !runs_bottom_to_top(routine);
+    const int last = last_line(routine), behind = pass_rows(routine, down, last);
+    return fill(routine, !down, true, down ? behind : last - behind, behind + 1).stop;
+}
+
+// True when the user wants the list from its start, which is then shown.
+static bool restarts_at_end(op_link routine, bool down, int reason) {
+    iserrno = reason;
+    if (!report_end_of_rows(down)) return false;
+    pos_at_start(routine, false);
+    return true;
+}
+
+int show_first_page(op_link routine) {
+    const filling filled = fill(routine, true, false, 0, review_occurs(routine));
+    if (filled.reason != 0) restarts_at_end(routine, true, filled.reason);
+    return filled.stop;
+}
+
+int turn_page(op_link routine, bool down) {
+    set_scroll_bar(scroll_bar_middle);
+    if (!scr->selection) return -1;
+    const int last = last_line(routine), shown_beyond = down ? last - scr->review_line : scr->review_line;
+    const int to_pass = has_current_row(routine) ? shown_beyond : 0;
+    if (pass_rows(routine, down, to_pass) == to_pass) {
+        const filling filled = fill(routine, down, false, down ? 0 : last, last + 1);
+        if (filled.stop != 0 || filled.shown > last) return filled.stop;
+        iserrno = filled.reason;
+    }
+    return restarts_at_end(routine, down, iserrno) ? 0 : show_page(routine, down ? last : 0);
 }

@@ -76,7 +76,7 @@ static int go_to_end(op_link routine, bool top) {
     sel_restart(scr->selection, false, top == runs_bottom_to_top(routine));
     int result = 0;
     if (has_review(routine))
-        top ? next_screen(routine, true, true) : prev_screen(routine, true, true);
+        show_end_page(routine, top);
     else
         result = shortcut(routine, top ? mode_rec::next_record : mode_rec::previous_record);
     top ? at_start() : at_end();
@@ -142,7 +142,7 @@ static void column_aggregate(op_link routine) {
     if (!may_use_columns("Sorry, you do not have Column Sort/Filter/Aggregate privilege")) return;
     if (!has_review(routine)) return;
     sel_give_col_aggr();
-    runs_bottom_to_top(routine) ? next_screen(routine, true, true) : prev_screen(routine, true, true);
+    show_end_page(routine, runs_bottom_to_top(routine));
     at_end();
 }
 
@@ -213,13 +213,13 @@ static void fill_review_area(op_link routine) {
     const scoped_value mode(scr->mode, nullptr);
     set_review_line(-1);
     if (review & screen_rec::from_start) {
-        next_screen(routine, true, true);
+        show_end_page(routine, true);
         set_scroll_bar(scroll_bar_top);
     } else if (review & (screen_rec::bottom_to_top | screen_rec::from_end)) {
-        prev_screen(routine, true, true);
+        show_end_page(routine, false);
         set_scroll_bar(scroll_bar_bottom);
     } else {
-        next_screen(routine, true, on_current || (review & screen_rec::from_current));
+        on_current || (review & screen_rec::from_current) ? show_page(routine, 0) : show_first_page(routine);
         set_scroll_bar((flags & screen_rec::same) && !on_current ? scroll_bar_top : scroll_bar_middle);
     }
 }
@@ -245,7 +245,7 @@ static void keep_scroll_log(op_link routine) {
             add_scroll_rec(*object->scroll, object->rowid.data(), scroll_append);
     } else if (scr->selection && (object->o_flags & ob_scroll_stale)) {
         sel_restart_si(table_get(routine, screen_rec::s_primary), scr->selection);
-        has_review(routine) ? next_screen(routine, true, true) : show_row(routine);
+        has_review(routine) ? show_page(routine, scr->review_line) : show_row(routine);
     }
 }
 
@@ -254,6 +254,7 @@ int get_mode(op_link routine, bool fill) {
     show_modes(routine);
     if (_batched && must_backout == 0) miscerror("Screen mode entry in batch queue");
     for (bool only_moved = false;;) {
+        if (ref_rev) redraw_rows(routine);
         if (!only_moved) refresh_states(routine);
         const int key = next_key();
         if (key == di_key_cancel) return 0;

@@ -50,7 +50,7 @@ static int run_on_found_rows(op_link routine, int flags) {
     int runs = 0, result = 0;
     for (int found; result == 0 && (found = find(routine)) >= 0;) {
         if (found == 0) continue;
-        show_row(routine);
+        show_found_rows(routine);
         result = proc_modes(routine, flags);
         ++runs;
         if (corrects_every_row(routine, flags)) break;
@@ -69,7 +69,7 @@ static int run_on_record(op_link routine, int flags, op_link start_field) {
 }
 
 void find_and_show(op_link routine) {
-    if (find(routine) == 1) show_rows(routine);
+    if (find(routine) == 1) show_found_rows(routine);
     scr->flags &= ~frame_to_find;
 }
 
@@ -92,8 +92,8 @@ static int run_action(op_link routine, int flags, mode_run how) {
         case mode_rec::find: find_and_show(routine); return 0;
         case mode_rec::next_record: return step_and_show(routine, true);
         case mode_rec::previous_record: return step_and_show(routine, false);
-        case mode_rec::next_scr: return next_screen(routine, false, false);
-        case mode_rec::prev_scr: return prev_screen(routine, false, false);
+        case mode_rec::next_scr: return turn_page(routine, true);
+        case mode_rec::prev_scr: return turn_page(routine, false);
         default: return run_on_record(routine, flags, how.start_field);
     }
 }

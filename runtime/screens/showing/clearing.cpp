@@ -1,7 +1,8 @@
-// CLEAR of a screen's data, of rectangles and of rows, and REFRESH.
+// CLEAR of a screen's data, of rectangles and of rows, REFRESH, and RE-SELECT.
 #include <algorithm>
 #include <cmath>
 
+#include "dbaccess/record_layer.h"
 #include "display/widgets/review_list.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
@@ -175,7 +176,10 @@ static void refresh_input(op_link operation) {
 }
 
 static void refresh_data(op_link routine) {
-    if (scr->selection && !has_review(routine)) sel_find(scr->selection, false, true, true);
+    const object_info* const object = primary_object(routine);
+    const bool found =
+        !scr->selection || has_review(routine) || sel_find(scr->selection, false, true, true) == 0;
+    if (!found && object && has_no_record(*object)) return clr_data(routine, 1);  // it has been removed
     show(routine, table_get(routine, screen_rec::s_detail));
 }
 
@@ -196,4 +200,11 @@ void refresh_statement(const std::uint8_t* op) {
         case op_refresh_operands::review: return refresh_review(scr->routine);
         default: return ref(scr->routine, true);
     }
+}
+
+// The rows are shown when the statements are over.
+void re_select_statement() {
+    if (!scr->selection) return;
+    sel_restart(scr->selection, true);
+    ref_rev = 1;
 }

@@ -1,10 +1,13 @@
 // Puts a screen right after a step: back on its record after a cancel, and its review area in step with the
 // file after a change. Both redraw as little as they can, so that the user keeps his place.
+#include <utility>
+
 #include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/site/message_texts.h"
 #include "runtime/field_addressing.h"
 #include "runtime/screens/custom/customisation.h"
+#include "runtime/screens/lists/list_ends.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
@@ -50,7 +53,7 @@ static void return_to_current_row(op_link routine, object_info& object, int mode
         found = return_by_key(routine, object, moved ? select->scroll : nullptr);
 
     if (has_review(routine))
-        only_enters(mode_flags) ? prev_screen(routine, true, true) : next_screen(routine, true, true);
+        show_page(routine, only_enters(mode_flags) ? review_occurs(routine) - 1 : scr->review_line);
     else if (found)
         show_row(routine);
     else
@@ -101,31 +104,44 @@ static std::uint32_t changes_of(op_link routine, const object_info& object) {
     return object.o_flags & ob_any_change;
 }
 
-static void redraw_from_current_row(op_link routine) {
-    if (ref_rev && scr->selection) sel_find(scr->selection, false, true, true);
-    next_screen(routine, true, true);
+void redraw_rows(op_link routine) {
+    const bool asked = std::exchange(ref_rev, 0) != 0;
+    if (!scr->selection) return;
+    const bool selected_anew = scr->selection->has(sel_no_row_yet);
+    const bool found = !asked || sel_find(scr->selection, false, true, true) == 0;
+    if (!found && selected_anew)
+        pos_at_start(routine, false);
+    else if (has_review(routine))
+        show_page(routine, scr->review_line);
+    else if (selected_anew)
+        show_row(routine);
 }
 
+// The lines below move up, so that little is left to be drawn.
 static void close_gap(op_link routine) {
     scroll_up(routine, true);
-    if (get_next_row(routine) == no_row) {
-        if (get_prev_row(routine) == no_row) return;
-        set_review_line(std::max(scr->review_line - 1, 0));
-    }
-    show_row(routine);
+    if (get_a_rec(routine) == no_row) get_prev_row(routine);
+    show_page(routine, scr->review_line);
+}
+
+// An updated record may no longer be one that the screen selects.
+static bool has_left_list(op_link routine) {
+    return scr->selection && scr->selection->has(sel_rowid_mode) && !reread_row(routine, false) &&
+           iserrno == ISERR_NOT_FOUND;
 }
 
 void fin_review(op_link routine, int mode_flags) {
-    const object_info* const object = primary_object(routine);
+    object_info* const object = primary_object(routine);
     if (!object && !(scr->selection && ref_rev)) return;
     const std::uint32_t changes = object ? changes_of(routine, *object) : 0;
     if (ref_rev || (changes & ob_moved)) {
-        only_enters(mode_flags) ? void(show_row(routine)) : redraw_from_current_row(routine);
+        only_enters(mode_flags) ? void(show_row(routine)) : redraw_rows(routine);
+    } else if ((changes & ob_updated) && has_left_list(routine)) {
+        close_gap(routine);
     } else if ((changes & ob_updated) && !(mode_flags & mode_rec::correct)) {
         show_row(routine);
     } else if ((changes & ob_inserted) && !(mode_flags & mode_rec::entry)) {
-        open_bottom_line(routine);
-        show_row(routine);
+        return_to_current_row(routine, *object, mode_flags);
     } else if (changes & ob_deleted) {
         close_gap(routine);
     } else if (only_enters(mode_flags) && (mode_flags & mode_rec::process) && !(changes & ob_inserted)) {

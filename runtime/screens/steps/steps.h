@@ -28,6 +28,8 @@ bool go_to_copy(op_link routine, int mode_flags);
 
 // Brings the review area up to date with what a step has done to the screen's object.
 void fin_review(op_link routine, int mode_flags);
+// The same when the program has asked for it or has selected anew: on the old row, if that is still there.
+void redraw_rows(op_link routine);
 
 // The CONFIRM (a confirm_rec) of a screen or procedure: a stop, or `declined`. `clicked` is set when that
 // stop is a field that the user clicked on.
