@@ -26,8 +26,7 @@ static int give_help_for(int key) {
 
 static void show_commands() {
     ackmsg();
-    cmnd();
-    disp_refresh_all(1);
+    if (cmnd()) disp_clear_ok(1);
 }
 
 static void print_reports() {
@@ -65,8 +64,11 @@ static void run_service(key_service& service) {
         disp_beep();
         return;
     }
-    scoped_value<bool> running(service.running, true);
+    const scoped_value<bool> running(service.running, true);
+    const di_kept_message message;
+    const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
     service.run();
+    disp_refresh_all(0);
 }
 
 static int handle_key(int key) {

@@ -11,6 +11,7 @@
 
 std::int16_t msgflag;
 bool di_message_erased = false;
+static std::string shown_info;
 
 // Of the OK buttons of ackmsg and press_return; apart from all keys that callers use.
 static constexpr di_key acknowledge_key = 0x7F000003, press_return_key = 0x7F000004;
@@ -69,6 +70,13 @@ void info_str(std::string_view text) {
         disp_refresh(_msg_win);
     }
     msgflag = -1;
+    shown_info = std::move(shown);
+}
+
+di_kept_message::di_kept_message() : text(msgflag < 0 ? shown_info : std::string()) {}
+
+di_kept_message::~di_kept_message() {
+    if (main_win && msgflag == 0 && !text.empty() && !_batched && !must_backout) info_str(text);
 }
 
 void di_erase_message() {

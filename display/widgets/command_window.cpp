@@ -198,7 +198,6 @@ bool may_use_shell() {
 }
 
 int cmnd() {
-    const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
     std::vector<site_command> commands = load_cmnd();
     if (may_use_shell()) {
         commands.push_back({.label = "shell", .mode = 'X', .help = lang_trans(shell_help_text)});
@@ -219,6 +218,5 @@ int cmnd() {
 
 int mail_util(int result) {
     do_childw({talvendir + "bin/zormail", "-r"});
-    disp_clear_ok(1);
     return result;
 }

@@ -175,8 +175,9 @@ int confirm_box(std::string_view title, int default_button, std::string_view tex
 
     int row = -1, col = -1;
     if (bottom_right && main_win) {
-        row = std::max(main_win->height - height, 0);
-        col = std::max(main_win->width - width, 0);
+        // On a terminal the box has a border, and the last line is that of the messages.
+        row = std::max(main_win->height - height - (di_character_mode() ? 2 : 0), 0);
+        col = std::max(main_win->width - width - (di_character_mode() ? 1 : 0), 0);
     }
     for (;;) {
         if (!with_cancel) stop_exit_all();

@@ -141,6 +141,11 @@ TEST_F(boxes, ask_and_translate_the_answer) {
         script.assign(c.keys.begin(), c.keys.end());
         EXPECT_EQ(confirm_box("Title", 0, "Go on?", true, true), c.confirm);
     }
+    // In the corner there is room for the border and, below it, the message line.
+    script = {'y'};
+    EXPECT_EQ(confirm_box("Title", 0, "Retry?", false, true), 1);
+    EXPECT_NE(seen[21].find("&Yes"), std::string::npos);
+    EXPECT_EQ(seen[21].back(), ' ');
     // Without Cancel there must be an answer.
     script = {di_key_cancel, di_key_right, di_key_enter};
     EXPECT_EQ(confirm_box("Title", 0, "Go on?", false, false), 0);

@@ -19,3 +19,33 @@ TEST(outside_programs, take_the_screen_over_and_hand_it_back) {
     EXPECT_EQ(user.wait_for_end(), 0);
     EXPECT_EQ(program.run("find $TMPDIR -type f"), "");
 }
+
+// Keys that lead away from the screen, what appears there, and what leads back.
+struct way_out {
+    std::string key, awaited, back;
+};
+
+TEST(outside_programs, leave_windows_and_help_line_as_they_were) {
+    screen_program program(R"(FIELD answer PIC X
+        PROCEDURE main DISPLAY "caller" @ 20,1 DO small END-PROCEDURE
+        PROCEDURE small WINDOW @ 3,3 TO @ 8,30 DISPLAY "small" @ 4,5 ACCEPT answer @ 5,5 HELP "One letter"
+            CONFIRM PROMPT "Good?" WINDOW END-CONFIRM
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("One letter");
+    const way_out ways[] = {{keys::command, "Shell", keys::cancel},
+                            {"\33[15~", "Print", keys::cancel},
+                            {keys::info, "TTY", keys::cancel},
+                            {"\33[24~", "Mail", keys::cancel}};
+    for (const bool at_question : {false, true}) {
+        if (at_question) press(user, "x" + keys::enter, "Enter 'Y' to confirm");
+        const std::string before = user.screen();
+        for (const way_out& way : ways) {
+            press(user, way.key, way.awaited);
+            user.type(way.back);
+            user.wait_until([&] { return user.screen() == before; }, "this screen:\n" + before);
+        }
+    }
+    user.type("y" + keys::enter);
+    EXPECT_EQ(user.wait_for_end(), 0);
+}

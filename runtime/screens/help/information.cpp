@@ -133,7 +133,6 @@ static std::string ask_for_debugger(di_window* window, int row) {
 
 static std::string show_information() {
     constexpr int title_text = 10054, rows = 17, columns = 78;
-    const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
     di_window* const window =
         define_window(scr ? scr->window : nullptr, di_win_dialog | di_win_popup, rows, columns, 5, 1);
     std::string answer;
