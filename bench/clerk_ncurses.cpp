@@ -66,13 +66,15 @@ void form() {
 }
 
 void list() {
-    for (int last = list_lines;; ++last) {
+    for (int last = list_lines;;) {
         for (int line = 0; line < list_lines; ++line)
             for (int field = 0; field < field_count; ++field)
                 show_value(list_top + line, fields[field].list_column, field, last - list_lines + 1 + line);
         mvaddch(list_top + list_lines - 1, 0, ACS_DIAMOND);
         show_bar(false);
-        if (const int key = getch(); key != KEY_DOWN && key != KEY_F(4)) return;
+        const int key = getch();
+        if (key != KEY_DOWN && key != KEY_F(4)) return;
+        last += key == KEY_DOWN ? 1 : list_lines;
     }
 }
 

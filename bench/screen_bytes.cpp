@@ -62,7 +62,7 @@ int main() {
                      {"c\r", nullptr},
                      {"\r", "4GL: next field"},
                      {"x", "4GL: one typed character"}});
-    // The first page down begins behind the first line, and so brings the marker to the last one.
+    // The page down brings the marker to the last line.
     good &= compare(site.start("list"), terminal({clerk_ncurses_program, "list"}), "Correct",
                     {{keys::finish, nullptr}, {keys::down, "4GL: list scrolls by one"}});
     return good ? 0 : 1;

@@ -10,7 +10,6 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
 #include "display/display.h"
-#include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/release.h"
 #include "lib/site/user_registration.h"
