@@ -116,11 +116,10 @@ static std::string_view value_text(const object_field& field, const std::uint8_t
 
 std::string gen_extern(const object_layout& object, const std::uint8_t* record) {
     std::string line, room;
-    const auto is_unfit = [&](char c) { return ends_text(object, c); };
     for_each_value(object, [&](const object_field& field, int offset) {
         const std::size_t start = line.size();
         line.append(value_text(field, record + offset, room));
-        if (!is_numeric(field.desc)) std::replace_if(line.begin() + start, line.end(), is_unfit, ' ');
+        if (!is_numeric(field.desc)) make_fit_for_line(std::span(line).subspan(start), object.separator);
         line += object.separator;
     });
     if (!line.empty()) line.pop_back();
@@ -128,10 +127,12 @@ std::string gen_extern(const object_layout& object, const std::uint8_t* record) 
 }
 
 static void add_quoted(std::string& line, std::string_view text) {
+    const std::size_t start = line.size();
     line += '"';
     for (std::size_t quote; (quote = text.find('"')) != text.npos; text.remove_prefix(quote + 1))
         line.append(text.substr(0, quote + 1)) += '"';
     line.append(text) += '"';
+    make_fit_for_line(std::span(line).subspan(start), '\0');
 }
 
 std::string gen_prn(const object_layout& object, const std::uint8_t* record) {

@@ -1,6 +1,7 @@
 // Records as text lines, and the key descriptions that the indexed-file kit needs.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <string>
 #include <string_view>
@@ -12,11 +13,22 @@
 // texts in double quotes. Fields without a value in the line become empty.
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line);
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line);
-std::string gen_extern(const object_layout& object, const std::uint8_t* record);  // see `ends_text`
+std::string gen_extern(const object_layout& object, const std::uint8_t* record);
 std::string gen_prn(const object_layout& object, const std::uint8_t* record);
-// What can't stand inside a text of a line without shifting the values behind it.
-inline bool ends_text(const object_layout& object, char c) {
-    return c == '\n' || c == '\r' || (object.file_type == 'E' && c == object.separator);
+
+// What must not stand inside a text of a line, as it would shift the values behind it: line ends, and the
+// separator where no quotes protect it. Another character takes its place. True when there was any.
+template <class Text>
+bool make_fit_for_line(Text&& text, char separator_or_0) {
+    const auto is_unfit = [&](auto c) {
+        return c == '\n' || c == '\r' || (separator_or_0 && static_cast<char>(c) == separator_or_0);
+    };
+    if (std::ranges::none_of(text, is_unfit)) return false;
+    std::ranges::replace_if(text, is_unfit, separator_or_0 == ' ' ? '_' : ' ');
+    return true;
+}
+inline char bare_separator(const object_layout& object) {
+    return object.file_type == 'E' ? object.separator : '\0';
 }
 // Fills up the record's strings with another character than before.
 void pad_strings(const object_layout& object, std::uint8_t* record, char from, char to);

@@ -101,19 +101,15 @@ existing_file ask_merge_overwrite() {
     return static_cast<existing_file>(std::max(choice, 0));
 }
 
-// A line end, or the separator where no quotes protect it, would shift the values behind it. Gives the first
-// field in which they had to be replaced.
+// Gives the first field whose text had to be changed.
 const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t* record) {
-    const auto is_unfit = [&](std::uint8_t c) { return ends_text(layout, static_cast<char>(c)); };
     const object_field* changed = nullptr;
     for (const object_field& field : layout.fields) {
         if (is_numeric(field.desc)) continue;
         for (int at = field.offset; at < field.offset + field.width(); at += field.size) {
             const std::string_view text = get_text({record + at, field.size});
             const std::span value(record + at, text.find_last_not_of(' ') + 1);
-            if (std::ranges::none_of(value, is_unfit)) continue;
-            std::ranges::replace_if(value, is_unfit, is_unfit(' ') ? '_' : ' ');
-            if (!changed) changed = &field;
+            if (::make_fit_for_line(value, bare_separator(layout)) && !changed) changed = &field;
         }
     }
     return changed;

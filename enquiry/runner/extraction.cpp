@@ -41,7 +41,14 @@ std::unique_ptr<row_output> chosen_output(const xtr_columns& columns) {
     }
 }
 
-// An interrupt ends the reading only: what was read is still sorted and written.
+// Other programs go on with these rows, so half of them is no result.
+bool is_exported() {
+    const output_format format = enquiry.format;
+    return run.is_filter() ||
+           (!run.check_only && format != output_format::list && format != output_format::report);
+}
+
+// An interrupt ends the reading only: what was read for a list or report is still sorted and shown.
 template <class Reading>
 void read_until_interrupted(Reading read) {
     try {
@@ -51,7 +58,7 @@ void read_until_interrupted(Reading read) {
         if (signal_number != SIGINT && signal_number != SIGQUIT && signal_number != SIGHUP) throw;
         stop_signal = 0;
         must_backout = 0;
-        if (enquiry.statement().kind != statement_kind::select) run.change_cut_by = signal_number;
+        if (enquiry.statement().kind != statement_kind::select || is_exported()) run.cut_by = signal_number;
         show_note(text_format("%s %d", text_of(runner_text::interrupted), signal_number));
     }
 }
@@ -71,7 +78,7 @@ void select_rows(query_head& head, row_output& output) {
         disp_text(std_win, di_fld_bold | di_fld_dim, 0, 0, text_of(runner_text::sorting));
         drefresh();
     }
-    stages.first().finish();
+    if (run.cut_by == 0 || head.kind != statement_kind::select) stages.first().finish();
 }
 
 long run_statement(query_head& head) {

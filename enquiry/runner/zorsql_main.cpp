@@ -140,5 +140,5 @@ int main(int argc, char** argv) {
     end_compile_reports();
     if (errflg == 0) run.checks_text_only() ? check_enquiry() : run_enquiry();
     if (!run.checks_text_only()) write_cpu_stats(directory);
-    end_enquiry(run.change_cut_by != 0 ? run.change_cut_by : error_status());
+    end_enquiry(run.cut_by != 0 ? run.cut_by : error_status());
 }

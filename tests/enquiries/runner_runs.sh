@@ -114,6 +114,18 @@ says 'update customers set town = "x"' 'Operation : OPEN*/255'
 chmod u+w customers.* plans
 heeding=
 
+# --- texts that would part a line
+program notes << 'END'
+FIELD slot PIC 99  FIELD remark PIC X(400)
+OBJECT remarks TYPE SEQUENTIAL FILE "remarks" RECORD slot remark END-RECORD
+PROCEDURE main  END-PROCEDURE
+END
+long=$(printf 'long%.0s' {1..99})
+printf '\0\1%-400s\0\2%-400s' 'a|b' "$long" > remarks
+zordict load firm notes.op6 > /dev/null
+gives 'select remark slot from remarks where slot = 1' 'a b|1/0'
+gives 'select remark slot from remarks where slot = 2' "$long|2/0"
+
 # --- as a part of something else
 echo 'select town from customers format is external' > copy.enq
 zorsql -b -f towns copy < /dev/null > /dev/null
@@ -136,7 +148,7 @@ signalled() { # SIGNAL: sent once the first row has come
     echo "$? $(cat messages)"
     rm rows
 }
-check SIGINT "$(signalled INT)" '0 Query interrupted with signal 2'
+check SIGINT "$(signalled INT)" '2 Query interrupted with signal 2'
 check SIGTERM "$(signalled TERM)" '15 *** Terminated with signal 15 ***'
 signalled_at() { # SIGNAL TEXT CONDITION [STARTER]: a batch run, and its status
     echo "$2" > q.enq
@@ -155,6 +167,8 @@ check 'a change that is cut short' "$(signalled_at HUP "$growing" "$has_grown")"
 cp plans.kept plans
 check 'a hang-up under nohup' "$(signalled_at INT "$growing" "$has_grown"' && kill -HUP $! && ((++sent > 3))' nohup)" 2
 mv plans.kept plans
+echo 'last month' > q.prn
+check 'an export that is cut short' "$(signalled_at INT "$endless format is csv" '[ -s q.prn.new~ ]')$(cat q.prn*)" '2last month'
 spooled=$(ls spool)
 check 'SIGTERM reaches the generator' "$(signalled_at TERM 'select town from customers format is rpt define n pic 9
     detail print town while 1 = 1 set n = 1 end_while' 'grep -q Spooling messages') $(ls spool)" "15 $spooled"

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "dbaccess/layouts.h"
 #include "enquiry/common/result_size.h"
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
@@ -31,10 +32,8 @@ static std::string number_text(const std::uint8_t* field, const xtr_column& colu
 }
 
 std::string field_text(const std::uint8_t* field, const xtr_column& column) {
-    constexpr field_desc longest_text = 299;
     const bool is_number = is_numeric(column.desc);
-    std::string text = is_number ? number_text(field, column)
-                                 : fmt_fld(field, std::min(column.desc, longest_text), column.type);
+    std::string text = is_number ? number_text(field, column) : fmt_fld(field, column.desc, column.type);
     if (is_number)
         text.erase(0, text.find_first_not_of(' '));
     else
@@ -104,7 +103,8 @@ class line_maker {
     void add_field(const std::uint8_t* field, const xtr_column& column) {
         const bool is_number = is_numeric(column.desc);
         is_external_field = with_commas && is_number;  // a decimal comma would part the number
-        const std::string text = field_text(field, column);
+        std::string text = field_text(field, column);
+        if (!is_number) make_fit_for_line(text, with_commas ? '\0' : '|');
         if (!with_commas || is_number) {
             line += text;
             return;
