@@ -5,7 +5,7 @@
 
 static std::string font_tag(const html_writer& page, const char* blanks = "") {
     const html_font& font = page.table;
-    return text_format("<FONT FACE=%29s COLOR=%7s SIZE=%1d%s>", font.face.c_str(), font.colour.c_str(),
+    return text_format("<FONT FACE=\"%s\" COLOR=%7s SIZE=%1d%s>", font.face.c_str(), font.colour.c_str(),
                        font.size, blanks);
 }
 

@@ -7,6 +7,7 @@
 
 #include "display/display.h"
 #include "lib/file_contents.h"
+#include "lib/html_head.h"
 #include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
@@ -70,7 +71,7 @@ void html_markup(html_writer& page, std::string_view markup) {
 int html(html_writer& page, std::string_view title) {
     if (!page.file.open(page.path)) return -1;
     page.font_open = page.preformatted_open = page.table_open = false;
-    html_markup(page, "<HTML>\n<HEAD>\n<TITLE>" + html_escaped(title) + "</TITLE>\n</HEAD>\n");
+    html_markup(page, "<HTML>\n<HEAD>\n<TITLE>" + html_escaped(title) + "</TITLE>\n" + html_character_set() + "\n</HEAD>\n");
     html_markup(page, "<BODY BGCOLOR=" + page.page_colour + ">\n");
     return 0;
 }
@@ -96,7 +97,7 @@ void html_newline(html_writer& page) {
 }
 
 void html_setfont(html_writer& page, const html_font& font) {
-    html_markup(page, text_format("<FONT COLOR=%s FACE=%s SIZE=%d >\n", font.colour.c_str(),
+    html_markup(page, text_format("<FONT COLOR=%s FACE=\"%s\" SIZE=%d >\n", font.colour.c_str(),
                                   font.face.c_str(), font.size));
     page.font_open = true;
 }

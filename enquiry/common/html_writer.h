@@ -10,7 +10,7 @@
 
 struct html_font {
     std::string colour = "#000000";
-    std::string face = "Verdana[,Helvetica[,Arial]]";
+    std::string face = "Verdana,Helvetica,Arial";
     int size = 0;
 };
 

@@ -7,6 +7,7 @@
 #include "curses/pc_transfer.h"
 #include "display/process/child_process.h"
 #include "lib/file_contents.h"
+#include "lib/html_head.h"
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -93,7 +94,7 @@ static void send2stream_html(report_file& report, std::string& output) {
     html_text html{output};
     output += "<HTML>\n<HEAD><TITLE>";
     for (const char character : report.facts.title()) html.add(character);
-    output += "</TITLE></HEAD>\n<BODY><PRE>\n";
+    output += "</TITLE>" + html_character_set() + "</HEAD>\n<BODY><PRE>\n";
     report_line line;
     for (bool is_first = true; report.get_next_line(line); is_first = false) {
         if (line.coded[0] == '\f' && !is_first) output += "<BR>\n<BR>\n<BR>\n";

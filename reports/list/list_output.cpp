@@ -14,8 +14,6 @@
 
 const std::uint8_t* shown_record;
 
-static constexpr int html_line_length = 256;
-
 // The line being built: text, with its links when the report is XML; or the cells of a table.
 static std::string line;
 static std::vector<report_link*> line_links;
@@ -34,7 +32,7 @@ void overwrite(std::string& text_line, int position, std::string_view text) {
 
 void start_output() {
     open_output(!section.no_headings);
-    line.assign(generator.is_html() ? html_line_length : sf.width, ' ');
+    line.assign(generator.is_html() ? longest_line : sf.width, ' ');
     for (const list_column* column : section.order) {
         if (in_table()) cells[column->position];
         if (!generator.is_html() && sf.is_xml() && !column->drill.empty()) line_links.resize(line.size());
@@ -126,7 +124,7 @@ static void spool_heading() {
 static void html_line(std::string_view text) {
     if (!htm.preformatted_open) html_set_fixwidth(htm);
     if (!htm.font_open) html_setfont(htm, htm.heading);
-    html_text(htm, text.substr(0, html_line_length));
+    html_text(htm, text);
 }
 
 static void html_text_heading() {

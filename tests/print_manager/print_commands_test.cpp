@@ -114,7 +114,8 @@ TEST_F(print_commands, reports_become_text_and_html) {
     EXPECT_EQ(contents("reports/out"), "a <b>&&& -----|\xe9+!\n\n" + std::string(700, 'x') + '\n');
     EXPECT_EQ(zorprint("-t -h -q \"$PWD/reports/#P1\" \"$PWD/out\""), "<0>\n");
     EXPECT_EQ(contents("out"),
-              "<HTML>\n<HEAD><TITLE>R&amp;D &lt;1&gt;</TITLE></HEAD>\n<BODY><PRE>\n"
+              "<HTML>\n<HEAD><TITLE>R&amp;D &lt;1&gt;</TITLE><META HTTP-EQUIV=\"Content-Type\" "
+              "CONTENT=\"text/html; charset=iso-8859-1\"></HEAD>\n<BODY><PRE>\n"
               "a <U>&lt;b&gt;</U><B>&amp;&amp;&amp;</B> -----|\xe9+!\n<BR>\n<BR>\n<BR>\n" +
                   std::string(700, 'x') + "\n</PRE></BODY>\n</HTML>\n");
     EXPECT_EQ(zorprint("-t -q " + ledger.substr(0, 5) + " ../out"), "<0>\n");

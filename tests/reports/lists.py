@@ -318,7 +318,7 @@ class Lists(unittest.TestCase):
             ['name', 'qty', 'a'], ['', '', 'b'], ['<b>', '1', '1'], ['', '2', '1'], ['', '----', ''], ['', '3', ''],
             ['A&B', '4', '1'], ['', '----', ''], ['', '4', ''], ['', '----', ''], ['', '7', ''], ['twice =      14']])
         self.assertRegex(page, '<H4>\n *&lt;i&gt;\n</H4>')
-        self.assertIn('<TR>\n<TD><P ALIGN= LEFT><FONT FACE=  Verdana[,Helvetica[,Arial]] COLOR=#000000 SIZE=0   >'
+        self.assertIn('<TR>\n<TD><P ALIGN= LEFT><FONT FACE="Verdana,Helvetica,Arial" COLOR=#000000 SIZE=0   >'
                       '&lt;b&gt;      </FONT></P></TD><TD><P ALIGN=RIGHT>', page)
         many = extract([number('c%d' % i, 2) for i in range(50)], [range(50)])
         page = self.output('no headings', many, '-H q.enq q.xtr out')
@@ -326,11 +326,12 @@ class Lists(unittest.TestCase):
 
     def test_a_web_page_of_plain_lines_follows_its_format_file(self):
         with open('look.ini', 'w') as look:
-            look.write('PAGE_COLOR=\'#FF0000\'\r\nheading_font="Courier"\nheading_size=5')
+            look.write('PAGE_COLOR=\'#FF0000\'\r\nheading_font="Courier New"\nheading_size=5')
         page = self.output('report width 9 title line 1 "a<b"', extract([alpha('name', 5)], [('x&y',)]),
                            '-h -f /some/where/sales.enq q.enq q.xtr out look.ini')
-        self.assertEqual(page, '<HTML>\n<HEAD>\n<TITLE>TALVEN SQL/LST - sales.enq</TITLE>\n</HEAD>\n<BODY BGCOLOR=#FF0000>\n'
-                               '<PRE>\n<FONT COLOR=#000000 FACE=Courier SIZE=5 >\n   a&lt;b\n<BR>name\n<BR>x&amp;y\n'
+        self.assertEqual(page, '<HTML>\n<HEAD>\n<TITLE>TALVEN SQL/LST - sales.enq</TITLE>\n'
+                               '<META HTTP-EQUIV="Content-Type" CONTENT="text/html; charset=iso-8859-1">\n</HEAD>\n<BODY BGCOLOR=#FF0000>\n'
+                               '<PRE>\n<FONT COLOR=#000000 FACE="Courier New" SIZE=5 >\n   a&lt;b\n<BR>name\n<BR>x&amp;y\n'
                                '</PRE>\n</BODY>\n</HTML>\n')
 
     def test_spoilt_sections_and_extracts_never_crash(self):
