@@ -1,14 +1,11 @@
 // pagetext [-t] html-file text-file
 //
 // Makes the HTML page of a report into lines of text: with marks for attributes and page breaks
-// (text_page.h), or with -t plain, with form feeds. After a failure there is no text.
-#include <fcntl.h>
-#include <unistd.h>
-
+// (text_page.h), or with -t plain, with form feeds. After a failure an earlier text stays.
 #include <cstdio>
 #include <fstream>
 
-#include "lib/file_rights.h"
+#include "lib/new_file.h"
 #include "lib/standard_files.h"
 #include "reports/convert/html_layout.h"
 
@@ -19,13 +16,12 @@ static std::string convert(const std::string& html_name, const std::string& text
     std::ifstream html(html_name);
     if (!html) return unreadable;
     if (text_name.empty()) return "Can't find txt file name.";
-    file_descriptor text = create_anew(text_name);
-    if (!text) return "Can't open " + text_name + " to write.";
-    const auto write = [&](std::string_view page) { return write_all(text.get(), page); };
-    const bool written = html_to_text(html, plain, write) && text.close();
-    if (written && !html.bad()) return "";
-    unlink(text_name.c_str());
-    return written ? unreadable : "Write failed.";
+    named_output text;
+    if (!text.open(text_name)) return "Can't open " + text_name + " to write.";
+    const auto write = [&](std::string_view page) { return write_all(text.descriptor(), page); };
+    if (!html_to_text(html, plain, write)) return "Write failed.";
+    if (html.bad()) return unreadable;
+    return text.finish() ? "" : "Write failed.";
 }
 
 int main(int argc, char** argv) {

@@ -2,8 +2,8 @@
 //
 // Makes an XML report into an HTML page of pure ASCII, by xsltproc. Without -XSL the document names its
 // stylesheet. Reports and stylesheets come from sites and other users, so they may neither reach the network,
-// nor write files, nor take texts from files that the user of this program can read. After a failure there is
-// no page.
+// nor write files, nor take texts from files that the user of this program can read. After a failure an
+// earlier page stays.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -14,7 +14,7 @@
 #include <optional>
 #include <vector>
 
-#include "lib/file_rights.h"
+#include "lib/new_file.h"
 #include "lib/piped_child.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
@@ -43,9 +43,9 @@ bool read_options(int argc, char** argv, options& given) {
     return !given.report.empty() && !given.page.empty();
 }
 
-bool complain(const char* what, const std::string& name) {
+int complain(const char* what, const std::string& name) {
     std::fprintf(stderr, "xsltpage: can't %s '%s': %s\n", what, name.c_str(), std::strerror(errno));
-    return false;
+    return -1;
 }
 
 // xsltproc takes names for addresses, in which '%', '#' and others mean something, or for options.
@@ -99,14 +99,14 @@ int run_limited(const std::string& report, const std::string& stylesheet, char**
         if (place.size() > 1) readable.push_back(place + "custom_xsl");
     limit_reading_to(readable);
     execvp(command[0], command);
-    return !complain("run", command[0]);
+    return complain("run", command[0]);
 }
 
-bool transform(options given, file_descriptor& page) {
+int transform(options given, named_output& page) {
     const std::optional<xml_prolog> report = prolog_of(given.report);
-    if (!report) return false;
+    if (!report) return 1;
     if (given.stylesheet.empty()) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
-    if (!prolog_of(given.stylesheet)) return false;
+    if (!prolog_of(given.stylesheet)) return 1;
 
     std::vector<std::string> command = {"xsltproc", "--nonet", "--novalid", "--nowrite", "--nomkdir"};
     if (!is_users_own_work(given.report) || !is_users_own_work(given.stylesheet))
@@ -118,12 +118,14 @@ bool transform(options given, file_descriptor& page) {
 
     ascii_html ascii;
     bool any = false;
-    const auto copy = [&](std::string_view block) { return any = write_all(page.get(), ascii.take(block)); };
-    if (!read_blocks(processor.output(), copy) || !write_all(page.get(), ascii.finish()) || !page.close())
+    const auto copy = [&](std::string_view block) {
+        return any = write_all(page.descriptor(), ascii.take(block));
+    };
+    if (!read_blocks(processor.output(), copy) || !write_all(page.descriptor(), ascii.finish()))
         return complain("write", given.page);
-    if (processor.wait() == 0 && any) return true;
+    if (processor.wait() == 0 && any) return page.finish() ? 0 : complain("write", given.page);
     std::fprintf(stderr, "xsltpage: no page could be made of '%s'\n", given.report.c_str());
-    return false;
+    return 1;
 }
 
 }  // namespace
@@ -136,9 +138,6 @@ int main(int argc, char** argv) {
         std::fputs("Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n", stderr);
         return 1;
     }
-    file_descriptor page = create_anew(given.page);
-    if (!page) return !complain("create", given.page);
-    if (transform(given, page)) return 0;
-    unlink(given.page.c_str());
-    return 1;
+    named_output page;
+    return page.open(given.page) ? transform(given, page) : complain("create", given.page);
 }

@@ -107,10 +107,10 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
 
     write_file("writes.xsl", stylesheet("a<e:document href='written'>b</e:document>"));
     write_file("stops.xsl", stylesheet("a<xsl:message terminate='yes'/>"));
-    const std::string or_look = " || { echo failed; find . -name page -o -name written; }";
+    const std::string or_look = " || { cat page; find . -name written; }";
     for (const std::string other : {"writes.xsl", "stops.xsl", "none.xsl"})
-        EXPECT_EQ(run("touch page; " + command + " -XSL " + other + or_look), "failed\n");
-    EXPECT_EQ(run("rm ./-a*/r.xsl; " + command + or_look), "failed\n");
+        EXPECT_EQ(run("echo old > page; " + command + " -XSL " + other + or_look), "old\n");
+    EXPECT_EQ(run("rm ./-a*/r.xsl; " + command + or_look), "old\n");
 }
 
 // The writer of a report or a stylesheet would see what the user who converts it may read.
@@ -151,9 +151,10 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
 }
 
 TEST_F(converters, pagetext_leaves_no_half_text) {
-    run("seq -f '<br>%g<br>' 9999 > page; sed -i '1i<body>' page");
-    EXPECT_EQ(status_of("(ulimit -f 1; trap '' XFSZ; pagetext page text); ls text 2> /dev/null"),
-              "Write failed.<2>\n");
+    run("seq -f '<br>%g<br>' 9999 > page; sed -i '1i<body>' page; echo old > old; ln -s old text; chmod 600 old");
+    EXPECT_EQ(run("(ulimit -f 1; trap '' XFSZ; pagetext page text); cat text"), "Write failed.old\n");
+    EXPECT_EQ(status_of("pagetext page /dev/full"), "Write failed.<255>\n");
+    EXPECT_EQ(run("pagetext -t page text; tail -n 1 old; stat -c %a old"), "9999\n600\n");
 }
 
 TEST_F(converters, say_what_is_wrong_with_their_command_line) {
