@@ -60,7 +60,8 @@ bool word_is_number() {
 
 bool word_is_date() {
     const std::int32_t day = checkdate(word);
-    if (day < 0 && (day == date_malformed || !gw_dialect->date_errors)) return false;
+    const bool may_be_name = word.find_first_of("0123456789") == word.npos;
+    if (day < 0 && (day == date_malformed || !gw_dialect->date_errors || may_be_name)) return false;
     if (day < 0) gw_outerr(ce_date_invalid);
     word_num = day < 0 ? 0 : day;
     word_desc = gw_dialect->date_desc;

@@ -375,8 +375,8 @@ TEST_F(wizards_test, calculations_and_inputs_come_from_the_form) {
     talk(user, {{"", main_screen},
                 {"s", "OBJECTS"},
                 {"cstock" + enter, "Field 'stock' is not a calculation"},
-                {enter + "cselect" + enter, "Invalid name"},
-                {enter + "Twice" + enter + "x" + enter, "Enter C or I only"},
+                {enter + "cnet*10" + enter, "Invalid name"},
+                {enter + "-Twice" + enter + "x" + enter, "Enter C or I only"},
                 {enter + enter, "Calculation wizard ?"},
                 {"ynefsomv2" + enter + "e", "!CALCULATION"},
                 {"cwho" + enter + "i" + enter + "q" + enter, "Type not in allowed set"},
@@ -388,5 +388,5 @@ TEST_F(wizards_test, calculations_and_inputs_come_from_the_form) {
                 {enter + cancel, "!CALCULATION"},
                 {cancel, "!OBJECTS"}});
     EXPECT_HOLDS(saved(user),
-                 "twice = stock * 2 who = input alpha lowercase justify 8 prompt is \"Who\" from");
+                 "-twice = stock * 2 who = input alpha lowercase justify 8 prompt is \"Who\" from");
 }

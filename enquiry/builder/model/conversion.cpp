@@ -2,6 +2,8 @@
 #include "enquiry/builder/model/conversion.h"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 #include <sstream>
 #include <utility>
 
@@ -43,6 +45,22 @@ std::string in_col(int position) {
 
 std::string picture_of(const enq_field& field) {
     return field.picture.empty() ? "" : " pic is " + field.picture;
+}
+
+// What ends the subtotals, from the outermost in: as in the list, a break also ends those written behind it.
+std::map<const enq_field*, group> subtotal_groups() {
+    group subtotalled;
+    for (const enq_field& field : enq.fields)
+        if (field.subtotal) subtotalled.push_back(&field);
+    std::ranges::sort(subtotalled, {}, &enq_field::subtotal_place);
+    std::map<const enq_field*, group> groups;
+    group keys;
+    for (const enq_field* field : subtotalled) {
+        for (const enq_field* key : group_of(field->breaks))
+            if (std::ranges::count(keys, key) == 0) keys.push_back(key);
+        groups[field] = keys;
+    }
+    return groups;
 }
 
 // Such a field prints its subtotal in the line of its unique record.
@@ -145,7 +163,12 @@ class report_source {
     const int width = leading_number(enq.repwidth);
     // Laid out first: the columns that `names` adds are not printed, and its dummy names are no titles.
     const std::vector<column> columns = lay_out(width > 0 ? width : usual_width);
+    const std::map<const enq_field*, group> subtotals = subtotal_groups();
     report_names names;
+
+    bool ends_subtotal(const group& keys, const enq_field& field) const {
+        return field.subtotal && subtotals.at(&field) == keys;
+    }
 };
 
 bool report_source::fits_a_report() const {
@@ -208,8 +231,11 @@ std::vector<group> report_source::groups() const {
     };
     for (const enq_field& field : enq.fields) {
         if (field.unique && !field.suppress) add_before({&field});
-        if (field.subtotal) add_before(group_of(field.breaks));
     }
+    group outer_first;
+    for (const auto& [field, keys] : subtotals) outer_first.push_back(field);
+    std::ranges::sort(outer_first, {}, &enq_field::subtotal_place);
+    for (const enq_field* field : outer_first) add_before(subtotals.at(field));
     add_before(group_of(enq.newpage));
     add_before(group_of(enq.unirec));
     return all;
@@ -225,7 +251,7 @@ std::string report_source::wr_before(const group& keys) {
     for (const enq_field& field : enq.fields) {
         if (field.unique && keys == group{&field})
             text += "\tset " + companion(unique_kind, field) + " = 1\n";
-        if (field.subtotal && keys == group_of(field.breaks))
+        if (ends_subtotal(keys, field))
             text += "\tset " + companion(subtotal_kind, field) + " = 0\n";
     }
     return text + (keys == group_of(enq.newpage) ? "\tpage\n" : "");
@@ -282,18 +308,19 @@ std::string report_source::wr_after(const group& keys) {
     if (keys == group_of(enq.unirec)) text += wr_print() + set_all(&enq_field::unique, unique_kind, "0");
     group summed;
     for (const enq_field& field : enq.fields)
-        if (field.subtotal && !shows_subtotal(field) && keys == group_of(field.breaks))
+        if (!shows_subtotal(field) && ends_subtotal(keys, field))
             summed.push_back(&field);
     return text + (summed.empty() ? "" : sums(summed, subtotal_kind, "") + "\tskip\n");
 }
 
 std::string report_source::text() {
-    std::string text = definitions();
-    text += "report header\n\tpage\n" + set_all(&enq_field::total, total_kind, "0");
+    std::string text = width > usual_width ? "width " + std::to_string(width) + '\n' : "";
+    text += definitions() + "report header\n\tpage\n" + set_all(&enq_field::total, total_kind, "0");
     text += "header\n" + title_lines_of_header(width) + "\tskip 1\n" + column_headings() + "\tskip 1\n";
-    for (const group& keys : groups()) text += wr_before(keys);
+    const std::vector<group> outer_first = groups();
+    for (const group& keys : outer_first) text += wr_before(keys);
     text += wr_detail();
-    for (const group& keys : groups()) text += wr_after(keys);
+    for (const group& keys : outer_first | std::views::reverse) text += wr_after(keys);
     group totalled;
     for (const enq_field& field : enq.fields)
         if (field.total) totalled.push_back(&field);

@@ -28,6 +28,16 @@ static bool read_digits(std::string& digits) {
     return true;
 }
 
+// While it lives, a picture that is read ahead, behind a field that may have a subscript, is no faulty date.
+struct before_picture {
+    const scanner_dialect dialect = [] {
+        scanner_dialect lenient = *gw_dialect;
+        lenient.date_errors = false;
+        return lenient;
+    }();
+    const scoped_value<const scanner_dialect*> used{gw_dialect, &dialect};
+};
+
 // A picture is one raw word. What was read ahead may have been cut at a comma, so it is read once more.
 static bool read_picture(std::string& text, picture_form& form) {
     do {
@@ -159,15 +169,17 @@ static bool dofield() {
 }
 
 static bool dodisplay() {
-    const bool is_picture = skip_word(kw_pic);
-    enq_field* const field = is_picture || expect(kw_type) ? field_behind(kw_of) : nullptr;
-    if (!field) return false;
-    if (is_picture) {
+    if (skip_word(kw_pic)) {
+        const before_picture lenient;
+        enq_field* const field = field_behind(kw_of);
+        if (!field) return false;
         picture_form form;
         if (!read_picture(field->picture, form)) return false;
         field->picture_desc = form.desc;
         return true;
     }
+    enq_field* const field = expect(kw_type) ? field_behind(kw_of) : nullptr;
+    if (!field) return false;
     take_is();
     field->display_type = type_letter_of(getword());
     return field->display_type != 0 || fault(ce_type_invalid);

@@ -2,8 +2,8 @@
 #include "enquiry/builder/wizards/calculation_form.h"
 
 #include <algorithm>
-#include <cctype>
 
+#include "compiler/definitions/name_checks.h"
 #include "curses/curses.h"
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/forms/input_rules.h"
@@ -42,10 +42,10 @@ bool is_digits(std::string_view text) {
 }
 
 // Any other name would make the enquiry unreadable.
-bool is_good_name(const std::string& name) {
+bool is_good_name(std::string name) {
     const std::vector<typed_word> words = words_of({name});
     return words.size() == 1 && words[0].id == w_name && words[0].text == name &&
-           std::isalpha(static_cast<unsigned char>(name[0])) && name.find('.') == name.npos;
+           checkname(name) == name_good;
 }
 
 step again(step question, builder_text complaint) {
