@@ -164,7 +164,7 @@ TEST_F(converters, say_what_is_wrong_with_their_command_line) {
         {"pagetext /dev/null no/b", "Can't open no/b to write.<255>\n"},
         {"pclconv a b", "Usage: pclconv [-f <form-file>] [ <HP-LaserJet-report> ]\r\n<255>\n"},
         {"pclconv -f a", "pclconv: Can't open 'a' (errno=2)\r\n<255>\n"},
-        {"pclconv > /dev/full", "<255>\n"},
+        {"pclconv > /dev/full", "Error writing to standard output\n<255>\n"},
         {"escfilter a", "Usage: escfilter <infile >outfile\n<1>\n"},
         {"zorxmlspool host r.xml", "Cannot open the XML file 'r.xml', aborting !!!\n<255>\n"},
     };

@@ -8,7 +8,7 @@ static const std::string print_manager_key = "\5", screen_print_key = "\6";
 TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_manager) {
     stand_in(
         "zorprint",
-        "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing; read key");
+        "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing ${PWD##*/}; read key");
     compile("main", R"(FIELD answer PIC X
         PROCEDURE main BOX @ 2,3 TO @ 5,12
           DISPLAY "Hi" @ 3,5 BOLD ACCEPT answer @ 4,5
@@ -34,7 +34,7 @@ TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_m
     user.type("x" + keys::enter);
     user.wait_for("elsewhere");
     user.type(print_manager_key);
-    user.wait_for("managing");
+    user.wait_for("managing reports");
     user.type(keys::enter);
     user.wait_for("elsewhere");
     EXPECT_EQ(run("cat reports/given"), "curses dump -s \n");  // without the report of the other place
