@@ -19,12 +19,12 @@ std::string gen_prn(const object_layout& object, const std::uint8_t* record);
 // What must not stand inside a text of a line, as it would shift the values behind it: line ends, and the
 // separator where no quotes protect it. Another character takes its place. True when there was any.
 template <class Text>
-bool make_fit_for_line(Text&& text, char separator_or_0) {
+bool make_fit_for_line(Text&& text, char separator_or_0, char in_its_place = ' ') {
     const auto is_unfit = [&](auto c) {
         return c == '\n' || c == '\r' || (separator_or_0 && static_cast<char>(c) == separator_or_0);
     };
     if (std::ranges::none_of(text, is_unfit)) return false;
-    std::ranges::replace_if(text, is_unfit, separator_or_0 == ' ' ? '_' : ' ');
+    std::ranges::replace_if(text, is_unfit, in_its_place);
     return true;
 }
 inline char bare_separator(const object_layout& object) {

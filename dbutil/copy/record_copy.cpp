@@ -103,13 +103,14 @@ existing_file ask_merge_overwrite() {
 
 // Gives the first field whose text had to be changed.
 const object_field* make_fit_for_line(const object_layout& layout, std::uint8_t* record) {
+    const char separator = bare_separator(layout), in_its_place = separator == ' ' ? '_' : ' ';
     const object_field* changed = nullptr;
     for (const object_field& field : layout.fields) {
         if (is_numeric(field.desc)) continue;
         for (int at = field.offset; at < field.offset + field.width(); at += field.size) {
             const std::string_view text = get_text({record + at, field.size});
             const std::span value(record + at, text.find_last_not_of(' ') + 1);
-            if (::make_fit_for_line(value, bare_separator(layout)) && !changed) changed = &field;
+            if (::make_fit_for_line(value, separator, in_its_place) && !changed) changed = &field;
         }
     }
     return changed;
