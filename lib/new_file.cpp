@@ -13,6 +13,7 @@
 
 #include "lib/file_rights.h"
 #include "lib/lock_wait.h"
+#include "lib/rightful_names.h"
 
 std::string working_name(const std::string& path) {
     return path + ".new~";
@@ -101,14 +102,20 @@ bool overwrite_file(int file, std::string_view content) {
            ftruncate(file, std::ssize(content)) == 0 && fsync(file) == 0;
 }
 
+// Empty, with `errno` set, when another user's link leads there.
 static std::string behind_links(const std::string& path) {
     std::error_code missing;
     const std::string resolved = std::filesystem::canonical(path, missing);
-    return missing ? path : resolved;
+    if (missing) return path;
+    const file_descriptor found(resolved, O_PATH | O_NOFOLLOW);
+    if (is_rightly_named(found.get(), path)) return resolved;
+    errno = EACCES;
+    return {};
 }
 
 bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {
     const std::string target = behind_links(path);
+    if (target.empty()) return false;
     int reason = 0;
     {
         new_file file(target);
@@ -125,7 +132,7 @@ bool replace_or_overwrite_file(const std::string& path, std::string_view content
     if (replace_file(path, content, new_mode)) return true;
     const int reason = errno;
     if ((reason == EACCES || reason == EPERM) && access(path.c_str(), F_OK) == 0) {
-        const file_descriptor file(path, O_WRONLY);
+        const file_descriptor file(open_rightly_named(path, O_WRONLY));
         return file && overwrite_file(file.get(), content);
     }
     errno = reason;
@@ -140,7 +147,7 @@ static std::optional<file_descriptor> open_stream(const std::string& path) {
     if (fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev && output.st_ino == file.st_ino)
         return file_descriptor(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
     if (S_ISREG(file.st_mode)) return std::nullopt;
-    return file_descriptor(path, O_WRONLY | O_NOCTTY);
+    return file_descriptor(open_rightly_named(path, O_WRONLY | O_NOCTTY));
 }
 
 bool write_named_output(const std::string& path, std::string_view content, mode_t new_mode) {
@@ -163,6 +170,7 @@ bool named_output::open(const std::string& path) {
         return static_cast<bool>(direct);
     }
     const std::string target = behind_links(path);
+    if (target.empty()) return false;
     int reason = EPERM;
     if (!is_kept_for_its_owner(target)) {
         if (beside.emplace(target) && take_over_rights(beside->descriptor(), target, 0666)) return true;
@@ -171,7 +179,7 @@ bool named_output::open(const std::string& path) {
     }
     errno = reason;
     if (reason != EACCES && reason != EPERM) return false;
-    direct = file_descriptor(path, O_WRONLY | O_CREAT | O_TRUNC);
+    direct = file_descriptor(open_rightly_named(path, O_WRONLY | O_CREAT | O_TRUNC));
     return static_cast<bool>(direct);
 }
 

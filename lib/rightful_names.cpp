@@ -41,6 +41,12 @@ bool is_link(int file) {
     return fstat(file, &status) == 0 && S_ISLNK(status.st_mode);
 }
 
+// A stranger may name these, as /dev/stdout does where root is one, but nothing else that this process has
+// open.
+bool is_standard_file(const std::string& path) {
+    return path == "/proc/self/fd/0" || path == "/proc/self/fd/1" || path == "/proc/self/fd/2";
+}
+
 int refuse(int file) {
     if (file >= 0) close(file);
     errno = EACCES;
@@ -76,7 +82,9 @@ int open_rightly_named(std::string path, int flags, mode_t mode) {
             if (errno != 0) return -1;
             continue;
         }
-        if (link.is_the_systems) return open(path.c_str(), flags | O_CLOEXEC, mode);
+        if (link.is_the_systems)
+            return strangers.empty() || is_standard_file(path) ? open(path.c_str(), flags | O_CLOEXEC, mode)
+                                                               : refuse(-1);
         if (link.maker != 0 && link.maker != geteuid()) strangers.push_back(link.maker);
         path = link.target[0] == '/' ? link.target : path.substr(0, path.rfind('/') + 1) + link.target;
     }

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "lib/descriptor.h"
+#include "lib/new_file.h"
 
 TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link_to_it) {
     if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
@@ -58,6 +59,31 @@ TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link
         EXPECT_EQ(std::filesystem::file_size(file, missing), emptied                      ? 0
                                                              : file_owner == nobody_there ? UINTMAX_MAX
                                                                                           : 4);
+    }
+
+    // What the process has open is no way round.
+    std::ofstream(file) << "text";
+    const file_descriptor own(file, O_RDONLY);
+    for (const uid_t maker : {user, clerk}) {
+        unlink(link.c_str());
+        ASSERT_EQ(symlink(("/proc/self/fd/" + std::to_string(own.get())).c_str(), link.c_str()) |
+                      lchown(link.c_str(), maker, 0),
+                  0);
+        ASSERT_EQ(seteuid(user), 0);
+        EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(link, O_RDONLY))), maker == user);
+        ASSERT_EQ(seteuid(root), 0);
+    }
+
+    // Nor is a file that is replaced, not written to.
+    ASSERT_EQ(chown(file.c_str(), user, 0), 0);
+    for (const uid_t maker : {clerk, user}) {
+        unlink(link.c_str());
+        ASSERT_EQ(symlink(file.c_str(), link.c_str()) | lchown(link.c_str(), maker, 0), 0);
+        ASSERT_EQ(seteuid(user), 0);
+        EXPECT_EQ(write_named_output(link, "longer"), maker == user);
+        EXPECT_EQ(named_output().open(link), maker == user);
+        ASSERT_EQ(seteuid(root), 0);
+        EXPECT_EQ(std::filesystem::file_size(file), maker == user ? 6 : 4);
     }
     std::filesystem::remove_all(folder);
 }
