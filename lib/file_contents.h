@@ -4,5 +4,5 @@
 #include <optional>
 #include <string>
 
-// None, with `errno` set, when the file can't be opened or read to its end.
+// None, with `errno` set, when it can't be read to its end. What it tells may be shown: see rightful_names.h.
 std::optional<std::string> file_contents(const std::string& path);

@@ -13,6 +13,7 @@
 #include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "display/process/child_process.h"
+#include "lib/rightful_names.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -50,7 +51,7 @@ static std::string own_output_path(const batch_job_file& job) {
 
 static void open_own_output(const batch_job_file& job) {
     const std::string path = own_output_path(job);
-    const file_descriptor output(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY, 0600);
+    const file_descriptor output(open_rightly_named(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY, 0600));
     if (!output)
         give_up(text_format("Could not open output log file '%s' (errno=%d)\nBatch job aborted!\n",
                             path.c_str(), errno));
@@ -63,8 +64,8 @@ void add_to_own_output(const running_job& job, const std::string& text) {
     if (writer == 0) {
         become_owner(job);
         const file_descriptor output(
-            own_output_path(job.content),
-            O_WRONLY | O_APPEND | O_NOCTTY | O_NONBLOCK);  // a pipe may have no reader
+            open_rightly_named(own_output_path(job.content),
+                               O_WRONLY | O_APPEND | O_NOCTTY | O_NONBLOCK));  // a pipe may have no reader
         _exit(output && write_all(output.get(), text) ? 0 : 1);
     }
     while (writer > 0 && waitpid(writer, nullptr, 0) < 0 && errno == EINTR) {

@@ -12,6 +12,7 @@
 #include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 
 bool io_refuses_devices = false;
@@ -36,8 +37,8 @@ static bool is_stored(const struct stat& status) {
 }
 
 // Opening a pipe must not wait either. The null device keeps nobody waiting.
-static int open_no_device(const char* path, int flags, mode_t mode) {
-    const int handle = open(path, flags | O_NONBLOCK | O_NOCTTY, mode);
+static int open_no_device(const std::string& path, int flags, mode_t mode) {
+    const int handle = open_rightly_named(path, flags | O_NONBLOCK | O_NOCTTY, mode);
     struct stat status, null;
     if (handle < 0 || fstat(handle, &status) != 0 || is_stored(status)) return handle;
     if (S_ISCHR(status.st_mode) && stat("/dev/null", &null) == 0 && status.st_rdev == null.st_rdev)
@@ -53,7 +54,7 @@ int plain_file_open(const io_call& call, int flags) {
     flags |= call.mode & mode_read_only ? O_RDONLY : O_RDWR;
     const std::string path(call.path);
     const mode_t mode = call.mode & mode_private ? 0600 : 0666;
-    return io_refuses_devices ? open_no_device(path.c_str(), flags, mode) : open(path.c_str(), flags, mode);
+    return io_refuses_devices ? open_no_device(path, flags, mode) : open_rightly_named(path, flags, mode);
 }
 
 int plain_file_exists(const io_call& call) {

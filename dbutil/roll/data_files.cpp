@@ -14,6 +14,7 @@
 #include "dbutil/roll/databases.h"
 #include "dbutil/roll/options.h"
 #include "lib/piped_child.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 
 static std::map<std::pair<std::string, file_kind>, roll_file> files;
@@ -116,7 +117,7 @@ static void run_bcheck(const roll_file& file) {
 
 static int open_once(roll_file& file) {
     if (file.kind == file_kind::plain) {
-        file.descriptor = open(file.path.c_str(), O_RDWR | O_CLOEXEC);
+        file.descriptor = open_rightly_named(file.path, O_RDWR);
         return file.descriptor < 0 ? errno : 0;
     }
     file.descriptor = isopen(file.path, ISINOUT + ISEXCLLOCK);

@@ -9,6 +9,7 @@
 #include <ctime>
 
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
@@ -18,10 +19,10 @@ std::string sf_spool_file;
 // Never for reading too: a pipe would have a reader for ever, and swallow a report that nobody takes.
 static int open_retrying(const std::string& path, int flags) {
     flags |= O_WRONLY | O_CLOEXEC | O_NOCTTY;
-    const int fd = open(path.c_str(), flags, 0666);
+    const int fd = open_rightly_named(path, flags);
     if (fd >= 0 || errno != EMFILE) return fd;
     close_a_file();
-    return open(path.c_str(), flags, 0666);
+    return open_rightly_named(path, flags);
 }
 
 std::string report_directory() {

@@ -97,7 +97,8 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
 
 TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_who_is_refused) {
     const std::string before = text_of("/etc/passwd");
-    site().as("carl", "zordict create $ZORDICT && chmod g+w ../programs/firm*");
+    // As on a site that has let clerks write there.
+    site().as("carl", "zordict create $ZORDICT && chmod g+w ../programs ../programs/firm*");
     forge_journal("../programs/firmO4", "/etc/passwd", open_door);
     site().as("root", "zordbc && zordbc -s; true");
     EXPECT_EQ(text_of("/etc/passwd"), before);
@@ -108,7 +109,7 @@ TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_w
     odbc_client stranger(odbc_port);
     EXPECT_EQ(stranger.log_in("DSN=firm;UID=carl", "wrong").status, login_denied);
     EXPECT_EQ(text_of("/etc/passwd"), before);
-    site().as("root", "zordbc -s");
+    site().as("root", "zordbc -s; chmod g-w ../programs");
 }
 
 TEST_F(rights, whoever_uses_a_shared_file_writes_into_no_file_of_his_own) {
@@ -130,4 +131,26 @@ TEST_F(rights, a_log_is_no_other_file_of_its_writers) {
     EXPECT_HOLDS(site().as("carl", "zorspl -b 0 noted; cat ~/.bashrc; ls -A ~"),
                  "alias ll=ls\n.bashrc\nkept\n");
     site().as("carl", "cp ~/kept .zor_db");
+}
+
+TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
+    site().write_file("../programs/writes.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT lines1 TYPE TEXT FILE "lines" RECORD words END-RECORD
+        PROCEDURE main SET words = "rm -r ~" OPEN lines1 INSERT lines1 END-PROCEDURE)");
+    site().write_file("../programs/prints.spl", R"(
+        PROCEDURE main REPORT FILE "page" NO-XML NO-MESSAGE PRINT "rm -r ~" END-PROCEDURE)");
+    site().write_file("../programs/lists.spl", R"(
+        PROCEDURE main REPORT "List" NO-MESSAGE PRINT "one" END-PROCEDURE)");
+    site().as("carl", R"(echo 'alias ll=ls' > ~/.bashrc
+        cd ../programs && for name in writes prints lists; do zorcmp -ln $name || exit; done)");
+    site().as("ann", R"(mkdir custom_xsl
+        for name in lines page custom_xsl/List.xsl; do ln -s ~/../carl/.bashrc $name; done)");
+    for (const char* program : {"writes", "prints", "lists"})
+        EXPECT_EQ(site().as("carl", "zorspl -b 0 " + std::string(program) +
+                                        " > ~/said 2>&1; cat ~/.bashrc; grep -r 'alias ll' reports; true"),
+                  "alias ll=ls\n")
+            << program;
+    site().as("carl", "rm lines && ln -s ~/.bashrc lines && zorspl -b 0 writes");
+    EXPECT_HOLDS(site().as("carl", "cat ~/.bashrc"), "rm -r ~") << "his own link counts";
 }
