@@ -8,28 +8,38 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <set>
+#include <utility>
 
 #include "lib/descriptor.h"
 
-std::vector<std::string> shared_files_beside(const std::string& path) {
-    struct stat maker {
-    }, status{};
-    stat(path.c_str(), &maker);
+static std::string directory_of(const std::string& path) {
+    return path.substr(0, path.rfind('/') + 1) + ".";
+}
+
+std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths) {
+    struct stat status {};
+    std::set<std::pair<std::string, uid_t>> places;  // a directory of reports can be large: once will do
+    for (const std::string& path : paths)
+        if (stat(path.c_str(), &status) == 0) places.emplace(directory_of(path), status.st_uid);
     std::vector<std::string> files;
     std::error_code error;
-    const std::string directory = path.substr(0, path.rfind('/') + 1) + ".";
-    for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
-         file.increment(error))
-        if (lstat(file->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-            ((status.st_mode & (S_IRGRP | S_IROTH)) || status.st_uid == maker.st_uid))
-            files.push_back(file->path());
+    for (const auto& [directory, maker] : places)
+        for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
+             file.increment(error))
+            if (lstat(file->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+                ((status.st_mode & (S_IRGRP | S_IROTH)) || (status.st_uid == maker && maker != geteuid())))
+                files.push_back(file->path());
     return files;
 }
 
 bool is_users_own_work(const std::string& path) {
-    struct stat status {};
-    return stat(path.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
-           !(status.st_mode & (S_IWGRP | S_IWOTH));
+    const auto is_closed = [](const std::string& place, mode_t safe_mode) {
+        struct stat status {};
+        return stat(place.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
+               (!(status.st_mode & (S_IWGRP | S_IWOTH)) || (status.st_mode & safe_mode));
+    };
+    return is_closed(path, 0) && is_closed(directory_of(path), S_ISVTX);
 }
 
 static void allow(const file_descriptor& rules, const std::string& path) {

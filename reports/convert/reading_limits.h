@@ -5,11 +5,12 @@
 #include <string>
 #include <vector>
 
-// What a stylesheet may take from the directory of this file: the files that others can read, too. Its
-// maker's own are among them.
-std::vector<std::string> shared_files_beside(const std::string& path);
+// What a stylesheet may take from the directories of these files: the files that others can read, too.
+// Another maker's own are among them, but not what only this user can read.
+std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths);
 
-// Whether only the user or the super-user can have written the file.
+// Whether only the user or the super-user can have written the file. Where others may write to its directory
+// they can exchange it, and have a say in the stylesheet that a new report is given.
 bool is_users_own_work(const std::string& path);
 
 // From now on this process, and what it becomes, opens only these files, those below these directories, and

@@ -89,11 +89,8 @@ std::string stylesheet_of(const std::string& report, std::string_view address) {
 // Becomes xsltproc, for a report and a stylesheet that others may have written.
 constexpr char limited_run[] = "--limited";
 int run_limited(const std::string& report, const std::string& stylesheet, char** command) {
-    std::vector<std::string> readable = {report, stylesheet};
-    for (const std::string& file : {report, stylesheet}) {
-        const std::vector<std::string> beside = shared_files_beside(file);
-        readable.insert(readable.end(), beside.begin(), beside.end());
-    }
+    std::vector<std::string> readable = shared_files_beside({report, stylesheet});
+    readable.insert(readable.end(), {report, stylesheet});
     get_talven();
     for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'})
         if (place.size() > 1) readable.push_back(place + "custom_xsl");

@@ -141,12 +141,15 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
     write_file("list.xml", "<r>prices</r>");
     write_file("thief.xml", "<!DOCTYPE r [<!ENTITY e SYSTEM '../secret'>]><r>&e;</r>");
     write_file("r.xml", "<r/>");
-    for (const auto& [named, shown] : {std::pair("list.xml", "prices\n"), {"thief.xml", "refused\n"}}) {
+    write_file("own.xml", "<r>wages</r>");
+    run("chmod 600 own.xml");
+    for (const auto& [named, shown] :
+         {std::pair("list.xml", "prices\n"), {"thief.xml", "refused\n"}, {"own.xml", "refused\n"}}) {
         write_file("r.xsl", stylesheet("<xsl:value-of select=\"document('" + std::string(named) + "')\"/>"));
-        EXPECT_EQ(
-            run("chmod 666 r.xsl; xsltpage -Q -IN r.xml -OUT page -XSL r.xsl 2> /dev/null && cat page || "
-                "echo refused"),
-            shown);
+        for (const std::string others_write : {"chmod 666 r.xsl", "chmod 644 r.xsl; chmod 770 ."})
+            EXPECT_EQ(run(others_write + "; xsltpage -Q -IN r.xml -OUT page -XSL r.xsl 2> /dev/null && "
+                                         "cat page || echo refused; chmod 700 ."),
+                      shown);
     }
 }
 
