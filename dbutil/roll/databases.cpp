@@ -20,6 +20,7 @@
 #include "dbutil/roll/run_log.h"
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/letter_case.h"
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
@@ -103,10 +104,8 @@ static int lock_db() {
     char name[] = "TMPXXXXXX";
     const file_descriptor copy(mkostemp(name, O_CLOEXEC));
     if (!copy) return errno;
-    const bool done = write_all(copy.get(), *locked) &&
-                      (fchown(copy.get(), old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
-                      fchmod(copy.get(), old.st_mode & ALLPERMS) == 0 && fsync(copy.get()) == 0 &&
-                      std::rename(name, zor_db_file) == 0;
+    const bool done = write_all(copy.get(), *locked) && give_rights_of(old, copy.get()) &&
+                      fsync(copy.get()) == 0 && std::rename(name, zor_db_file) == 0;
     const int error = done ? 0 : errno;
     if (!done) unlink(name);
     return error;

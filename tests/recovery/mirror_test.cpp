@@ -93,7 +93,7 @@ struct mirror : firm {
     }
 
     void set_up_other_machine() {
-        ASSERT_EQ(run("mkdir -p ../other/logs; cp -a . ../other/data"), 0);
+        ASSERT_EQ(run("mkdir -p ../other/logs; cp -a . ../other/data; chmod 1640 ../other/data/.zor_db"), 0);
         make_installation(other + "/talven");
         std::ofstream(other + "/passwd") << "root:x:0:0::" << other << ":/bin/sh\n";
         write_secret(other + user_key_file, master_address + (' ' + key) + '\n');
@@ -156,6 +156,7 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     EXPECT_TRUE(has_same_files());
     EXPECT_HOLDS(file_text(other + "/data/.zor_db"),
                  "logging=yes\nlocked=Locked by database mirroring process\n");
+    EXPECT_EQ(fs::status(other + "/data/.zor_db").permissions(), fs::perms(0640));  // no mark of a batch job
 
     work(20);
     terminal again(mirror_command());
