@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "dbaccess/log/log_writer.h"
 #include "lib/text.h"
 
 static constexpr std::size_t longest_data = 4096;  // of an image or a name
@@ -68,7 +69,8 @@ is_key_desc log_record::key() const {
 
 static bool read_bytes(shared_log& log, std::uint64_t offset, byte_span to) {
     int error;
-    while ((error = log.read(offset, to)) == EBUSY) continue;
+    tr_patience patience;
+    while ((error = log.read(offset, to)) == EBUSY && patience.try_again(error)) continue;
     return error == 0;
 }
 

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/roll/log_shipping.h"
@@ -155,7 +156,8 @@ fetched await_record(shared_log& log, std::uint64_t end, bool after_end_mark) {
 
 void append_record(shared_log& log, std::uint64_t end) {
     int error;
-    while ((error = log.own()) == EBUSY) continue;
+    tr_patience patience;
+    while ((error = log.own()) == EBUSY && patience.try_again(error)) continue;
     if (error == 0) {
         error = log.end() == end ? log.append(record) : EILSEQ;  // somebody else has written it
         log.disown();
