@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 
 static std::optional<account> account_of(const passwd* entry) {
     if (!entry) return std::nullopt;
@@ -39,7 +40,11 @@ int become(const account& user, std::size_t most_groups) {
     std::vector<gid_t> groups = groups_of(user);
     if (groups.size() > most_groups) groups.resize(most_groups);
     // A daemon that is set-group-id keeps that group, through which it reaches the data.
-    return take_identity(user.user, getegid() == getgid() ? user.group : getegid(), groups);
+    if (const int error = take_identity(user.user, getegid() == getgid() ? user.group : getegid(), groups))
+        return error;
+    setenv("HOME", user.home.c_str(), 1);
+    for (const char* name : {"USER", "LOGNAME"}) setenv(name, user.name.c_str(), 1);
+    return 0;
 }
 
 int become(uid_t user) {

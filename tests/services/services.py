@@ -412,6 +412,7 @@ class Manager(Fixture):
         if is_root:
             groups = " ".join(map(str, sorted(os.getgrouplist(login.pw_name, login.pw_gid))))
             self.assertIn(f"Groups:\t{groups} \n", Path(f"/proc/{process}/status").read_text())
+            self.assertIn(f"\0HOME={login.pw_dir}\0", Path(f"/proc/{process}/environ").read_text())
         peer.close()
         self.assertEqual(self.accept().ask("ping"), "status=0")
         self.assertEqual(service.ask("ping"), "status=0")
