@@ -132,6 +132,7 @@ static void roll_back_in_other_process(const found_log& log) {
     if (child > 0 && status == 0) return;
     totals.unfinished = true;
     if (child < 0) tell(text_format("can't fork (errno=%d)", errno));
+    if (WIFSIGNALED(status)) tell(text_format("Recovery was ended by signal %d", WTERMSIG(status)));
     if (child > 0 && WIFEXITED(status) && WEXITSTATUS(status) != UINT8_MAX) tidy_up(WEXITSTATUS(status));
 }
 
