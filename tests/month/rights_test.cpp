@@ -146,7 +146,7 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
         cd ../programs && for name in writes prints lists; do zorcmp -ln $name || exit; done)");
     site().as("ann", R"(mkdir custom_xsl
         for name in lines page custom_xsl/List.xsl; do ln -s ~/../carl/.bashrc $name; done)");
-    for (const char* program : {"writes", "prints", "lists"})
+    for (const char* program : {"lists", "writes", "prints"})
         EXPECT_EQ(site().as("carl", "zorspl -b 0 " + std::string(program) +
                                         " > ~/said 2>&1; cat ~/.bashrc; grep -r 'alias ll' reports; true"),
                   "alias ll=ls\n")
