@@ -1,6 +1,7 @@
 #include "dbutil/copy/copy_plan.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <set>
 #include <utility>
@@ -128,31 +129,54 @@ std::vector<std::uint8_t> empty_record(const object_layout& layout) {
     return record;
 }
 
-static void copy_value(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
+// Whether a stored number is the one that it was made of, as far as that was ever shown.
+static bool holds(const object_field& field, const std::uint8_t* at, double value, int places) {
+    double stored = 0;
+    get_val(at, field.desc, stored);
+    return stored == value || std::fabs(stored - value) < 0.5 / power10(places);
+}
+
+// False when the value has changed on its way.
+static bool copy_value(const field_link& link, const std::uint8_t* from, std::uint8_t* to) {
     const object_field &source = link.from, &target = link.to;
     double value = 0;
     if (is_numeric(source.desc) && source.desc == target.desc) {
         std::memcpy(to, from, source.size);
-    } else if (is_numeric(source.desc) == is_numeric(target.desc)) {
+        return true;
+    }
+    if (is_numeric(source.desc) == is_numeric(target.desc)) {
         moveval(from, source.desc, source.type, to, target.desc, target.type);
-    } else if (is_numeric(source.desc)) {
+        if (!is_numeric(source.desc))
+            return source.size <= target.size ||
+                   strip_trail(get_text({from, source.size})).size() <= target.size;
+        get_val(from, source.desc, value);
+        return holds(target, to, value, decimals(source.desc));
+    }
+    if (is_numeric(source.desc)) {
         constexpr int digits = 18;
         const int places = decimals(source.desc);
         get_val(from, source.desc, value);
-        store_text(trimmed(fmt_val(value, signed_float_desc(digits - places, places), source.type)), target,
-                   to);
-    } else {
-        field_desc form = 0;
-        get_num(fmt_fld(from, source.desc, source.type), value, form);  // what is no number leaves the 0
-        store_val(value, target.desc, to);
+        const std::string text = fmt_val(value, signed_float_desc(digits - places, places), source.type);
+        store_text(trimmed(text), target, to);
+        return trimmed(text).size() <= target.size;
     }
+    field_desc form = 0;
+    const std::string text = fmt_fld(from, source.desc, source.type);
+    const bool is_number = get_num(text, value, form) == 0;  // what is none leaves the 0
+    store_val(value, target.desc, to);
+    return is_number ? holds(target, to, value, decimals(form)) : trimmed(text).empty();
 }
 
-void copy_flds(const copy_plan& plan, const std::uint8_t* from, std::uint8_t* to) {
-    for (const field_link& link : plan.links)
-        for (int i = 0; i < std::min(link.from.occurs, link.to.occurs); ++i)
-            copy_value(link, from + link.from.offset + i * link.from.size,
-                       to + link.to.offset + i * link.to.size);
+std::vector<changed_value> copy_flds(const copy_plan& plan, const std::uint8_t* from, std::uint8_t* to) {
+    std::vector<changed_value> changed;
+    for (const auto& link : plan.links)
+        for (int i = 0; i < std::min(link.from.occurs, link.to.occurs); ++i) {
+            const std::uint8_t* const value = from + link.from.offset + i * link.from.size;
+            if (copy_value(link, value, to + link.to.offset + i * link.to.size)) continue;
+            changed.push_back(
+                {&link.to, std::string(trimmed(fmt_fld(value, link.from.desc, link.from.type)))});
+        }
+    return changed;
 }
 
 }  // namespace zorcopy

@@ -35,6 +35,12 @@ copy_plan link_extern(copy_side object, const std::string& flat_name, direction 
 
 // A record whose numbers are 0 and whose texts are blank.
 std::vector<std::uint8_t> empty_record(const object_layout& layout);
-void copy_flds(const copy_plan& plan, const std::uint8_t* from, std::uint8_t* to);
+
+// A value that came out as another one, because its new field is too narrow or of another kind.
+struct changed_value {
+    const object_field* field;
+    std::string value;  // as it was
+};
+std::vector<changed_value> copy_flds(const copy_plan& plan, const std::uint8_t* from, std::uint8_t* to);
 
 }  // namespace zorcopy

@@ -130,6 +130,7 @@ class record_copy {
   private:
     void show_key(tx heading) const;
     void count_record();
+    void report_changes(const std::vector<changed_value>& changed) const;
     bool write_record();
     void report_write_error(int error, bool of_this_record);
     void report_totals() const;
@@ -182,6 +183,17 @@ void record_copy::count_record() {
     if (_batched || now - progress_shown < least_seconds) return;
     progress_shown = now;
     show_progress(text_format("%s %ld", text_of(tx::at_record), copied));
+}
+
+void record_copy::report_changes(const std::vector<changed_value>& changed) const {
+    if (changed.empty()) return;
+    note_loss();
+    raise_level(level_warning);
+    mess("%s", text_of(tx::could_be_lost));
+    for (const changed_value& lost : changed)
+        mess("         '%s' %s '%s'", std::string(lost.field->name).c_str(), text_of(tx::cannot_hold),
+             lost.value.c_str());
+    show_key(tx::primary_key);
 }
 
 // False when the copy can't go on.
@@ -248,7 +260,7 @@ copy_result record_copy::copy_objs() {
     std::uint8_t* const arrival = plan.shares_layout ? record.data() : read.data();
     for (bool started = source.start(settings.reverse); started && source.read(arrival);) {
         check_signals();
-        copy_flds(plan, arrival, record.data());
+        report_changes(copy_flds(plan, arrival, record.data()));
         if (!write_record()) return copy_result::broken_off;
     }
     const int error = iserrno;

@@ -62,6 +62,21 @@ define 'FIELD who PIC X(9) FIELD nr PIC 9(6) FIELD qty PIC X(5) FIELD fee PIC S9
 run zorcopy -bY ob-two
 says 'duplicates' 1 'DUPLICATE:' ' who = Ann' '2 duplicate record(s) not copied' "/twod' not removed!"
 
+# What doesn't fit into its new field is a loss as well; a number of another form isn't.
+stock() { # LETTER FIELDS
+    define "FIELD s-id PIC 9 $2 OBJECT stock TYPE ISAM FILE \"stock\" VERSION \"$1\"
+        RECORD s-id s-qty s-fee s-who s-code s-net END-RECORD KEY IS s-id UNIQUE"
+}
+stock a 'FIELD s-qty PIC S9(7) FIELD s-fee PIC S9(6).99 FIELD s-who PIC X(9) FIELD s-code PIC X(5) FIELD s-net PIC S9(6).99'
+printf '%s\n' '1,4000,12.00,"Ann","12",-1.23' '2,40000,12.34,"Annabel","12b",99.99' '3,-7,0,"","",0' > stock.txt
+zorcopy -bp - stock.txt stock > messages
+stock b 'FIELD s-qty PIC S9(4) FIELD s-fee PIC S9(6) FIELD s-who PIC X(3) FIELD s-code PIC 9(4) FIELD s-net PIC X(6)'
+run zorcopy -bY stock
+says 'values that do not fit' 1 "'s-qty' can't hold '40000'" "'s-fee' can't hold '12.34'" "'s-who' can't hold 'Annabel'" \
+    "'s-code' can't hold '12b'" ' s-id = 2' "/stocka' not removed!"
+check 'the others fit' "$(grep -c "can't hold" <<< "$output") $(lines_of stock | sed 2d | tr '\n' ' ')" \
+    '4 1,4000,12,"Ann",12,"-1.23" 3,-7,0,"",0,"0.00" '
+
 # --- unloading and loading
 mkdir ../books && cd ../books || exit 1
 define 'FIELD id PIC 999 FIELD remark PIC X(600) FIELD owed PIC S9(6).99 TYPE PACKED OCCURS 2 FIELD due TYPE DATE
