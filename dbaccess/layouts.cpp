@@ -2,6 +2,7 @@
 #include "dbaccess/layouts.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "lib/program_hooks.h"
 #include "lib/table/table_view.h"
@@ -14,27 +15,49 @@ static bool is_moment(char type) {
     return type == 'D' || type == 'T' || type == 'J' || type == 'L';
 }
 
+line_fit last_line;
+
+// The first value that makes the line no record counts, else the first that was cut.
+static void note_misfit(decltype(line_fit::state) state, std::string_view field, std::string_view value) {
+    if (last_line.state < state) last_line = {state, field, std::string(trimmed(value))};
+}
+
 // A value that is not what its type asks for becomes the empty value.
-static double read_moment(std::string_view text, char type) {
+static double read_moment(std::string_view text, char type, bool& is_good) {
     const std::int64_t value = type == 'D'   ? checkdate(text)
                                : type == 'T' ? checktime(text)
                                              : check_date_time(text);
-    const bool is_error = type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1;
-    if (is_error || value == 0) return 0;
+    is_good = !(type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1);
+    if (!is_good || value == 0) return 0;
     return static_cast<double>(type == 'J' ? to_utc(value) : value);  // lines show local time
+}
+
+// Further decimal places are rounded away, as everywhere.
+static bool holds(const std::uint8_t* stored, field_desc desc, double number) {
+    double value = 0;
+    get_val(stored, desc, value);
+    return value == number || std::fabs(value - number) < 1 / power10(decimals(desc));
 }
 
 static void store_text(const object_field& field, std::uint8_t* to, std::string_view text) {
     double number = 0;
     field_desc desc = 0;
-    if (is_moment(field.type))
-        push_number(read_moment(text, field.type), field.type);
-    else if (!is_numeric(field.desc))
+    if (!is_numeric(field.desc)) {
+        if (text.size() > field.size && strip_trail(text).size() > field.size)
+            note_misfit(line_fit::cut_text, field.name, text);
         push_text(reinterpret_cast<const std::uint8_t*>(text.data()),
                   static_cast<field_desc>(std::min<std::size_t>(text.size(), field.size)));
+        return store(to, field.desc, field.type);
+    }
+    bool is_good = true;
+    if (is_moment(field.type))
+        number = read_moment(text, field.type, is_good);
     else
-        push_number(get_num(text, number, desc) == 0 ? number : 0);
+        is_good = get_num(text, number, desc) == 0;
+    push_number(number, field.type);
     store(to, field.desc, field.type);
+    if (is_good ? !holds(to, field.desc, number) : !trimmed(text).empty())
+        note_misfit(line_fit::no_record, field.name, text);
 }
 
 // Calls `use` for every value of a record, in order. The fields of an SQL statement that name single elements
@@ -49,8 +72,16 @@ static void for_each_value(const object_layout& object, Use use) {
     }
 }
 
+// `rest` is what the fields have left of a line. Other programs may end lines with empty values.
+static void check_rest(std::string_view rest, std::string_view emptiness) {
+    if (rest.find_first_not_of(emptiness) != rest.npos) note_misfit(line_fit::no_record, "", rest);
+}
+
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line) {
     const char separator = object.separator;
+    last_line = {};
+    // A single text may be blank.
+    if (line.empty() && object.record_size > object.fields[0].size) note_misfit(line_fit::no_record, "", "");
     for_each_value(object, [&](const object_field& field, int offset) {
         const std::size_t end = std::min(line.find(separator), line.size());
         store_text(field, record + offset, line.substr(0, end));
@@ -58,6 +89,7 @@ void sep_extern(const object_layout& object, std::uint8_t* record, std::string_v
         if (separator == ' ' || separator == '\t')
             while (line.starts_with(separator)) line.remove_prefix(1);
     });
+    check_rest(line, std::string{' ', separator});
 }
 
 void pad_strings(const object_layout& object, std::uint8_t* record, char from, char to) {
@@ -68,13 +100,15 @@ void pad_strings(const object_layout& object, std::uint8_t* record, char from, c
     });
 }
 
-// Takes the next value off a print line. One with quotes inside is put together in `room`.
-static std::string_view next_prn_value(std::string_view& line, std::string& room) {
+// Takes the next value off a print line. One with quotes inside is put together in `room`. `is_open`: its
+// quotes have no end.
+static std::string_view next_prn_value(std::string_view& line, std::string& room, bool& is_open) {
     const char quote = line.starts_with('"') || line.starts_with('\'') ? line[0] : 0;
     if (quote) line.remove_prefix(1);
     room.clear();
     for (;;) {
         const std::size_t end = std::min(line.find(quote ? quote : ','), line.size());
+        is_open = quote && end == line.size();
         const std::string_view piece = line.substr(0, end);
         line.remove_prefix(std::min(end + 1, line.size()));
         if (!quote) return piece;
@@ -87,9 +121,15 @@ static std::string_view next_prn_value(std::string_view& line, std::string& room
 
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line) {
     std::string room;
+    last_line = {};
+    if (line.empty()) note_misfit(line_fit::no_record, "", "");
     for_each_value(object, [&](const object_field& field, int offset) {
-        store_text(field, record + offset, next_prn_value(line, room));
+        bool is_open = false;
+        const std::string_view value = next_prn_value(line, room, is_open);
+        store_text(field, record + offset, value);
+        if (is_open) note_misfit(line_fit::no_record, field.name, '"' + std::string(value));
     });
+    check_rest(line, " ,\"'");
 }
 
 static bool is_number(const object_field& field) {

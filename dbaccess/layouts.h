@@ -9,6 +9,14 @@
 
 #include "dbaccess/object_info.h"
 
+// How the line that was separated last fits its object.
+struct line_fit {
+    enum { whole, cut_text, no_record } state;  // in the last, a value is lost or a wrong one
+    std::string_view field;                     // the one that can't hold the value; none has room for it
+    std::string value;                          // empty when the whole line is
+};
+extern line_fit last_line;
+
 // External lines separate their values by the object's separator; print lines are comma-separated with
 // texts in double quotes. Fields without a value in the line become empty.
 void sep_extern(const object_layout& object, std::uint8_t* record, std::string_view line);

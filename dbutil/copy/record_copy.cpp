@@ -130,6 +130,7 @@ class record_copy {
   private:
     void show_key(tx heading) const;
     void count_record();
+    bool check_line();
     void report_changes(const std::vector<changed_value>& changed) const;
     bool write_record();
     void report_write_error(int error, bool of_this_record);
@@ -141,7 +142,7 @@ class record_copy {
     record_writer destination;
     std::vector<std::uint8_t> record = empty_record(plan.destination.layout);
     bool existed = false, merges = false;
-    long copied = 0, duplicates = 0;
+    long copied = 0, duplicates = 0, left_out = 0;
     std::time_t progress_shown = 0;
 };
 
@@ -183,6 +184,25 @@ void record_copy::count_record() {
     if (_batched || now - progress_shown < least_seconds) return;
     progress_shown = now;
     show_progress(text_format("%s %ld", text_of(tx::at_record), copied));
+}
+
+// False for a line that is no record of the object.
+bool record_copy::check_line() {
+    if (!holds_lines(plan.source.layout) || last_line.state == line_fit::whole) return true;
+    note_loss();
+    raise_level(level_warning);
+    mess("%s", text_of(tx::could_be_lost));
+    const std::string place = text_format("         %s %ld", text_of(tx::line), source.line());
+    if (!last_line.field.empty())
+        mess("%s: '%s' %s '%s'", place.c_str(), std::string(last_line.field).c_str(),
+             text_of(tx::cannot_hold), last_line.value.c_str());
+    else if (!last_line.value.empty())
+        mess("%s: %s '%s'", place.c_str(), text_of(tx::no_field_for), last_line.value.c_str());
+    else
+        mess("%s %s", place.c_str(), text_of(tx::line_is_empty));
+    if (last_line.state == line_fit::cut_text) return true;
+    ++left_out;
+    return false;
 }
 
 void record_copy::report_changes(const std::vector<changed_value>& changed) const {
@@ -250,6 +270,7 @@ void record_copy::report_totals() const {
         raise_level(level_warning);
         mess("%ld %s", duplicates, text_of(tx::duplicates));
     }
+    if (left_out > 0) mess("%ld %s", left_out, text_of(tx::lines_left_out));
     log_time(tx::end_time);
 }
 
@@ -260,6 +281,7 @@ copy_result record_copy::copy_objs() {
     std::uint8_t* const arrival = plan.shares_layout ? record.data() : read.data();
     for (bool started = source.start(settings.reverse); started && source.read(arrival);) {
         check_signals();
+        if (!check_line()) continue;
         report_changes(copy_flds(plan, arrival, record.data()));
         if (!write_record()) return copy_result::broken_off;
     }

@@ -38,6 +38,8 @@ bool record_reader::open(bool alone) {
 bool record_reader::start(bool from_the_end) {
     backwards = from_the_end;
     unread = mapped;
+    number = 0;
+    if (backwards && !mapped.empty()) number = std::ranges::count(mapped, '\n') + !mapped.ends_with('\n') + 1;
     std::vector<std::uint8_t> record = empty_record(layout);
     // A pipe has no place to go to.
     return file.call(io_op::position, backwards ? mode_last : mode_first, record.data()) >= 0 ||
@@ -68,6 +70,7 @@ bool record_reader::read_line(std::uint8_t* record) {
 }
 
 bool record_reader::read(std::uint8_t* record) {
+    number += backwards ? -1 : 1;
     if (!mapped.empty()) return read_line(record);
     return file.call(io_op::read, backwards ? mode_previous : mode_next, record) >= 0;
 }

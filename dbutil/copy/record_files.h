@@ -28,6 +28,7 @@ class record_reader {
     bool start(bool from_the_end);
     int known_count();  // -1 unless it is an indexed file
     bool read(std::uint8_t* record);
+    long line() const { return number; }  // of the record read last; below 0: from the end
     void close();
 
   private:
@@ -37,6 +38,7 @@ class record_reader {
     data_file file;
     bool backwards = false;
     std::string_view mapped, unread;
+    long number = 0;
 };
 
 // A file that is made anew is written under another name, and takes its place when `finish` has brought it to

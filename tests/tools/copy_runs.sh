@@ -118,6 +118,33 @@ mkdir other
 run zorcopy -bx -w other bills
 check 'another directory' "$status $(files other/*)" '0 other/bills.dif'
 
+# --- lines that don't fit
+define 'FIELD pr-id PIC 99 FIELD pr-name PIC X(5) FIELD pr-fee PIC S9(4).99 FIELD pr-due TYPE DATE
+    OBJECT prices TYPE ISAM FILE "prices" RECORD pr-id pr-name pr-fee pr-due END-RECORD KEY IS pr-id UNIQUE'
+cat > prices.txt << 'END'
+1,"Ann  ","1,234.50","01-MAR-2024",,""
+2,"Bob",abc,""
+
+4,"Dora",1,234.50,"01-MAR-2024"
+5,"Emilia",0.999,""
+6,"Fay",1.00,"31-FEB-2024"
+7,"Gus",99999999999,""
+8,"Hal",9.00,
+9,"Ida
+END
+wrong="2: 'pr-fee' can't hold 'abc'|3 is empty|4: 'pr-due' can't hold '234.50'|5: 'pr-name' can't hold 'Emilia'"
+wrong+="|6: 'pr-due' can't hold '31-FEB-2024'|7: 'pr-fee' can't hold '99999999999'|9: 'pr-name' can't hold '\"Ida'|"
+said() { sed -n 's/^ *Line //p' <<< "$output" | "${@:-cat}" | tr '\n' '|'; }
+run zorcopy -bp - prices.txt prices
+says 'lines that do not fit' 1 '6 line(s) not copied' "/prices' = 3"
+check 'each is named' "$(said)" "$wrong"
+check 'the others are stored' "$(lines_of prices | tr '\n' ' ')" '1,"Ann",1234.50,"01-MAR-2024" 5,"Emili",1.00,"" 8,"Hal",9.00,"" '
+run zorcopy -bptr - prices.txt prices
+check 'backwards' "$status $(said tac)" "1 $wrong"
+printf '%s\n' '1|Ann|1.00|' '2|Bob|1.00||x' '' '4||||' > prices.txt
+run zorcopy -bt - prices.txt prices
+check 'lines without quotes' "$status $(said)" "1 2: no field for 'x'|3 is empty|"
+
 # --- single copies
 run zorcopy -b bills - piped.txt
 says 'the separator in a text' 1 'WARNING: Data could be lost' "'remark'" ' id = 3'
@@ -127,7 +154,8 @@ run zorcopy -b bills journal
 says 'a file that is there' 2 'remains unchanged.'
 run zorcopy -bm bills journal
 check 'backwards, then merged' "$(lines_of journal | cut -c1 | tr -d '\n')" 321123
-run zorcopy -bptr - bills.txt journal
+printf '%s\n' '1,"29-FEB-2000"' 2, 3 > short.txt
+run zorcopy -bptr - short.txt journal
 check 'lines backwards, over the old records' "$(lines_of journal | cut -c1 | tr -d '\n')" 321
 run sh -c 'ulimit -f 1; zorcopy -bpt bills - piped.txt'
 says 'a write error' 2 'File too large' 'remains unchanged.'
