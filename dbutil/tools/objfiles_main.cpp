@@ -31,6 +31,7 @@ struct chosen_object {
     object_layout layout;
     std::string filename;
     bool is_there = false;
+    int records = 0;  // below 0: there may be some
 };
 
 void end_program(int status) {
@@ -64,15 +65,18 @@ void show_frame(const std::string& dictionary) {
 void show_file_state(chosen_object& object) {
     const auto show = [](const std::string& text) { disp_text(std_win, 0, 10, label_column, text); };
     data_file file(object.layout, object.filename);
-    if (!file.open(mode_tolerant | mode_read_only))
-        return show(text_of(iserrno == ENOENT ? tx::no_file : tx::cannot_access));
-    int records = 0;
-    object.is_there = file.count_records(records);
+    if (!file.open(mode_tolerant | mode_read_only)) {
+        if (iserrno == ENOENT) return show(text_of(tx::no_file));
+        object.records = -1;
+        return show(text_of(tx::cannot_access));
+    }
+    object.is_there = file.count_records(object.records);
+    if (!object.is_there) object.records = -1;
     if (!object.is_there)
         message("%s '%s'", text_of(tx::no_status), object.filename.c_str());
     else
-        show(records < 0 ? text_of(tx::file_exists)
-                         : text_format("%s = %d", text_of(tx::file_has_records), records));
+        show(object.records < 0 ? text_of(tx::file_exists)
+                                : text_format("%s = %d", text_of(tx::file_has_records), object.records));
 }
 
 // Shows the object; none when it can't be used.
@@ -98,11 +102,20 @@ std::optional<chosen_object> find_obj(const std::string& name) {
     return std::nullopt;
 }
 
+// Where records would be lost, the question says so, and Enter alone keeps them.
+bool is_sure(const chosen_object& object, bool deletes) {
+    constexpr int yes = 0, no = 1;
+    const bool loses = object.records != 0;
+    std::string question = text_of(deletes ? tx::sure_to_delete
+                                   : loses ? tx::sure_to_empty
+                                           : tx::sure_to_create);
+    if (object.records > 0)
+        question.insert(0, text_format("%d %s ", object.records, text_of(tx::records_will_be_lost)));
+    return yes_no_box(text_of(tx::confirm_title), loses ? no : yes, question) == yes;
+}
+
 void change_file(const chosen_object& object, bool deletes) {
-    constexpr int yes = 0;
-    if (yes_no_box(text_of(tx::confirm_title), yes,
-                   text_of(deletes ? tx::sure_to_delete : tx::sure_to_create)) != yes)
-        return;
+    if (!is_sure(object, deletes)) return;
     data_file file(object.layout, object.filename);
     const char* const name = object.filename.c_str();
     if (deletes ? file.erase() : file.open(mode_create) && file.close())

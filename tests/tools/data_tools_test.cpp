@@ -45,7 +45,12 @@ TEST_F(data_tools, objfiles_creates_resets_and_deletes) {
     EXPECT_TRUE(has("ordersa.idx"));
     fill();
     user.type("orders\r");
-    answer(user, "File exists ,total records = 2", "c\r\r");
+    answer(user, "File exists ,total records = 2", "\r");  // Enter alone empties nothing
+    answer(user, "2 records will be lost!", "\rorders\r");
+    answer(user, "File exists ,total records = 2", "d\r");
+    answer(user, "want to delete the file?", "\rorders\r");
+    answer(user, "File exists ,total records = 2", "\r");
+    answer(user, "want to empty the file?", keys::left + "\r");
     answer(user, "ordersa' reset", "\rorders\r");
     answer(user, "File exists ,total records = 0", "d\r");
     answer(user, "want to delete the file?", "\r");
