@@ -60,6 +60,13 @@ static bool is_unchanged(const struct stat& before) {
            now.st_ctim.tv_sec == before.st_ctim.tv_sec && now.st_ctim.tv_nsec == before.st_ctim.tv_nsec;
 }
 
+// A hard link would lend the owner of a file that others may write, such as lib/error.log, to what they have
+// put there.
+static bool has_other_names(const std::string& path) {
+    struct stat file;
+    return stat(path.c_str(), &file) == 0 && file.st_nlink > 1;
+}
+
 // Anybody can write the session table, and so lead the super-user to a log of his own making.
 static found_log trusted_log_of(const std::string& directory) {
     struct stat name, file;
@@ -67,6 +74,11 @@ static found_log trusted_log_of(const std::string& directory) {
         return {};
     if (is_trusted_with_logs(name.st_uid) && is_trusted_with_logs(file.st_uid)) {
         const std::string log = log_of_current_directory();
+        if (has_other_names(zor_db_file) || has_other_names(log)) {
+            std::printf("%s: '%s/%s' or its log is a hard link - ignored\r\n", options.program.c_str(),
+                        terminal_text(directory).c_str(), zor_db_file);
+            return {};
+        }
         if (is_unchanged(name)) return {log, owner_of_database(log)};
     }
     std::printf("%s: '%s/%s' belongs neither to root nor to a user of level 9 - ignored\r\n",
