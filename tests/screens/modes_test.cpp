@@ -105,7 +105,7 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
             IF SCREEN-MODE = lowest RE-SELECT END-IF
         END-CONFIRM)") + " PROCEDURE ask ACCEPT least @ 10,1 END-PROCEDURE");
     terminal user = shop.start();
-    user.wait_for("town10");
+    user.wait_for("Remove Least");
     user.type("ry\r");
     user.wait_until_gone("town");
     press(user, down, "town20");
