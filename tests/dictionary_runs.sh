@@ -75,6 +75,26 @@ check 'the new layout' "$(show_list)" 'Second,8 pieces,'
 echo 'PROCEDURE main  SET old = "x"  END-PROCEDURE' > user.spl
 "$TALVEN/bin/zorcmp" -l -g demo user < /dev/null > messages
 check 'a field that is gone' "$(grep -c "not defined - 'old'" messages)" 1
+
+# A field that objects share changes the records of all, also where only one got a new version.
+echo 'FIELD sh-no PIC 99  FIELD sh-town PIC X(9)  FIELD sh-fee PIC S9(6).99
+OBJECT shops TYPE ISAM FILE "shops" VERSION "a" RECORD sh-no sh-town END-RECORD KEY IS sh-no
+OBJECT firms TYPE ISAM FILE "firms" RECORD sh-town sh-no END-RECORD KEY IS sh-no
+OBJECT codes TYPE ISAM FILE "codes" RECORD sh-no sh-fee END-RECORD KEY IS sh-no
+PROCEDURE main  OPEN shops  END-PROCEDURE' > shops.spl
+entered="3 objects entered into 'demo'"
+changed() { echo "zordict: WARNING: the record of object '$1' has changed: it needs a new VERSION, or its file can't be read"; }
+while IFS='|' read -r edit warning; do
+    sed -i "$edit" shops.spl
+    compile -ln shops
+    zordict load demo shops.op6
+    check "shared fields: $edit" "$status $output" "0 ${warning:+$(changed "$warning")$'\n'}$entered"
+done << 'END'
+|
+s/X(9)/X(12)/; s/"a"/"b"/|firms
+s/sh-no PIC 99/sh-no PIC 9/; s/"b"/"c"/|
+s/S9(6).99/S9(6).9/|codes
+END
 zordict load demo orders.spl
 check 'something else than a program' "$status $output" \
     "1 zordict: 'orders.spl' is not a compiled program of this version"

@@ -187,6 +187,19 @@ bool has_same_file(const object_layout& object) {
                letter(static_cast<std::uint8_t>(object.suffix));
 }
 
+// Whether records of the one are good for the other: a field that only shows its values in another way, or
+// under another name, changes nothing.
+bool has_same_record(const object_layout& old, const object_layout& object) {
+    const auto lies_alike = [](const object_field& a, const object_field& b) {
+        const auto form = [](const object_field& field) {
+            return is_numeric(field.desc) ? field.desc & ~(fd_integers | fd_rounded) : 0;
+        };
+        return a.offset == b.offset && a.size == b.size && a.occurs == b.occurs && a.type == b.type &&
+               form(a) == form(b);
+    };
+    return old.record_size == object.record_size && std::ranges::equal(old.fields, object.fields, lies_alike);
+}
+
 bool is_same(const std::uint8_t* record, const object_field& field) {
     return get(record, dict_field::fld_desc) == field.desc &&
            get(record, dict_field::fld_size) == field.size &&
@@ -372,8 +385,10 @@ class load_turn {
     int handle;
 };
 
-void replace_objects(const table_view& program, const std::vector<object_layout>& objects) {
+std::vector<std::string> replace_objects(const table_view& program,
+                                         const std::vector<object_layout>& objects) {
     std::set<int> left;
+    std::vector<std::string> changed;
     for (const auto& object : objects) {
         if (!find_object(object.name)) continue;
         if (!has_same_file(object)) {
@@ -381,6 +396,10 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
                           dict_object::obj_old_id, name_of(object));
             continue;
         }
+        const dictionary_layout old = gen_ob_dict(object.name);
+        if (old.fault == layout_fault::none && !has_same_record(old.layout, object))
+            changed.push_back(object.name);
+        find_object(object.name);
         put(dict.obj.data(), dict_object::obj_recsize, 0u);
         store(dictionary_files[object_file], true, name_of(object));
         forget_layout(get(dict.obj.data(), dict_object::obj_id), left, name_of(object));
@@ -394,6 +413,7 @@ void replace_objects(const table_view& program, const std::vector<object_layout>
         if (find_drill_text(field) && del_dict(dictionary_files[documentation_file], 0) != 0)
             fail("field " + std::to_string(field));
     }
+    return changed;
 }
 
 }  // namespace
@@ -422,21 +442,21 @@ void create_dictionary(const std::string& name) {
     }
 }
 
-int load_dictionary(const table_view& program) {
+loaded_objects load_dictionary(const table_view& program) {
     std::vector<object_layout> objects;
     for (const auto link : table_list(program, program.header(op_header::h_objects), object_rec::o_next)) {
         const bool is_own = static_cast<std::int16_t>(program.get(link, object_rec::o_dictno)) < 0;
         if (is_own) objects.push_back(read_layout(program, link));
     }
     const load_turn turn;
-    const std::size_t count = objects.size();
+    loaded_objects loaded{static_cast<int>(objects.size()), {}};
     std::erase_if(objects, [&](const auto& object) { return has_object(program, object); });
-    if (objects.empty()) return static_cast<int>(count);
+    if (objects.empty()) return loaded;
     if (begin_trans() != 0) fail("transaction");
     const io_mode before = dict_mode[0];
     if (in_a_trans()) dict_mode[0] |= mode_in_trans | mode_lock;
     try {
-        replace_objects(program, objects);
+        loaded.changed = replace_objects(program, objects);
     } catch (...) {
         rollback_trans();
         dict_mode[0] = before;
@@ -444,5 +464,5 @@ int load_dictionary(const table_view& program) {
     }
     dict_mode[0] = before;
     if (commit_trans() != 0) fail("transaction");
-    return static_cast<int>(count);
+    return loaded;
 }

@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "lib/table/table_view.h"
 
@@ -15,6 +16,9 @@ struct dictionary_fault : std::runtime_error {
 void create_dictionary(const std::string& name);
 
 // Enters the objects that the program defines, with their fields and keys, into the open dictionary 0. What
-// was there for an object before is replaced. All of it happens or, after a fault, nothing. Returns the
-// number of objects.
-int load_dictionary(const table_view& program);
+// was there for an object before is replaced. All of it happens or, after a fault, nothing.
+struct loaded_objects {
+    int count = 0;
+    std::vector<std::string> changed;  // those that have another record now, but the same file
+};
+loaded_objects load_dictionary(const table_view& program);

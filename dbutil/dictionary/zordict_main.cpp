@@ -22,7 +22,7 @@ static std::vector<std::uint8_t> read_program(const std::string& path) {
     return {bytes->begin(), bytes->end()};
 }
 
-static int load(const std::string& name, const std::string& path) {
+static void load(const std::string& name, const std::string& path) {
     const auto bytes = read_program(path);
     table_view program;
     if (view_table(bytes, program) != table_status::good)
@@ -30,9 +30,14 @@ static int load(const std::string& name, const std::string& path) {
     to_open = dict_opens_objects | dict_opens_fields | dict_opens_records | dict_opens_keys |
               dict_opens_documentation;
     dict_open(name, false);
-    const int objects = load_dictionary(program);
+    const loaded_objects loaded = load_dictionary(program);
     close_dict();
-    return objects;
+    constexpr char warning[] =
+        "zordict: WARNING: the record of object '%s' has changed: it needs a new VERSION, or its file can't "
+        "be "
+        "read\n";
+    for (const std::string& object : loaded.changed) std::fprintf(stderr, warning, object.c_str());
+    std::printf("%d objects entered into '%s'\n", loaded.count, name.c_str());
 }
 
 int main(int argc, char** argv) {
@@ -52,7 +57,7 @@ int main(int argc, char** argv) {
         if (creates)
             create_dictionary(words[1]);
         else
-            std::printf("%d objects entered into '%s'\n", load(words[1], words[2]), words[1].c_str());
+            load(words[1], words[2]);
         return io_terminate(0);
     } catch (const dictionary_fault& fault) {
         std::fprintf(stderr, "zordict: %s\n", fault.what());
