@@ -123,6 +123,13 @@ int shared_log::cut_torn_end() {
     return 0;
 }
 
+int shared_log::empty() {
+    if (ftruncate(file.descriptor, 0) != 0) return errno;
+    block->reserved = torn = 0;
+    set_slot(*block, 0);
+    return 0;
+}
+
 // Where the file system sets no room aside, the slot keeps the record that finds the disk full.
 int shared_log::reserve(std::uint64_t wanted) {
     if (wanted > size_limit) {

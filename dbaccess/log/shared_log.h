@@ -69,6 +69,8 @@ class shared_log {
     int append_end(const_bytes records);
     // For recovery, which is no writer: takes away what stands behind the last whole record.
     int cut_torn_end();
+    // For a mirror, whose log starts anew with its master's: takes away all records.
+    int empty();
 
     // The records of a change, after `make_room`. One of the three calls below follows.
     int stage(const_bytes records, const log_evidence& evidence);

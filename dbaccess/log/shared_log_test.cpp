@@ -225,6 +225,26 @@ TEST_F(log_trouble, the_operator_may_do_this_between_runs) {
     }
 }
 
+TEST_F(log_trouble, a_mirror_empties_its_log_and_goes_on_within_one_tick_of_the_clock) {
+    const scoped_value pace(storage_test.tick_pace, 0);
+    std::ofstream{"log"};
+    std::uint8_t record[tr_rec_head::size];
+    tr_fill_head(record, tr_rec_type::end, sizeof record);
+    shared_log log;
+    ASSERT_EQ(log.open("log"), 0);
+    for (int turn = 0; turn < 2; ++turn) {
+        ASSERT_EQ(log.own() | log.append(record) | log.append(record), 0);
+        log.disown();
+        ASSERT_EQ(log.own() | log.empty(), 0);
+        log.disown();
+        ASSERT_EQ(log.own(), 0);
+        EXPECT_EQ(log.end(), 0u);
+        EXPECT_EQ(log.append(record), 0);
+        log.disown();
+        EXPECT_EQ(fs::file_size("log"), sizeof record);
+    }
+}
+
 TEST_F(log_trouble, a_second_control_file_is_for_another_log_only) {
     use_log("log");
     ASSERT_EQ(begin_work(), 0);

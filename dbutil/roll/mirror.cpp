@@ -154,10 +154,15 @@ fetched await_record(shared_log& log, std::uint64_t end, bool after_end_mark) {
     return fetched::record;
 }
 
-void append_record(shared_log& log, std::uint64_t end) {
+int own_patiently(shared_log& log) {
     int error;
     tr_patience patience;
     while ((error = log.own()) == EBUSY && patience.try_again(error)) continue;
+    return error;
+}
+
+void append_record(shared_log& log, std::uint64_t end) {
+    int error = own_patiently(log);
     if (error == 0) {
         error = log.end() == end ? log.append(record) : EILSEQ;  // somebody else has written it
         log.disown();
@@ -166,8 +171,12 @@ void append_record(shared_log& log, std::uint64_t end) {
 }
 
 void empty_log(shared_log& log) {
-    if (ftruncate(log.descriptor(), 0) == 0) return;
-    const int error = errno;
+    int error = own_patiently(log);
+    if (error == 0) {
+        error = log.empty();
+        log.disown();
+    }
+    if (error == 0) return;
     log_error(text_format("Can't reset log file (err=%d)", error));
     tell(text_format("ERROR: can't reset log file (err=%d)", error));
     tidy_up(-1);
