@@ -14,7 +14,6 @@
 
 double control_patience = 5;
 
-static constexpr char control_mark[8] = "keys lk";
 static constexpr std::uint32_t generations = 1U << 19;
 static constexpr std::uint32_t first_table_bits = 9;
 

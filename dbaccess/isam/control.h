@@ -57,6 +57,8 @@ struct undo_room {
     std::uint64_t deletes = 0;    // their numbers may be taken by then
 };
 
+inline constexpr char control_mark[8] = "keys lk";
+
 // Lives in memory shared by processes of one machine, so it is a plain structure of native numbers.
 struct control_block {
     char mark[8];
@@ -132,7 +134,12 @@ bool wait_for_setup(shared_control& control, byte_mode mode);
 
 // Opens the control file of the file `guarded`, or makes it. Whoever may use that file may use this one.
 int control_open(shared_control& control, const std::string& name, mapped_file& guarded);
-void control_share_rights(shared_control& control, mapped_file& guarded);
+// Whoever may rename files in the folder can give a control file's name to another user's private one. So
+// what isn't known as one loses the name, unread and unwritten, and the caller begins anew; and one that is
+// opened to more users is emptied first but for `state`, unless what it holds surely belongs to `guarded`.
+// Both only under the byte `setup`, the second without other writers.
+int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused);
+void control_share_rights(shared_control& control, mapped_file& guarded, bool keeps_content);
 
 void control_stamp(shared_control& control);  // as a file of this boot, without an owner
 void control_format(shared_control& control);

@@ -8,8 +8,11 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
+#include <vector>
 
 #include "dbaccess/isam/control.h"
 
@@ -19,19 +22,31 @@ static posix_acl_xattr_entry list_entry(int tag, mode_t rights, std::uint32_t id
     return {htole16(static_cast<std::uint16_t>(tag)), htole16(rights & (ACL_READ | ACL_WRITE)), htole32(id)};
 }
 
+struct rights_list {
+    posix_acl_xattr_header head;
+    posix_acl_xattr_entry entries[6];
+};
+
 // Only root can give a file away. Others name the owner and the group of the guarded file in an access list.
-static bool set_access_list(int descriptor, const struct stat& guarded, bool same_group) {
+static rights_list list_for(const struct stat& guarded, bool same_group) {
     const mode_t owner = guarded.st_mode >> 6, group = guarded.st_mode >> 3, others = guarded.st_mode;
     const mode_t all = ACL_READ | ACL_WRITE;
-    const struct {
-        posix_acl_xattr_header head;
-        posix_acl_xattr_entry entries[6];
-    } list = {
+    return {
         {htole32(POSIX_ACL_XATTR_VERSION)},
         {list_entry(ACL_USER_OBJ, all), list_entry(ACL_USER, owner, guarded.st_uid),
          list_entry(ACL_GROUP_OBJ, same_group ? group : others), list_entry(ACL_GROUP, group, guarded.st_gid),
          list_entry(ACL_MASK, all), list_entry(ACL_OTHER, others)}};
-    return fsetxattr(descriptor, access_list, &list, sizeof list, 0) == 0;
+}
+
+static bool has_rights(int descriptor, mapped_file& guarded) {
+    struct stat model, own;
+    if (fstat(storage_descriptor(guarded), &model) != 0 || fstat(descriptor, &own) != 0) return false;
+    const bool same_group = model.st_gid == own.st_gid;
+    if (same_group && model.st_uid == own.st_uid) return (own.st_mode & 0777) == (model.st_mode & 0666);
+    const rights_list wanted = list_for(model, same_group);
+    rights_list found;
+    return fgetxattr(descriptor, access_list, &found, sizeof found) == sizeof found &&
+           std::memcmp(&found, &wanted, sizeof found) == 0;
 }
 
 static void give_rights(int descriptor, mapped_file& guarded) {
@@ -41,14 +56,33 @@ static void give_rights(int descriptor, mapped_file& guarded) {
     bool same_owner = model.st_uid == own.st_uid || fchown(descriptor, model.st_uid, model.st_gid) == 0;
     bool same_group =
         model.st_gid == own.st_gid || fchown(descriptor, static_cast<uid_t>(-1), model.st_gid) == 0;
-    if (!(same_owner && same_group) && set_access_list(descriptor, model, same_group)) return;
+    const rights_list list = list_for(model, same_group);
+    if (!(same_owner && same_group) && fsetxattr(descriptor, access_list, &list, sizeof list, 0) == 0) return;
     mode_t mode = model.st_mode & 0666;
     if (!same_group) mode = (mode & 0606) | (mode & 06) << 3;
     if (mode != (own.st_mode & 0777)) fchmod(descriptor, mode);
 }
 
-void control_share_rights(shared_control& control, mapped_file& guarded) {
+void control_share_rights(shared_control& control, mapped_file& guarded, bool keeps_content) {
+    if (has_rights(control.file.descriptor, guarded)) return;
+    constexpr std::size_t state_at = offsetof(control_block, state),
+                          behind = state_at + sizeof(std::uint64_t);
+    if (!keeps_content && control.file.size > behind) {
+        const std::vector<std::uint8_t> zeros(control.file.size - behind);
+        if (storage_write(control.file, 0, std::span(zeros).first(state_at)) != 0 ||
+            storage_write(control.file, behind, zeros) != 0)
+            return;
+    }
     give_rights(control.file.descriptor, guarded);
+}
+
+int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused) {
+    char mark[sizeof control_mark] = {};
+    if (pread(control.file.descriptor, mark, sizeof mark, 0) < 0) return errno;
+    const bool is_blank = std::ranges::all_of(mark, [](char byte) { return byte == 0; });
+    refused = is_blank ? control.file.size > 0 && !has_rights(control.file.descriptor, guarded)
+                       : std::memcmp(mark, control_mark, sizeof mark) != 0;
+    return refused && unlink(control.file.path.c_str()) != 0 && errno != ENOENT ? errno : 0;
 }
 
 // The file gets its name when it has its rights, where the file system can do that: a maker who dies in

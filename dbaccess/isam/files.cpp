@@ -130,7 +130,6 @@ void vouch_for_indexes(isam_file& file) {
 static int adopt_control(isam_file& file, bool& trusted) {
     shared_control& control = file.control;
     trusted = control.file.size >= control_least_size(control);
-    control_share_rights(control, file.index);
     std::uint64_t reserved = 0;
     int error = storage_reserve(control.file, reserved, control_first_size(control), true);
     if (error == ENOSPC) {  // the file must open on a full disk, if only to delete from it
@@ -145,6 +144,7 @@ static int adopt_control(isam_file& file, bool& trusted) {
     control.block->index_reserved = control.block->data_reserved = 0;  // of files that may have been replaced
     if (trusted) error = finish_journal(file);
     if (error != 0) return error;
+    control_share_rights(control, file.index, false);
     control_format(control);
     if (trusted) vouch_for_indexes(file);
     return read_keys(file) ? 0 : ISERR_FORMAT;
@@ -231,7 +231,8 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
         !wait_for_setup(file.control, file.only_readable ? byte_mode::shared : byte_mode::alone))
         return ISERR_LOCKED;
     again = !names_lead_here(file);
-    int error = again ? 0 : join(file, use, exclusive);
+    int error = again || file.only_readable ? 0 : control_refuse_stranger(file.control, file.index, again);
+    if (error == 0 && !again) error = join(file, use, exclusive);
     if (controlled) lock_byte(file.control, control_byte::setup, byte_mode::free);
     return error;
 }

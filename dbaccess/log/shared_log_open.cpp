@@ -63,7 +63,7 @@ int shared_log::open(const std::string& path) {
 // then only the offset can be believed.
 int shared_log::adopt() {
     if (!lock_index(file, byte_mode::alone)) return EBUSY;
-    control_share_rights(control, file);
+    control_share_rights(control, file, block->mark == log_mark && block->inode == file.inode);
     if (block->mark != log_mark)
         set_slot(*block, 0);
     else if (!control_is_of_this_boot(control))
@@ -108,6 +108,7 @@ int shared_log::join(const std::string& path, bool& again) {
     if (!wait_for_setup(control, byte_mode::alone)) return EBUSY;
     again = !storage_has_name(control.file, name) || !storage_has_name(file, path);
     if (again) return 0;
+    if (const int error = control_refuse_stranger(control, file, again); error != 0 || again) return error;
 
     const bool first = lock_byte(control, control_byte::writers, byte_mode::alone);
     if (!first && errno != EAGAIN) return errno;

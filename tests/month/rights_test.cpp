@@ -155,3 +155,17 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
     site().as("carl", "rm lines && ln -s ~/.bashrc lines && zorspl -b 0 writes");
     EXPECT_HOLDS(site().as("carl", "cat ~/.bashrc"), "rm -r ~") << "his own link counts";
 }
+
+TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
+    site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
+    for (const char* begin : {"yes wages", "head -c 99999 /dev/zero", "cat notes.lok"})
+        for (const std::string control : {"notes.lok", "../log/books.lok"}) {
+            SCOPED_TRACE(begin + (" " + control));
+            site().as("carl",
+                      "umask 077; { " + std::string(begin) + " | head -c 99999; echo 'ann 999'; } > wages");
+            site().as("ann", "mv -f wages " + control);
+            site().as("carl", "zorspl -b 0 read_notes && zorspl -b 0 noted");
+            EXPECT_EQ(site().as("ann", "zorspl -b 0 noted > ~/out; grep -c 'ann 999' " + control + "; true"),
+                      "0\n");
+        }
+}
