@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "dbaccess/drivers/line_streams.h"
+#include "dbaccess/isam/storage.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
 #include "lib/rightful_names.h"
@@ -18,6 +19,11 @@
 bool io_refuses_devices = false;
 
 static std::vector<std::string> full_paths;  // of logged files, by handle; see tr_plain_file
+
+static bool is_open_for_reading_only(int handle) {
+    const int flags = fcntl(handle, F_GETFL);
+    return flags >= 0 && (flags & O_ACCMODE) == O_RDONLY;
+}
 
 int plain_file_call(char letter, const io_call& call, int (*local)(const io_call&)) {
     if (letter != 0 && io_is_remote(call)) {
@@ -28,6 +34,7 @@ int plain_file_call(char letter, const io_call& call, int (*local)(const io_call
     iserrno = errno = 0;
     const int result = local(call);
     if (result < 0 && iserrno == 0) iserrno = errno;
+    if (result < 0 && iserrno == EBADF && is_open_for_reading_only(call.handle)) iserrno = EACCES;
     safe();
     return result;
 }
@@ -78,7 +85,12 @@ int logged_file_open(const io_call& call, int flags) {
     const std::string path = is_device ? "" : full_path(call.path);
     int handle = -1;
     const auto open = [&] {
-        return handle = is_line_pipe ? open_pipe_path(call.path) : plain_file_open(call, flags);
+        if (is_line_pipe) return handle = open_pipe_path(call.path);
+        handle = plain_file_open(call, flags);
+        if (handle >= 0 || call.mode & mode_create || !lacks_rights(errno)) return handle;
+        io_call reading = call;  // programs seldom say that they won't write
+        reading.mode |= mode_read_only;
+        return handle = plain_file_open(reading, flags);
     };
     if ((call.mode & mode_create ? tr_tbuild(call.path, {.full_path = path}, open) : open()) < 0) {
         if (handle >= 0) close(handle);

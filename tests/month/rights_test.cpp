@@ -70,6 +70,18 @@ struct rights : testing::Test {
     static void forge_journal(const std::string& base, const std::string& target, const std::string& text) {
         site().as("ann", "set " + base + ' ' + target + " '" + text + "'\n" + journal_forger);
     }
+    // Shows the lines of "list", and adds one.
+    static void write_list_program(const std::string& type) {
+        shared_site->write_file("../programs/add_line.spl",
+                                "FIELD word PIC X(3) OBJECT list TYPE " + type + R"(
+            FILE "list" RECORD word END-RECORD
+            PROCEDURE main
+              EXTRACT list MESSAGE word END-EXTRACT
+              SET word = "new"
+              INSERT list
+            END-PROCEDURE)");
+        site().as("carl", "cd ../programs && zorcmp -ln add_line");
+    }
     static std::string text_of(const std::string& path) { return file_contents(path).value_or("none"); }
 };
 
@@ -168,4 +180,16 @@ TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_n
             EXPECT_EQ(site().as("ann", "zorspl -b 0 noted > ~/out; grep -c 'ann 999' " + control + "; true"),
                       "0\n");
         }
+}
+
+TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
+    for (const std::string type : {"TEXT", "CSV", "SEQUENTIAL"}) {
+        SCOPED_TRACE(type);
+        write_list_program(type);
+        site().as("carl", "printf 'old\n' > list && chmod 640 list");
+        const std::string told = site().as("ann", "zorspl -b 0 add_line 2>&1; true");
+        EXPECT_HOLDS(told, "old");
+        EXPECT_HOLDS(told, "13");
+        EXPECT_EQ(text_of(site().directory / "list"), "old\n");
+    }
 }
