@@ -10,6 +10,7 @@
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "lib/rightful_names.h"
 
 static int pipe_open(const io_call& call) {
     const std::string path(call.path);
@@ -17,7 +18,7 @@ static int pipe_open(const io_call& call) {
         if (!(call.mode & mode_keep)) unlink(path.c_str());
         if (mkfifo(path.c_str(), call.mode & mode_private ? 0600 : 0666) != 0) return -1;
     }
-    return open(path.c_str(), (call.mode & mode_read_only ? O_RDONLY : O_WRONLY) | O_CLOEXEC);
+    return open_rightly_named(path, call.mode & mode_read_only ? O_RDONLY : O_WRONLY);
 }
 
 // Moves a whole record through the pipe, which may take it in pieces.

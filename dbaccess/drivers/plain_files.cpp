@@ -56,7 +56,6 @@ static int open_no_device(const std::string& path, int flags, mode_t mode) {
 }
 
 int plain_file_open(const io_call& call, int flags) {
-    flags |= O_CLOEXEC;
     if (call.mode & mode_create) flags |= O_CREAT | (call.mode & mode_keep ? O_EXCL : O_TRUNC);
     flags |= call.mode & mode_read_only ? O_RDONLY : O_RDWR;
     const std::string path(call.path);

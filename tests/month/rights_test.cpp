@@ -193,3 +193,16 @@ TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
         EXPECT_EQ(text_of(site().directory / "list"), "old\n");
     }
 }
+
+TEST_F(rights, nobody_writes_a_plain_file_through_the_link_of_another) {
+    for (const std::string type : {"TEXT", "CSV", "SEQUENTIAL"}) {
+        SCOPED_TRACE(type);
+        write_list_program(type);
+        site().as("carl", "printf 'old\n' > ~/.bashrc");
+        site().as("ann", "ln -sf ~carl/.bashrc list");
+        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 add_line 2>&1; cat ~/.bashrc"), "13");
+        EXPECT_EQ(site().as("carl", "cat ~/.bashrc"), "old\n");
+        site().run("ln -sf ../home/carl/.bashrc list");
+        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 add_line; cat ~/.bashrc"), "new");
+    }
+}
