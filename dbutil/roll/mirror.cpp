@@ -37,6 +37,7 @@ bool reconnecting = false;                     // until the master's log is know
 std::optional<std::uint64_t> master_position;  // in his log
 std::vector<std::uint8_t> record;              // the last one that came
 bool waiting = false;                          // the screen says so
+std::string user_name, user_key;               // for the master
 
 // --- requests
 
@@ -79,15 +80,10 @@ bool seek(std::uint64_t offset) {
 
 // With the user's proof, when he has a key for the master.
 std::string opening_text() {
-    const passwd* user = getpwuid(getuid());
     socket_ends ends;
-    if (!user || !get_socket_ends(connection.get(), ends)) return options.log;
-    const std::string name = user->pw_name;
-    const std::string key =
-        find_server_key(user->pw_dir + std::string(user_key_file), getuid(), *options.master);
-    if (key.empty()) return options.log;
-    return options.log + '\0' + name + ' ' +
-           make_login_proof(key, name, std::time(nullptr), ends.own, ends.peer);
+    if (user_key.empty() || !get_socket_ends(connection.get(), ends)) return options.log;
+    return options.log + '\0' + user_name + ' ' +
+           make_login_proof(user_key, user_name, std::time(nullptr), ends.own, ends.peer);
 }
 
 void connect_to_master() {
@@ -213,6 +209,13 @@ bool can_continue(shared_log& log, std::uint64_t size) {
 }
 
 }  // namespace
+
+void read_user_key() {
+    const passwd* user = getpwuid(getuid());
+    if (!user) return;
+    user_name = user->pw_name;
+    user_key = find_server_key(user->pw_dir + std::string(user_key_file), getuid(), *options.master);
+}
 
 void check_if_alone() {
     const auto table = read_session_table();

@@ -6,6 +6,9 @@
 #include "dbaccess/log/shared_log.h"
 
 void check_if_alone();  // ends the run when another session lives on this machine
+// The key that proves to the master who this user is. Later the super-user has only the rights of the
+// database's owner, who can't read it.
+void read_user_key();
 
 // Whether mirroring may go on from the end of the local log; the operator is told when not.
 bool validate_logs(shared_log& log);

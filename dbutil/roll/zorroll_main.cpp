@@ -70,6 +70,7 @@ static void prepare() {
     if (options.master) {
         options.log = std::filesystem::absolute(options.log);  // for the master
         check_if_alone();
+        read_user_key();
     } else if (access(options.log.c_str(), F_OK) != 0) {
         refuse("Transaction log file does not exist - aborting");
     }
@@ -79,8 +80,7 @@ static void prepare() {
 
 static void work_on_one_log() {
     prepare();
-    if (const uid_t owner = geteuid() == 0 && !options.master ? owner_of_database(options.log) : 0)
-        become_owner(owner);
+    if (const uid_t owner = geteuid() == 0 ? owner_of_database(options.log) : 0) become_owner(owner);
     shared_log log;
     if (!log_open(log, options.log)) return;
     show_labels();

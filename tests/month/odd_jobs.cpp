@@ -66,7 +66,8 @@ void tell_everybody(const firm& site) {
 // It has the last backup under the master's names, and gets the correction that was made since.
 void keep_a_mirror(const firm& site) {
     site.as("root",
-            "cp -a ~carl/backup ../mirror && cp -p .zor_db ../mirror && mkdir ../mirror_log && zorcplog");
+            "cp -a ~carl/backup ../mirror && cp -p .zor_db ../mirror && "
+            "install -d -o carl -g books ../mirror_log && zorcplog");
     terminal root = site.at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
         mount --bind ../mirror_log ../log && cd ../data && exec zorroll -m localhost')");
     root.wait_for("Continue? [Y/N]");

@@ -206,3 +206,30 @@ TEST_F(rights, nobody_writes_a_plain_file_through_the_link_of_another) {
         EXPECT_HOLDS(site().as("carl", "zorspl -b 0 add_line; cat ~/.bashrc"), "new");
     }
 }
+
+// On the mirror, the folder that is ann's on the master is the super-user's.
+TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) {
+    site().as("carl", "rm -f notes.* list && : > ../log/books");
+    site().run("cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log");
+    shared_site->write_file("../programs/door.spl", R"(
+        FIELD word PIC X(4)
+        OBJECT door TYPE TEXT FILE ")" + (site().directory / "../home/ann/door").string() +
+                                                        R"(" RECORD word END-RECORD
+        PROCEDURE main SET word = "open" OPEN door CREATE INSERT door END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln door");
+    site().as("ann", "zorspl -b 0 door && zorspl -b 0 noted");
+    site().as("root", "zorcplog");
+    terminal root = site().at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
+        mount --bind ../mirror_log ../log && mount --bind ../closed ../home/ann &&
+        cd ../data && exec zorroll -m localhost')");
+    root.wait_for("Continue? [Y/N]");
+    root.type("y\r");
+    site().wait_until_true("cmp ../log/books ../mirror_log/books && grep -q root ../mirror/notes.dat");
+    site().as("root", "zorcplog -s");
+    root.wait_for("Enter Y to re-connect, or N to abort");
+    root.type("n\r");
+    root.wait_for("zorroll.log created");
+    root.hang_up();
+    root.wait_for_end();
+    EXPECT_EQ(site().run("ls ../closed"), "");
+}
