@@ -6,12 +6,11 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
+#include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
-// Notes where the file is, so that its next open can go on there: at the current record, or beside the one
-// that would be read next.
-static void save_place(object_info& object) {
+void save_place(object_info& object) {
     if (object.place != object_info::at_record) return;  // nothing was read since the last open
     if (!has_no_record(object)) {
         if (object.state == 'I') keep_known(object);
@@ -48,9 +47,11 @@ int close_file(object_info& object, bool keep_position) {
     if ((object.o_flags & ob_in_trans) && object.state == 'I') return 0;  // its changes must stay undoable
     int result = 0;
     if (object.o_fd >= 0) {
-        if (keep_position)
+        if (keep_position) {
+            leave_loop(object);
             save_place(object);
-        else {
+        } else {
+            lose_loops(object);
             object.rowid = {};
             forget_place(object);
             object.selection = 0;

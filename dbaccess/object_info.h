@@ -17,6 +17,7 @@ struct table_view;
 struct scroll_log;
 struct mem_store;
 struct db_program;
+struct running_loop;
 
 // A field as one object's record holds it.
 struct object_field {
@@ -121,6 +122,7 @@ struct object_info {
     const field_choice* selected = nullptr;                   // given at the last position or keyed read
     std::unordered_map<std::uint32_t, field_choice> choices;  // by their lists' links, once they were used
     std::int32_t selection = 0;       // the SELECT that last moved the object; 0 after any other move
+    running_loop* loop = nullptr;     // the innermost EXTRACT or SELECT that reads the object
     std::optional<std::string> name;  // set at run time; else the layout's
     scroll_log* scroll = nullptr;
     std::uint32_t stamp = 0;  // io_sequence at the last use

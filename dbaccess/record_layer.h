@@ -47,6 +47,10 @@ const field_choice& chosen_fields(object_info& object, std::uint32_t list);
 
 // The current record as the program last read it: from then on in `known`. False when it never read it.
 bool keep_known(object_info& object);
+// Notes in the object where its file stands, and goes back there: at the current record, or beside the one
+// that would be read next.
+void save_place(object_info& object);
+void restore_position(object_info& object);
 // The record beside which the file stood is gone, or its key is another now: finds the one behind it.
 void stand_behind_gone(object_info& object, const row_id& gone);
 inline void forget_place(object_info& object) {

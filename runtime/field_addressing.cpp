@@ -185,12 +185,13 @@ void key2field(const key_spec& spec) {
     curr_sub = 0;
 }
 
-bool is_same(const object_info& object, int parts) {
+bool is_same(const object_info& object, int parts, const std::uint8_t* record) {
     const object_key& key = key_of(object, object.o_index, "is_same");
     const std::size_t count = parts_taken(key, parts);
     for (std::size_t i = 0; i < count; ++i) {
         const object_field& field = field_in(object, key.parts[i].field);
-        const std::uint8_t* const current = field_addr(nullptr, field.field, 0, object.layout.link);
+        const std::uint8_t* const current =
+            record ? record + field.offset : field_addr(nullptr, field.field, 0, object.layout.link);
         if (std::memcmp(current, altrec.data() + field.offset, field.size) != 0) return false;
     }
     return true;

@@ -44,8 +44,9 @@ void movekeys(const key_spec& spec);
 void key2field(const key_spec& spec);  // the leading parts back into their fields
 // Fills a part that a search leaves open with what the object's file sorts first or last.
 void fill_key_part(const object_info& object, const object_key_part& part, bool last);
-bool is_same(const object_info& object,
-             int parts);  // `altrec` has the values of the record on the current key
+// Whether `altrec` has the values of the record on the current key; without a record, of the program's
+// fields.
+bool is_same(const object_info& object, int parts, const std::uint8_t* record = nullptr);
 
 // The first field of a list that has this name and a storage; 0 for none.
 op_link field_named(op_link first, std::string_view name);

@@ -30,7 +30,7 @@ static sel_object* reader_of(const sel_state& select, const object_info& object)
 // Whether a select has left the object on another record than the one in its row: it has read ahead for a
 // group or a sort, or the row has empty values in place of a record that didn't qualify.
 static bool stands_elsewhere(const object_info& object) {
-    const sel_state* const select = select_on(object);
+    const sel_state* const select = select_of_owner(object.selection);
     const sel_object* const reader = select ? reader_of(*select, object) : nullptr;
     if (!reader) return false;
     return reader->is_null || select->has(sel_grouped) ||
@@ -39,16 +39,25 @@ static bool stands_elsewhere(const object_info& object) {
 
 // A loop that changes the key that it reads along would meet the record again, perhaps without end.
 static void note_new_place(object_info& object) {
-    const sel_state* const select = select_on(object);
-    if (!select || select->has(sel_of_screen | sel_sort_built)) return;
-    sel_object* const reader = reader_of(*select, object);
-    if (!reader || reader->cursor.has_key_of(object.record())) return;
-    if (!rowid_is_null(object.rowid) || get_rowid(object) == 0) reader->moved.insert(object.rowid);
+    for (running_loop* loop = object.loop; loop; loop = loop->outer) {
+        const sel_state* const select = select_of_owner(loop->selection);
+        sel_object* const reader = select ? reader_of(*select, object) : nullptr;
+        if (!reader || select->has(sel_sort_built)) continue;
+        if (rowid_is_null(object.rowid) && get_rowid(object) != 0) return;
+        // A select that groups has read another record since.
+        if (stands_on_row(object, *loop) &&
+            (select->has(sel_grouped) || !reader->cursor.has_key_of(object.record())))
+            note_done(object, *loop, object.record());
+    }
 }
 
 int sel_insert(std::uint32_t link) {
     object_info& object = db_current->object(link);
-    if (const int result = insert(object, 0); result < 0) return result;
+    leave_loop(object);
+    const int result = insert(object, 0);
+    note_loop_insert(object, result >= 0);
+    if (!has_no_record(object)) object.o_flags &= ~ob_extracted;  // the new one is current
+    if (result < 0) return result;
     sel_state* const select = select_over(object);
     if (!select) return 0;
     if (select->has(sel_before_first | sel_past_end) && select->objects.size() > 1)
@@ -88,6 +97,7 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
     if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
     note_new_key(object);
     if (const int result = update(object, options, nullptr, fields); result < 0) return result;
+    note_loop_update(object);
     note_new_place(object);
     sel_state* const select = select_over(object);
     if (!stands_on_record(select, object)) return 0;
@@ -107,6 +117,7 @@ int sel_delete(std::uint32_t link) {
     sel_state* const select = select_over(object);
     const bool is_sorted_row = stands_on_record(select, object);
     if (const int result = delete_rec(object); result < 0) return result;
+    note_loop_delete(object);
     if (!select) return 0;
     select->flags |= sel_position_lost;
     if (select->scroll && select->has(sel_rowid_mode)) log_row_as_gone(*select);

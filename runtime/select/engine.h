@@ -47,8 +47,8 @@ sel_item* item_of_record(const sel_state& select, std::uint32_t record);  // nul
 
 // lifecycle.cpp
 sel_aggr* find_aggregate(std::uint32_t record);  // among the active selects
-// The active select that has moved the object last; null when it was another statement.
-sel_state* select_on(const object_info& object);
+// The active select with this `owner`; null for 0 and for one that has ended.
+sel_state* select_of_owner(std::int32_t owner);
 
 // planner.cpp
 void sel_plan(sel_state& select, select_hooks::plan_detail detail);

@@ -55,6 +55,7 @@ static int read_group(sel_state& select, bool forwards, row_source source) {
         for (sel_aggr& aggregate : select.aggregates)
             if (aggregate.of_group) proc_aggr(aggregate);
         std::ranges::copy(select.joined_row, select.group_row.begin());
+        for (sel_object* const object : select.objects) object->row_record = object->loop.rowid;
         if (source(select, forwards) != 0) {
             select.next_group = sel_state::groups_over;
             return iserrno == ISERR_END ? 0 : -1;

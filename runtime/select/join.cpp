@@ -34,10 +34,18 @@ static bool take_record(sel_state& select, sel_object& object) {
     return joins_hold(select, object);
 }
 
-static bool was_delivered(const sel_object& object) {
-    if (object.moved.empty()) return false;
+static bool was_delivered(sel_object& object) {
+    if (object.loop.done.empty() && !object.loop.deleted) return false;
     if (rowid_is_null(object.info->rowid)) get_rowid(*object.info);
-    return object.moved.contains(object.info->rowid);
+    return is_done(*object.info, object.loop, object.cursor.record());
+}
+
+// Whether the object stands, perhaps once more, where the select has left it.
+static bool is_in_place(const sel_state& select, sel_object& object) {
+    if (object.loop.place == running_loop::here) return object.info->selection == select.owner;
+    if (object.loop.place != running_loop::left || !return_to_loop(*object.info, object.loop)) return false;
+    object.info->selection = select.owner;
+    return true;
 }
 
 static int next_record(sel_state& select, sel_object& object, bool forwards) {
@@ -52,7 +60,7 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
             if (unseen && info.selection == select.owner) info.o_flags |= ob_at_end;
             return io_fail(ISERR_END);
         }
-        if (!may_move && info.selection != select.owner) {
+        if (!may_move && !is_in_place(select, object)) {
             select.flags |= sel_before_first | sel_past_end;
             select.failed = &info;
             iserrno = err_current_changed;
@@ -61,6 +69,8 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
         const int result = object.cursor.read(forwards != object.backwards);
         info.selection = select.owner;
         if (result != 0) return -1;
+        note_loop_read(info, object.loop, object.cursor.record());
+        if (!select.has(sel_grouped)) object.row_record = info.rowid;
     } while (was_delivered(object) || !take_record(select, object));
     return 0;
 }
@@ -153,7 +163,7 @@ static bool needs_null_row(const sel_state& select, const sel_object& object, bo
 static void enter(sel_state& select, std::size_t level, bool at_key) {
     sel_object& object = *select.objects[level];
     object.is_null = false;
-    object.moved.clear();
+    object.loop.done.clear();
     object.rows_at_entry = select.rows_accepted;
     for (const sel_item* const item : std::span(object.key_items).first(object.limited_parts))
         if (item->source)
@@ -224,7 +234,25 @@ int read_row_record(sel_state& select, const row_id& rowid, bool lock) {
     if (set_rowid(*object.info, object.field_list, false) != 0)
         return is_absent_record() ? io_fail(ISERR_NOT_FOUND) : -1;
     object.info->o_flags &= ~ob_extracted;
+    object.loop.place = running_loop::here;
     return read_current_record(select, lock);
+}
+
+void sel_hold_row(sel_state* select) {
+    if (select->has(sel_union) && !select->has(sel_sort_built)) return;
+    const bool has_records = !select->has(sel_grouped | sel_union) &&
+                             (select->has(sel_rowid_mode) || !select->has(sel_sort_built));
+    for (sel_object* const object : select->objects) {
+        object_info& info = *object->info;
+        object->loop.shown = object->row_record;
+        if (has_records && object->loop.place == running_loop::here) continue;
+        if (has_records && select->has(sel_sort_built))
+            read_row_record(*select, sel_rowid(select), true);
+        else if (!has_records || !is_in_place(*select, *object))
+            info.o_flags |= ob_extracted;
+        else if (select->has(sel_rowid_mode))
+            reread(info, get_lock, altrec.data());
+    }
 }
 
 void continue_from_record(sel_state& select) {
@@ -241,7 +269,7 @@ static int lock_row(sel_state& select) {
     const std::uint8_t* const record = object.cursor.record();
     const std::vector<std::uint8_t> found(record, record + object.info->layout.record_size);
     if (read_current_record(select, true) != 0) return -1;
-    if (!object.cursor.has_key_of(found.data())) object.moved.insert(object.info->rowid);
+    if (!object.cursor.has_key_of(found.data())) note_done(*object.info, object.loop, record);
     return 0;
 }
 

@@ -38,6 +38,7 @@ static std::unique_ptr<sel_state> end_select(sel_state* select) {
         object.o_flags |= ob_scroll_stale;
         if (!select->has(sel_second_claim)) object.o_flags &= ~ob_in_select;
     }
+    for (sel_object* const object : select->objects) end_loop(*object->info, object->loop);
     select->sorted.remove();
     select->ungrouped.remove();
     if (select->scroll) close_scroll_log(std::exchange(select->scroll, nullptr));
@@ -68,9 +69,9 @@ bool sel_any_active() {
     return std::ranges::any_of(active, is_of_current_program);
 }
 
-sel_state* select_on(const object_info& object) {
-    if (object.selection == 0) return nullptr;
-    const auto found = std::ranges::find(active, object.selection, &sel_state::owner);
+sel_state* select_of_owner(std::int32_t owner) {
+    if (owner == 0) return nullptr;
+    const auto found = std::ranges::find(active, owner, &sel_state::owner);
     return found == active.end() ? nullptr : found->get();
 }
 
@@ -107,7 +108,16 @@ static int sel_open_objects(sel_state& select, bool quiet) {
         info.o_flags &= ~ob_scroll_stale;
     }
     select.owner = static_cast<std::int32_t>(++starts | 1u << 31);
-    for (sel_object* const object : select.objects) object->info->selection = select.owner;
+    for (sel_object* const object : select.objects) {
+        if (select.has(sel_of_screen)) {
+            leave_loop(*object->info);
+        } else {
+            begin_loop(*object->info, object->loop);
+            object->loop.selection = select.owner;
+            object->loop.index = static_cast<std::int16_t>(object->index);
+        }
+        object->info->selection = select.owner;
+    }
     if (!claims_object(select)) return 0;
     object_info& claimed = *first_object(select).info;
     if (claimed.o_flags & ob_in_select) select.flags |= sel_second_claim;

@@ -7,10 +7,9 @@
 
 #include <cstdint>
 #include <deque>
-#include <set>
 #include <vector>
 
-#include "dbaccess/object_info.h"
+#include "dbaccess/running_loops.h"
 #include "lib/table/table_format.h"
 #include "runtime/select/accumulator.h"
 #include "runtime/select/object_cursor.h"
@@ -96,7 +95,8 @@ struct sel_object {
     object_cursor cursor;
     bool is_null = false;            // stands in the row with empty values
     std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
-    std::set<row_id> moved;          // delivered, and then given another place in the index
+    row_id row_record{};             // of the row that was delivered last
+    running_loop loop;               // not over the object of a screen: its modes move that as they like
 };
 
 struct sel_aggr {

@@ -86,6 +86,10 @@ enum sel_direction { sel_next = 1, sel_previous = 2, sel_first = 16, sel_last = 
 int sel_fetch(sel_state* select, sel_direction direction);
 // Ends the run with the report of the read that the last fetch failed on.
 [[noreturn]] void sel_report_failure(sel_state* select);
+// Before a loop shows the row: sections may have used its objects since the fetch. The row's records become
+// their current ones again. Where the select has read ahead, or the program has gone elsewhere, there is none
+// before the next GET: a change would meet another record than the one in the fields.
+void sel_hold_row(sel_state* select);
 void sel_mv_fields(sel_state* select);  // the row into the program's fields
 // Whether `value` differs from the item's in the row.
 bool sel_cmp_field(sel_state* select, std::uint32_t item, const std::uint8_t* value);

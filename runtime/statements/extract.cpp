@@ -2,10 +2,12 @@
 // their fields change.
 //
 // The next record is read into `altrec` while the one before is still current, so that the sections behind a
-// group see the group's last record.
+// group see the group's last record. The loop compares records as it has read them: what the program's fields
+// hold by then says nothing.
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/running_loops.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/program_hooks.h"
 #include "lib/values/value_stack.h"
@@ -21,6 +23,9 @@ using record_buffer = std::uint8_t[io_max_record];
 
 struct extraction {
     explicit extraction(op_link record);
+    ~extraction() { end_loop(object, loop); }
+    extraction(const extraction&) = delete;
+    extraction& operator=(const extraction&) = delete;
 
     const key_spec spec;
     const op_link finish, when, before, after, detail;
@@ -29,9 +34,10 @@ struct extraction {
     bool finished = false;     // FINISH WHEN came true
     bool any_record = false;   // one has passed the conditions
     bool read_failed = false;  // the records didn't come to their end
-    record_buffer at_start;    // what was current before the statement
-    record_buffer previous;    // what was current before the last read
-    record_buffer read;        // the record read last
+    running_loop loop;
+    record_buffer at_start;   // what was current before the statement
+    record_buffer processed;  // the last record that has passed the conditions; before the first, the key
+    record_buffer read;       // the record read last
 
     std::size_t size() const { return static_cast<std::size_t>(object.layout.record_size); }
     void keep_current(std::uint8_t* record) const { std::memcpy(record, object.record(), size()); }
@@ -54,6 +60,7 @@ extraction::extraction(op_link record)
     next_record.flags &= ~index_spec::lock;
     next_record.values = 0;
     keep_current(at_start);
+    begin_loop(object, loop);
 }
 
 struct collating_comparisons {
@@ -84,6 +91,8 @@ bool find_start(key_spec spec) {
 // Whether the record just read passes the conditions, which see it in the program's fields.
 bool passes(extraction& run) {
     if (run.finish == 0 && run.when == 0) return true;
+    record_buffer fields;
+    run.keep_current(fields);
     run.make_current(run.read);
     bool wanted;
     {
@@ -91,14 +100,17 @@ bool passes(extraction& run) {
         run.finished = run.finish != 0 && condition_holds(run.finish);
         wanted = !run.finished && condition_holds(run.when);
     }
-    run.make_current(run.previous);
+    run.make_current(fields);
     return wanted;
 }
 
 bool read_record(extraction& run, const key_spec& spec) {
-    serve_run_signals();
-    if (get(spec, get_internal, 0) != 0) return false;
+    do {
+        serve_run_signals();
+        if (get(spec, get_internal, 0, run.processed) != 0) return false;
+    } while (is_done(run.object, run.loop, altrec.data()));
     std::memcpy(run.read, altrec.data(), run.size());
+    note_loop_read(run.object, run.loop, run.read);
     return true;
 }
 
@@ -110,7 +122,10 @@ bool lock_record(extraction& run) {
 
 // The next record that passes, locked if the statement says so.
 bool next_record(extraction& run) {
-    run.keep_current(run.previous);
+    if (!return_to_loop(run.object, run.loop)) {
+        run.read_failed = true;
+        return false;
+    }
     key_spec next = run.next_record;
     // The first one has nothing to differ from, least of all what the fields held before.
     if (!run.any_record) next.flags &= ~index_spec::different;
@@ -133,45 +148,60 @@ bool next_record(extraction& run) {
 
 // --- groups
 
-bool is_changed(const extraction& run, op_link group, const std::uint8_t* record) {
+bool is_changed(const extraction& run, op_link group) {
     for (op_link entry = table_get(group, extract_group_rec::fields); entry != 0;
          entry = table_get(entry, list_rec::next)) {
-        const op_link link = table_get(entry, list_rec::item);
-        const object_field& field = field_in(run.object, link);
-        const std::uint8_t* const current = field_addr(nullptr, link, 0, run.spec.object);
-        if (std::memcmp(current, record + field.offset, field.size) != 0) return true;
+        const object_field& field = field_in(run.object, table_get(entry, list_rec::item));
+        if (std::memcmp(run.processed + field.offset, run.read + field.offset, field.size) != 0) return true;
     }
     return false;
 }
 
-// Runs the groups whose fields differ between the current record and `other`, or all without one.
-int run_groups(const extraction& run, op_link group, const std::uint8_t* other) {
+// Runs the groups that end or begin between the record processed last and the one read, or all.
+int run_groups(const extraction& run, op_link group, bool all) {
     for (; group != 0; group = table_get(group, extract_group_rec::next)) {
-        if (other && !is_changed(run, group, other)) continue;
+        if (!all && !is_changed(run, group)) continue;
         const int result = proc_group(scr->routine, table_get(group, extract_group_rec::statements), 0);
         if (result != walk_ended) return result;
     }
     return walk_ended;
 }
 
+// The sections behind a group may have used the object. The record read becomes its current one again; where
+// the program has gone elsewhere with it there is none, since an UPDATE would meet the other record.
+void stand_on_record(extraction& run) {
+    if (run.loop.place == running_loop::here || !return_to_loop(run.object, run.loop)) return;
+    if (run.loop.place == running_loop::moved)
+        run.object.o_flags |= ob_extracted;
+    else if (run.spec.has(index_spec::lock))
+        get(run.locked_record, get_internal, 0);
+}
+
 // Everything that a record sets off.
 int process_record(extraction& run) {
     const bool first = !std::exchange(run.any_record, true);
     if (!first) {
-        const no_current_record mark(run.object);
-        const int result = run_groups(run, run.after, run.read);
+        int result;
+        {
+            const no_current_record mark(run.object);
+            result = run_groups(run, run.after, false);
+        }
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
+        stand_on_record(run);
     }
+    run.loop.shown = run.loop.rowid;
     run.make_current(run.read);
-    const int result = run_groups(run, run.before, first ? nullptr : run.previous);
+    const int result = run_groups(run, run.before, first);
+    std::memcpy(run.processed, run.read, run.size());
     return result != walk_ended ? result : proc_group(scr->routine, run.detail, 0);
 }
 
 int finish_groups(extraction& run) {
-    const no_current_record mark(run.object);
-    const int result = run_groups(run, run.after, nullptr);
+    run.object.o_flags |= ob_extracted;
+    const int result = run_groups(run, run.after, true);
     run.make_current(run.read);
+    run.object.o_flags |= ob_extracted;  // also where a section has read another one
     return step_after(result) == loop_step::leave ? result : walk_ended;
 }
 
@@ -181,7 +211,11 @@ int extract(op_link record) {
     io_op_description = "EXTRACT";
     extraction run(record);
     close_scroll_log(std::exchange(run.object.scroll, nullptr));
-    if (find_start(run.spec)) {
+    const bool found = find_start(run.spec);
+    run.keep_current(run.processed);
+    run.loop.index = run.object.o_index;
+    run.next_record.index = run.locked_record.index = run.object.o_index;
+    if (found) {
         while (next_record(run)) {
             const int result = process_record(run);
             close_scroll_log(std::exchange(run.object.scroll, nullptr));

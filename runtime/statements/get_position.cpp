@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/running_loops.h"
 #include "dbaccess/scroll_log.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
@@ -22,6 +23,7 @@ struct reading {
     key_spec spec;
     object_info& object;
     std::uint8_t* to;
+    const std::uint8_t* same_as;
 
     std::uint32_t lock() const { return spec.flags & index_spec::lock; }
     std::uint32_t direction() const { return spec.has(index_spec::next) ? get_next : get_previous; }
@@ -62,7 +64,7 @@ int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
     if (forwards && is_behind_run(r.object)) return io_fail(err_before_first);
     if (r.read_on() != 0) return -1;
-    if (is_same(r.object, r.spec.key_fields)) return r.finish();
+    if (is_same(r.object, r.spec.key_fields, r.same_as)) return r.finish();
     // The record read belongs to the next run: reading on brings it, reading back the end of this one.
     scroll_log* const log = std::exchange(r.object.scroll, nullptr);
     pos_file(r.object, forwards ? std::uint32_t{0} : get_previous, altrec.data(), r.spec.fields);
@@ -78,12 +80,12 @@ int get_different(const reading& r) {
     bool skipped = false;
     for (;;) {
         if (r.read_on() != 0) return r.give_up(iserrno);
-        if (any || !is_same(r.object, r.spec.key_fields)) return r.finish();
+        if (any || !is_same(r.object, r.spec.key_fields, r.same_as)) return r.finish();
         if (skipped) continue;
         // One step over the whole run. The log keeps the rows that were shown.
         skipped = true;
         scroll_log* const log = std::exchange(r.object.scroll, nullptr);
-        fill_key(r.object, r.spec.key_fields, !forwards);
+        fill_key(r.object, r.spec.key_fields, !forwards, r.same_as);
         pos_file(r.object, forwards ? get_after : get_before, altrec.data(), r.spec.fields);
         r.object.scroll = log;
     }
@@ -261,11 +263,11 @@ std::string description(const key_spec& spec) {
 
 }  // namespace
 
-int get(const key_spec& spec, int caller, op_link error_codes) {
+int get(const key_spec& spec, int caller, op_link error_codes, const std::uint8_t* same_as) {
     const scoped_value internal(io_internal, caller == get_internal);
     object_info& object = object_at(spec.object);
     const bool aside = spec.has(index_spec::look_up);
-    reading r{spec, object, aside ? altrec.data() : object.record()};
+    reading r{spec, object, aside ? altrec.data() : object.record(), same_as};
     if (get_record(r, caller) == 0) {
         if (!aside) copyout_fl(object, spec.fields);
         return 0;
@@ -275,7 +277,13 @@ int get(const key_spec& spec, int caller, op_link error_codes) {
 }
 
 int get(op_link spec, int error_end, op_link error_codes) {
-    return get(key_spec(spec), error_end, error_codes);
+    const key_spec wanted(spec);
+    if (wanted.has(index_spec::current)) return get(wanted, error_end, error_codes);
+    object_info& object = object_at(wanted.object);
+    leave_loop(object);
+    const int result = get(wanted, error_end, error_codes);
+    if (result == 0) note_program_move(object);
+    return result;
 }
 
 int position(const key_spec& spec) {
@@ -291,10 +299,16 @@ int position(const key_spec& spec) {
 }
 
 int position(op_link spec) {
-    return position(key_spec(spec));
+    const key_spec wanted(spec);
+    object_info& object = object_at(wanted.object);
+    leave_loop(object);
+    const int result = position(wanted);
+    note_program_move(object);
+    return result;
 }
 
-void fill_key(const object_info& object, int parts, bool low) {
+void fill_key(const object_info& object, int parts, bool low, const std::uint8_t* record) {
+    if (!record) record = object.record();
     const object_key* found = nullptr;
     for (const object_key& key : object.layout.keys)
         if (key.number == object.o_index) found = &key;
@@ -303,7 +317,7 @@ void fill_key(const object_info& object, int parts, bool low) {
     for (std::size_t i = 0; i < found->parts.size(); ++i) {
         const object_field& field = field_in(object, found->parts[i].field);
         if (i < copied)
-            std::memcpy(altrec.data() + field.offset, object.record() + field.offset, field.size);
+            std::memcpy(altrec.data() + field.offset, record + field.offset, field.size);
         else
             fill_key_part(object, found->parts[i], !low);
     }

@@ -11,13 +11,14 @@ enum get_caller : int {
     get_internal = 1,     // the interpreter itself
     // else a statement whose ON ERROR clause ends there
 };
-int get(const key_spec& spec, int caller, op_link error_codes);
+// `same_as` is the record that SAME and DIFFERENT compare with; without it they take the program's fields.
+int get(const key_spec& spec, int caller, op_link error_codes, const std::uint8_t* same_as = nullptr);
 int position(const key_spec& spec);
 
 // Places the object of a screen before its rows are shown, from the start, or from the end for a direction
 // below 0. Returns ob_scroll_reset when the scroll log must be built anew.
 std::uint32_t pos_review(op_link screen, int direction);
 
-// Builds a key in `altrec`: the record's own leading parts (below 1: all), the rest lowest or highest, so
-// that it sorts before or after all keys that share these.
-void fill_key(const object_info& object, int parts, bool low);
+// Builds a key in `altrec`: the leading parts (below 1: all) of a record, by default the object's own, the
+// rest lowest or highest, so that it sorts before or after all keys that share these.
+void fill_key(const object_info& object, int parts, bool low, const std::uint8_t* record = nullptr);

@@ -10,7 +10,8 @@
 
 namespace {
 
-// An item that some group depends on, with its value in the current group.
+// An item that some group depends on, with its value in the current group: that of the row, whatever the
+// program's fields hold by now.
 struct watched_item {
     op_link item;
     std::vector<std::uint8_t> value;
@@ -59,13 +60,8 @@ struct row_loop {
     }
     void keep_values() {
         for (watched_item& watched : items) {
-            if (!std::exchange(watched.changed, false)) continue;
-            const int flags = table_get(watched.item, sel_item_rec::flags);
-            const bool own_field = (flags & (sel_item_rec::host_field | sel_item_rec::computed)) != 0;
-            const op_link from = table_get(watched.item, sel_item_rec::from);
-            const op_link object = own_field || from == 0 ? 0 : table_get(from, sel_from_rec::object);
-            const op_link field = table_get(watched.item, sel_item_rec::field);
-            std::memcpy(watched.value.data(), field_addr(nullptr, field, 0, object), watched.value.size());
+            if (!watched.changed) continue;
+            std::memcpy(watched.value.data(), sel_item_value(watched.item), watched.value.size());
         }
     }
     int run_groups(op_link group, bool all) {
@@ -102,10 +98,11 @@ static int process_row(row_loop& loop, op_link detail, op_link before, op_link a
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
     }
+    sel_hold_row(loop.selection);
     sel_mv_fields(loop.selection);
     loop.add_up(after);
-    const int result = loop.run_groups(before, first);
     loop.keep_values();
+    const int result = loop.run_groups(before, first);
     return result != walk_ended ? result : proc_group(scr->routine, detail, 0);
 }
 

@@ -1,0 +1,142 @@
+#include "dbaccess/running_loops.h"
+
+#include <functional>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "dbaccess/layouts.h"
+#include "dbaccess/record_layer.h"
+
+void begin_loop(object_info& object, running_loop& loop) {
+    leave_loop(object);
+    loop.place = running_loop::here;
+    loop.record = nullptr;
+    loop.shown = {};
+    loop.done.clear();
+    loop.deleted = false;
+    loop.outer = std::exchange(object.loop, &loop);
+}
+
+void end_loop(object_info& object, const running_loop& loop) {
+    for (running_loop** link = &object.loop; *link; link = &(*link)->outer)
+        if (*link == &loop) {
+            *link = loop.outer;
+            return;
+        }
+}
+
+static std::size_t digest_of_key(const object_info& object, const std::uint8_t* record) {
+    if (object.state != 'I') return 0;  // nobody else gives out its numbers
+    const is_key_desc& key = object.keys.front();
+    std::size_t digest = 0;
+    for (const is_key_part& part : std::span(key.part).first(key.parts)) {
+        const std::string_view value(reinterpret_cast<const char*>(record) + part.start, part.length);
+        digest = digest * 31 + std::hash<std::string_view>()(value);
+    }
+    return digest;
+}
+
+void note_done(const object_info& object, running_loop& loop, const std::uint8_t* record) {
+    loop.done[object.rowid] = digest_of_key(object, record);
+}
+
+bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
+    if (loop.deleted && object.rowid == loop.rowid && loop.deleted_key == digest_of_key(object, record))
+        return true;
+    if (loop.done.empty()) return false;
+    const auto known = loop.done.find(object.rowid);
+    return known != loop.done.end() && known->second == digest_of_key(object, record);
+}
+
+static void note_place(const object_info& object, running_loop& loop, const row_id& rowid,
+                       const std::uint8_t* record) {
+    const bool keyed = object.state == 'I' || object.state == 'M';
+    loop.noted_rowid = rowid;
+    loop.noted_record.assign(record, record + (keyed ? object.layout.record_size : 0));
+    loop.noted_place = object_info::at_record;
+    loop.place = running_loop::left;
+}
+
+static void note_own_place(const object_info& object, running_loop& loop) {
+    note_place(object, loop, loop.rowid, loop.record);
+}
+
+void leave_loop(object_info& object) {
+    running_loop* const loop = object.loop;
+    if (!loop || !loop->record) return;
+    if (loop->place == running_loop::here) return note_own_place(object, *loop);
+    if (loop->place != running_loop::moved || loop->selection != 0) return;
+    if (object.o_fd >= 0) save_place(object);
+    loop->noted_rowid = object.rowid;
+    loop->noted_record = object.known;
+    loop->noted_place = object.place;
+    loop->place = running_loop::left;
+}
+
+bool stands_on_row(const object_info& object, const running_loop& loop) {
+    return !has_no_record(object) && !rowid_is_null(object.rowid) && object.rowid == loop.shown;
+}
+
+void note_program_move(object_info& object) {
+    running_loop* const loop = object.loop;
+    if (!loop || !loop->record) return;
+    if (stands_on_row(object, *loop))
+        note_own_place(object, *loop);
+    else if (loop->selection != 0)
+        loop->place = running_loop::moved;
+    else if (!has_no_record(object)) {
+        const bool in_part = object.selected && keep_known(object);  // only some fields were read
+        note_place(object, *loop, object.rowid, in_part ? object.known.data() : object.record());
+    } else if (object.o_index == loop->index)  // a place on another index says nothing
+        loop->place = running_loop::moved;
+}
+
+void note_loop_insert(object_info& object, bool done) {
+    if (object.loop && object.loop->selection != 0) object.loop->place = running_loop::moved;
+    for (running_loop* loop = object.loop; loop && done; loop = loop->outer)
+        note_done(object, *loop, object.record());
+}
+
+// Once a record has another key, using it again leads to its new place.
+void note_loop_update(object_info& object) {
+    running_loop* const innermost = object.loop;
+    if (!innermost || !innermost->record) return;
+    if (!same_key(object, innermost->index, innermost->record, object.record())) leave_loop(object);
+    for (running_loop* loop = innermost; loop; loop = loop->outer)
+        if (loop->done.contains(object.rowid)) note_done(object, *loop, object.record());
+}
+
+void note_loop_delete(object_info& object) {
+    for (running_loop* loop = object.loop; loop; loop = loop->outer) {
+        loop->done.erase(object.rowid);
+        if (loop->shown == object.rowid) loop->shown = {};  // another record may get the number
+        if (loop->rowid != object.rowid || !loop->record) continue;
+        loop->deleted = true;
+        loop->deleted_key = digest_of_key(object, loop->record);
+    }
+}
+
+void lose_loops(object_info& object) {
+    for (running_loop* loop = object.loop; loop; loop = loop->outer) loop->place = running_loop::lost;
+}
+
+bool return_to_loop(object_info& object, running_loop& loop) {
+    if (loop.place == running_loop::lost) {
+        iserrno = err_current_changed;
+        return false;
+    }
+    if (loop.place != running_loop::left) return true;
+    if (loop.index > 0) object.o_index = loop.index;
+    object.o_flags = (object.o_flags & ~(ob_was_insert | ob_rewritten)) | ob_no_record;
+    object.rowid = loop.noted_rowid;
+    object.known = loop.noted_record;
+    object.place = loop.noted_place;
+    if (object.state == 'M' && object.keys.empty()) object.keys = make_kdesc(object);
+    if (object.o_fd >= 0)
+        restore_position(object);
+    else if (need_open(object) != 0)
+        return false;
+    loop.place = loop.noted_rowid == loop.rowid ? running_loop::here : running_loop::moved;
+    return true;
+}

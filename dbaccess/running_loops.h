@@ -1,0 +1,72 @@
+// EXTRACT and SELECT loops whose bodies use the object that they read.
+//
+// 1. A loop goes on behind the record that it read last, whatever other loops, INSERTs, failed reads and
+// closed
+//    files have done with the object in between. The record itself may be gone by then, or have another key.
+// 2. Only a GET or POSITION of the program moves a loop. One that leads to the loop's own record is no move.
+// 3. A SELECT can't be moved, and an INSERT moves it: it ends with an error, since its plan decides about
+// what
+//    would come.
+// 4. Nothing is looked up before the loop reads on: what another loop has left current stays current.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "dbaccess/object_info.h"
+
+struct running_loop {
+    enum place_t {
+        here,   // the object stands where the loop has left it
+        moved,  // the program has taken it to another place
+        left,   // something else has used it: the loop goes back to the place noted below
+        lost,   // its file was closed for good
+    };
+    place_t place = here;
+    std::int32_t selection = 0;            // of a SELECT, as in object_info
+    std::int16_t index = 0;                // that the loop reads along; 0: the file has none
+    const std::uint8_t* record = nullptr;  // as the loop read it last
+    row_id rowid{};                        // its identifier
+    row_id shown{};                        // of the one that the program sees: the loop may have read ahead
+    running_loop* outer = nullptr;         // over the same object
+
+    // Records that the loop passes over: those that its body has inserted, and those that a SELECT has met
+    // before they got another key. A number can come back with another record, so each has a digest of its
+    // first key.
+    std::map<row_id, std::size_t> done;
+    // The body has deleted the record read last. The same one again, from whoever, would be met without end.
+    bool deleted = false;
+    std::size_t deleted_key = 0;
+
+    // As in object_info.
+    row_id noted_rowid{};
+    std::vector<std::uint8_t> noted_record;
+    object_info::place_t noted_place = object_info::at_record;
+};
+
+void begin_loop(object_info& object, running_loop& loop);
+void end_loop(object_info& object, const running_loop& loop);
+
+inline void note_loop_read(const object_info& object, running_loop& loop, const std::uint8_t* record) {
+    loop.place = running_loop::here;
+    loop.deleted = false;
+    loop.record = record;
+    loop.rowid = object.rowid;
+}
+// Whether the object stands on the record that the program sees.
+bool stands_on_row(const object_info& object, const running_loop& loop);
+void note_done(const object_info& object, running_loop& loop, const std::uint8_t* record);
+bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record);
+// Before the loop reads on. False when it can't, with `iserrno`.
+bool return_to_loop(object_info& object, running_loop& loop);
+
+// Before anything uses the object.
+void leave_loop(object_info& object);
+// The program went to another record with it, or to a place on an index.
+void note_program_move(object_info& object);
+// After a change by the program.
+void note_loop_insert(object_info& object, bool done);
+void note_loop_update(object_info& object);
+void note_loop_delete(object_info& object);
+void lose_loops(object_info& object);  // its file is closed for good
