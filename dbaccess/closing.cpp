@@ -45,13 +45,13 @@ static int close_handle(object_info& object, int handle) {
 int close_file(object_info& object, bool keep_position) {
     if (object.lookup_fd >= 0) close_handle(object, std::exchange(object.lookup_fd, -1));
     if ((object.o_flags & ob_in_trans) && object.state == 'I') return 0;  // its changes must stay undoable
+    if (!keep_position) lose_loops(object);
     int result = 0;
     if (object.o_fd >= 0) {
         if (keep_position) {
             leave_loop(object);
             save_place(object);
         } else {
-            lose_loops(object);
             object.rowid = {};
             forget_place(object);
             object.selection = 0;

@@ -291,8 +291,8 @@ static void leave_old_file(const object_info& object) {
     for (db_program* program : db_programs)
         for (auto& other : program->objects) {
             const bool shares = object.state != 'M' || program == object.program;
-            const bool open = other.o_fd >= 0 || other.lookup_fd >= 0;
-            if (open && shares && file_identity(other) == file) close_for_reopen(other, false);
+            const bool in_use = other.o_fd >= 0 || other.lookup_fd >= 0 || other.loop;
+            if (in_use && shares && file_identity(other) == file) close_for_reopen(other, false);
         }
 }
 

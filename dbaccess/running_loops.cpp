@@ -62,6 +62,12 @@ static void note_own_place(const object_info& object, running_loop& loop) {
     note_place(object, loop, loop.rowid, loop.record);
 }
 
+void set_loop_back(object_info& object, running_loop& loop, const row_id& rowid, const std::uint8_t* record) {
+    loop.rowid = rowid;
+    loop.record = record;
+    note_own_place(object, loop);
+}
+
 void leave_loop(object_info& object) {
     running_loop* const loop = object.loop;
     if (!loop || !loop->record) return;

@@ -1,12 +1,11 @@
 // EXTRACT and SELECT loops whose bodies use the object that they read.
 //
 // 1. A loop goes on behind the record that it read last, whatever other loops, INSERTs, failed reads and
-// closed
-//    files have done with the object in between. The record itself may be gone by then, or have another key.
+//    closed files have done with the object in between. The record itself may be gone by then, or have
+//    another key.
 // 2. Only a GET or POSITION of the program moves a loop. One that leads to the loop's own record is no move.
 // 3. A SELECT can't be moved, and an INSERT moves it: it ends with an error, since its plan decides about
-// what
-//    would come.
+//    what would come.
 // 4. Nothing is looked up before the loop reads on: what another loop has left current stays current.
 #pragma once
 
@@ -60,6 +59,8 @@ void note_done(const object_info& object, running_loop& loop, const std::uint8_t
 bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record);
 // Before the loop reads on. False when it can't, with `iserrno`.
 bool return_to_loop(object_info& object, running_loop& loop);
+// The loop will go on behind a record that it has read before.
+void set_loop_back(object_info& object, running_loop& loop, const row_id& rowid, const std::uint8_t* record);
 
 // Before anything uses the object.
 void leave_loop(object_info& object);

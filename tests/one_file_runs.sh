@@ -50,6 +50,23 @@ END-PROCEDURE
 END
 check 'a file made anew is new for all' "$(run anew)" '30 30 7 7 30 30 8 8'
 
+for loop in 'EXTRACT stockf' 'SELECT * FROM stockf DETAIL'; do
+    program anew_in_loop <<END
+#include "files.inc"
+PROCEDURE main
+  OPEN stockf TRUNCATE PERMANENT
+  FOR k = 1 TO 3 SET n = 10 INSERT stockf END-FOR
+  $loop
+    MESSAGE str(k)
+    OPEN other-stock TRUNCATE PERMANENT SET k = 2 INSERT other-stock
+  END-${loop%% *}
+  MESSAGE "went on"
+END-PROCEDURE
+END
+    check "$loop over a file that its body makes anew" "$(run anew_in_loop | grep -o '^1 \|error [0-9]*\|went on' | xargs)" \
+        '1 error 10002'
+done
+
 for form in 'LEAVING logf' 'ON stockf' 'LEAVING stockf' 'ON logf' ''; do
     program posting <<END
 #include "files.inc"

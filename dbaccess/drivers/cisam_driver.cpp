@@ -142,9 +142,11 @@ int cisam_read(cisam_node& node, const io_call& call) {
         // more.
         if (node.refused && isreturn(call.handle) == 0) place = node.step;
     }
+    // Reading the current record once more doesn't change how the file has come to it.
+    const int step = place == ISCURR ? node.step : place == ISNEXT || place == ISPREV ? place : 0;
     if (isread(call.handle, call.record, place + (with_lock ? ISLOCK : 0)) == 0) {
         set_current(node, call.record, with_lock);
-        if (place == ISNEXT || place == ISPREV) node.step = place;
+        node.step = step;
         return 0;
     }
     const int error = iserrno;

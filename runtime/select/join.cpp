@@ -238,6 +238,17 @@ int read_row_record(sel_state& select, const row_id& rowid, bool lock) {
     return read_current_record(select, lock);
 }
 
+// The row's record once more, with a lock. False when somebody has changed it since: the row would undo that.
+static bool lock_row_again(sel_state& select) {
+    sel_object& object = first_object(select);
+    const std::uint8_t* const record = object.cursor.record();
+    const std::vector<std::uint8_t> shown(record, record + object.info->layout.record_size);
+    const bool sorted = select.has(sel_sort_built);
+    const bool was_read = sorted ? read_row_record(select, sel_rowid(&select), true) == 0
+                                 : reread(*object.info, get_lock, altrec.data()) == 0;
+    return was_read && std::ranges::equal(shown, std::span(sorted ? record : altrec.data(), shown.size()));
+}
+
 void sel_hold_row(sel_state* select) {
     if (select->has(sel_union) && !select->has(sel_sort_built)) return;
     const bool has_records = !select->has(sel_grouped | sel_union) &&
@@ -246,12 +257,9 @@ void sel_hold_row(sel_state* select) {
         object_info& info = *object->info;
         object->loop.shown = object->row_record;
         if (has_records && object->loop.place == running_loop::here) continue;
-        if (has_records && select->has(sel_sort_built))
-            read_row_record(*select, sel_rowid(select), true);
-        else if (!has_records || !is_in_place(*select, *object))
+        const bool in_place = has_records && (select->has(sel_sort_built) || is_in_place(*select, *object));
+        if (!in_place || (select->has(sel_rowid_mode) && !lock_row_again(*select)))
             info.o_flags |= ob_extracted;
-        else if (select->has(sel_rowid_mode))
-            reread(info, get_lock, altrec.data());
     }
 }
 

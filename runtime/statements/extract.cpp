@@ -4,8 +4,10 @@
 // The next record is read into `altrec` while the one before is still current, so that the sections behind a
 // group see the group's last record. The loop compares records as it has read them: what the program's fields
 // hold by then says nothing.
+#include <algorithm>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "dbaccess/running_loops.h"
 #include "dbaccess/scroll_log.h"
@@ -35,6 +37,8 @@ struct extraction {
     bool any_record = false;   // one has passed the conditions
     bool read_failed = false;  // the records didn't come to their end
     running_loop loop;
+    std::vector<op_link> groups_done;  // since a record was processed last
+    row_id processed_rowid{};
     record_buffer at_start;   // what was current before the statement
     record_buffer processed;  // the last record that has passed the conditions; before the first, the key
     record_buffer read;       // the record read last
@@ -158,23 +162,32 @@ bool is_changed(const extraction& run, op_link group) {
 }
 
 // Runs the groups that end or begin between the record processed last and the one read, or all.
-int run_groups(const extraction& run, op_link group, bool all) {
+int run_groups(extraction& run, op_link group, bool all) {
     for (; group != 0; group = table_get(group, extract_group_rec::next)) {
         if (!all && !is_changed(run, group)) continue;
+        if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
+        run.groups_done.push_back(group);
         const int result = proc_group(scr->routine, table_get(group, extract_group_rec::statements), 0);
         if (result != walk_ended) return result;
     }
     return walk_ended;
 }
 
-// The sections behind a group may have used the object. The record read becomes its current one again; where
-// the program has gone elsewhere with it there is none, since an UPDATE would meet the other record.
-void stand_on_record(extraction& run) {
-    if (run.loop.place == running_loop::here || !return_to_loop(run.object, run.loop)) return;
-    if (run.loop.place == running_loop::moved)
+// The sections behind a group may have used the object. The record read becomes its current one again, also
+// for others; where the program has gone elsewhere with it there is none, since an UPDATE would meet the
+// other record. False when somebody has changed the record before it was locked again: it must be looked for
+// anew.
+bool stand_on_record(extraction& run) {
+    if (run.loop.place == running_loop::here || !return_to_loop(run.object, run.loop)) return true;
+    if (run.loop.place == running_loop::moved) {
         run.object.o_flags |= ob_extracted;
-    else if (run.spec.has(index_spec::lock))
-        get(run.locked_record, get_internal, 0);
+        return true;
+    }
+    if (!run.spec.has(index_spec::lock)) return true;
+    if (read_current(run.object, get_lock) == 0 && std::memcmp(altrec.data(), run.read, run.size()) == 0)
+        return true;
+    set_loop_back(run.object, run.loop, run.processed_rowid, run.processed);
+    return false;
 }
 
 // Everything that a record sets off.
@@ -188,12 +201,13 @@ int process_record(extraction& run) {
         }
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
-        stand_on_record(run);
+        if (!stand_on_record(run)) return walk_ended;
     }
-    run.loop.shown = run.loop.rowid;
+    run.loop.shown = run.processed_rowid = run.loop.rowid;
     run.make_current(run.read);
     const int result = run_groups(run, run.before, first);
     std::memcpy(run.processed, run.read, run.size());
+    run.groups_done.clear();
     return result != walk_ended ? result : proc_group(scr->routine, run.detail, 0);
 }
 
@@ -214,7 +228,7 @@ int extract(op_link record) {
     const bool found = find_start(run.spec);
     run.keep_current(run.processed);
     run.loop.index = run.object.o_index;
-    run.next_record.index = run.locked_record.index = run.object.o_index;
+    run.next_record.index = run.object.o_index;
     if (found) {
         while (next_record(run)) {
             const int result = process_record(run);

@@ -98,6 +98,7 @@ class clerk_model {
             case 'i': return insert({what.k, fields.n});
             case 'e': return loop(what, false);
             case 's': return loop(what, true);
+            case 'z': return loop(what, false, true);
             case 'x': return unlock();
             case 'b': return begin();
             case 't': return leave(false);
@@ -275,8 +276,9 @@ class clerk_model {
         return outcome::done;
     }
 
-    // Adds one to each record in its turn, of the whole file or of one value of the second key.
-    outcome loop(const turn& what, bool same) {
+    // Adds one to each record in its turn, of the whole file or of one value of the second key, or deletes
+    // it.
+    outcome loop(const turn& what, bool same, bool drops = false) {
         if (!std::exchange(looping, true)) {
             index = what.index;
             seen.clear();
@@ -292,8 +294,8 @@ class clerk_model {
             if (take(*found, true) == outcome::waits) return outcome::waits;
             stand(on, *found);
             seen += "k" + std::to_string(fields.k);
-            if (const outcome result = update({fields.k, fields.n + 1}); result != outcome::done)
-                return result;
+            const outcome result = drops ? remove() : update({fields.k, fields.n + 1});
+            if (result != outcome::done) return result;
         }
         looping = false;
         current.reset();

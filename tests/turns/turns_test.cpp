@@ -35,6 +35,8 @@ OBJECT od TYPE INDEXED FILE "iod" RECORD k s n END-RECORD KEY IS k UNIQUE KEY IS
 PROCEDURE fail SET failure = file-status END-PROCEDURE
 PROCEDURE count-one SET seen = str_concat(seen, k) SET n += 1 UPDATE od END-PROCEDURE
 
+PROCEDURE drop-one SET seen = str_concat(seen, k) DELETE od EXTRACT od SET n += 0 END-EXTRACT END-PROCEDURE
+
 PROCEDURE restart SET n = 0 POSITION od FIRST END-PROCEDURE
 
 PROCEDURE refill
@@ -60,6 +62,7 @@ PROCEDURE do-step
     CASE "i1" SET k = to-k SET s = to-s INSERT od ON ERROR DO fail END-ON
     CASE "E1" EXTRACT od LOCK DO count-one END-EXTRACT DO restart
     CASE "E2" EXTRACT od ON INDEX 2 LOCK DO count-one END-EXTRACT DO restart
+    CASE "Z1" EXTRACT od LOCK DO drop-one END-EXTRACT DO restart
     CASE "S2" EXTRACT od ON INDEX 2 KEY IS to-s NEXT SAME s LOCK DO count-one END-EXTRACT DO restart
 )";
     const std::pair<const char*, const char*> places[] = {
@@ -302,7 +305,7 @@ struct turns : firm {
         const bool reads =
             std::string("gnpflc").find(static_cast<char>(what.verb | 0x20)) != std::string::npos;
         EXPECT_TRUE(!reads || order_record(got.k, got.n) == model.fields) << got.k << ' ' << got.n;
-        EXPECT_EQ(got.seen, std::string("es").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
+        EXPECT_EQ(got.seen, std::string("esz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
                                 ? model.seen
                                 : "");
         return !HasFailure();
@@ -399,10 +402,19 @@ struct turns : firm {
 // Each statement may meet what the other program has just done: its lock, another key, a new record under an
 // old number, a change that is taken back.
 constexpr std::pair<const char*, const char*> pairs[] = {
-    {"G2 d i9", "g2 d"},          {"G2 d i9", "g2 C u"},          {"G2 m9 c u", "g2 c u"},
-    {"b G2 m9 r", "G1 N N N"},    {"b G4 d r", "L P P"},          {"b G2 m5 r", "E"},
-    {"G4 m3 N u", "E"},           {"b G1 m8 t", "S-2"},           {"b i3 G2 u r", "F- N- N- N-"},
-    {"G1 m6 G4 u", "g4 m1 g1 d"}, {"b G1 G2 u t", "b G2 G1 u t"},
+    {"G2 d i9", "g2 d"},
+    {"G2 d i9", "g2 C u"},
+    {"G2 m9 c u", "g2 c u"},
+    {"b G2 m9 r", "G1 N N N"},
+    {"b G4 d r", "L P P"},
+    {"b G2 m5 r", "E"},
+    {"G4 m3 N u", "E"},
+    {"b G1 m8 t", "S-2"},
+    {"b i3 G2 u r", "F- N- N- N-"},
+    {"G2 m5 x", "Z"},
+    {"b G2 m5 r", "Z"},
+    {"G1 m6 G4 u", "g4 m1 g1 d"},
+    {"b G1 G2 u t", "b G2 G1 u t"},
 };
 
 struct where_the_file_is : turns, testing::WithParamInterface<bool> {};
