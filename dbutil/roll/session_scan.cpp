@@ -60,11 +60,11 @@ static bool is_unchanged(const struct stat& before) {
            now.st_ctim.tv_sec == before.st_ctim.tv_sec && now.st_ctim.tv_nsec == before.st_ctim.tv_nsec;
 }
 
-// A hard link would lend the owner of a file that others may write, such as lib/error.log, to what they have
-// put there.
-static bool has_other_names(const std::string& path) {
+// Whoever may write a file, such as lib/error.log, can give it another name, where its owner would vouch for
+// what he has put there.
+static bool may_be_borrowed(const std::string& path) {
     struct stat file;
-    return stat(path.c_str(), &file) == 0 && file.st_nlink > 1;
+    return stat(path.c_str(), &file) == 0 && file.st_nlink > 1 && (file.st_mode & (S_IWGRP | S_IWOTH));
 }
 
 // Anybody can write the session table, and so lead the super-user to a log of his own making.
@@ -74,9 +74,10 @@ static found_log trusted_log_of(const std::string& directory) {
         return {};
     if (is_trusted_with_logs(name.st_uid) && is_trusted_with_logs(file.st_uid)) {
         const std::string log = log_of_current_directory();
-        if (has_other_names(zor_db_file) || has_other_names(log)) {
+        if (may_be_borrowed(zor_db_file) || (file.st_uid == 0 && may_be_borrowed(log))) {
             std::printf("%s: '%s/%s' or its log is a hard link - ignored\r\n", options.program.c_str(),
                         terminal_text(directory).c_str(), zor_db_file);
+            totals.unfinished = true;
             return {};
         }
         if (is_unchanged(name)) return {log, owner_of_database(log)};
@@ -139,7 +140,7 @@ static void roll_back_in_other_process(const found_log& log) {
     const pid_t parent = getpid(), child = fork();
     if (child == 0) roll_back_as(log, parent);
     const uninterrupted waiting;
-    int status = 0;
+    int status = -1;  // of a child that can't be waited for
     while (child > 0 && waitpid(child, &status, 0) < 0 && errno == EINTR) serve_signals();
     if (child > 0 && status == 0) return;
     totals.unfinished = true;

@@ -89,7 +89,8 @@ std::string stylesheet_of(const std::string& report, std::string_view address) {
 // Becomes xsltproc, for a report and a stylesheet that others may have written.
 constexpr char limited_run[] = "--limited";
 int run_limited(const std::string& report, const std::string& stylesheet, char** command) {
-    std::vector<std::string> readable = shared_files_beside({report, stylesheet});
+    std::vector<std::string> readable = shared_files_beside(
+        {report, stylesheet, "custom_xsl/.", report.substr(0, report.rfind('/') + 1) + "custom_xsl/."});
     readable.insert(readable.end(), {report, stylesheet});
     get_talven();
     for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'})

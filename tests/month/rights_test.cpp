@@ -103,7 +103,7 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     }
 
     site().as("carl", "sed -i /locked/d .zor_db && mv kept notes.dat");
-    EXPECT_HOLDS(site().run("ln ../log/books other; zorroll -c; rm other"), "is a hard link - ignored");
+    EXPECT_HOLDS(site().run("chmod g+w .zor_db; ln .zor_db other; zorroll -c; rm other"), "is a hard link - ignored");
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
 }
