@@ -59,7 +59,7 @@ static void backout_signal(int signal_number) {
 static void note_interrupt(int signal_number) {
     if (_batched) must_backout = 1;  // nobody will be asked
     run_signal = signal_number;
-    wake_key_read();
+    if (are_sorting == 0) wake_key_read();  // else a sort is cancelled, and no key awaited
 }
 
 // A second interrupt in the question is an answer, too.
