@@ -151,10 +151,19 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
     return result;
 }
 
-// Nobody's record but the one that the program has read is deleted, also after a wait. A transaction refuses
-// one that it has read without a lock.
+// A transaction refuses to delete what it has read without a lock. But an UPDATE that found another record
+// under the number has left that one locked.
+static int check_kept(object_info& object) {
+    std::uint8_t* const kept = scratch_record();
+    if (object.known.empty() || object_io(object, io_op::saved_copy, 0, kept) != 0) return 0;
+    return same_key(object, 1, object.known.data(), kept) ? 0 : io_fail(err_changed_by_another);
+}
+
+// Nobody's record but the one that the program has read is deleted, also after a wait.
 static int lock_known(object_info& object) {
-    if (!is_open_to_others(object) || !may_release(object) || !keep_known(object)) return 0;
+    if (!is_open_to_others(object)) return 0;
+    if (!may_release(object)) return check_kept(object);
+    if (!keep_known(object)) return 0;
     if (!(object.o_flags & ob_all_keys)) object.o_flags &= ~ob_rewritten;  // the file stays where it stands
     return reread_known(object, get_lock, scratch_record());
 }

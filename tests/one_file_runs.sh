@@ -91,6 +91,25 @@ END
     check "roll-back of a transaction $form" "$(run posting)" "$left"
 done
 
+for start in '' 'TRANSACTION BEGIN'; do
+    program replaced <<END
+#include "files.inc"
+PROCEDURE main
+  OPEN stockf TRUNCATE PERMANENT
+  SET k = 2 SET n = 0 INSERT stockf
+  GET stockf KEY IS 2
+  GET other-stock KEY IS 2 LOCK DELETE other-stock SET k = 9 INSERT other-stock
+  $start
+  SET k = 2 SET n = 1
+  UPDATE stockf NO-WARNINGS ON ERROR MESSAGE str(file-status) END-ON
+  DELETE stockf NO-WARNINGS ON ERROR MESSAGE str(file-status) END-ON
+  TRANSACTION COMMIT
+  EXTRACT stockf MESSAGE str(k) END-EXTRACT
+END-PROCEDURE
+END
+    check "another record under the number of the one read: $start" "$(run replaced)" '10011 10011 9'
+done
+
 mkdir switched_off
 ln -s "$TALVEN"/* switched_off
 rm switched_off/lib
