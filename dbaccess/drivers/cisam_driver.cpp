@@ -118,8 +118,8 @@ bool has_same_place(const cisam_node& node, const io_call& call, const std::uint
 // See mode_reached.
 int lock_reached(cisam_node& node, const io_call& call) {
     const bool locked = isread(call.handle, tmprec.data(), ISCURR + ISLOCK) == 0;
-    if (!locked && iserrno == ISERR_LOCKED) {
-        node.refused = true;
+    if (!locked && iserrno != ISERR_NOT_FOUND) {
+        if (iserrno == ISERR_LOCKED) node.refused = true;
         return -1;
     }
     if (locked && !node.refused && has_same_place(node, call, tmprec.data())) {
