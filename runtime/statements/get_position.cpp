@@ -76,7 +76,7 @@ int get_same(const reading& r) {
 
 int get_different(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
-    const bool any = (r.object.o_flags & ob_no_current) != 0;
+    const bool any = !r.same_as && (r.object.o_flags & ob_no_current) != 0;
     bool skipped = false;
     for (;;) {
         if (r.read_on() != 0) return r.give_up(iserrno);
