@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 #include "lib/values/number_tables.h"
 #include "lib/values/stored_values.h"
@@ -31,6 +32,7 @@ int serial(op_link record, op_link error_end, op_link error_codes) {
     object_info& object = object_at(spec.object);
     if (spec.values == 0)
         std::memcpy(altrec.data(), object.record(), static_cast<std::size_t>(object.layout.record_size));
+    leave_loop(object);
     if (get(spec, get_internal, 0) != 0) return taken_error("SERIAL (GET)", object, error_end, error_codes);
 
     const op_link field = table_get(record, serial_rec::field);
