@@ -1,6 +1,7 @@
 #include "dbaccess/drivers/line_streams.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
@@ -8,15 +9,21 @@
 #include <map>
 
 #include "dbaccess/drivers/drivers.h"
+#include "lib/rightful_names.h"
 
 static std::map<int, std::string> unread;  // what has come behind the last line, by descriptor
 
 int open_pipe_path(std::string_view path) {
-    return open(std::string(path).c_str(), O_PATH | O_CLOEXEC);
+    return open_rightly_named(std::string(path), O_PATH);
 }
 
 bool take_pipe_end(int fd, int flags) {
-    if (errno != EBADF) return false;
+    struct stat status;
+    if (errno != EBADF || fstat(fd, &status) != 0) return false;
+    if (!S_ISFIFO(status.st_mode)) {  // it has taken the pipe's name meanwhile
+        iserrno = errno = EACCES;
+        return false;
+    }
     const int end = open(("/proc/self/fd/" + std::to_string(fd)).c_str(), flags | O_CLOEXEC);
     if (end < 0) return false;
     dup3(end, fd, O_CLOEXEC);

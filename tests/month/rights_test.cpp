@@ -166,6 +166,11 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
             << program;
     site().as("carl", "rm lines && ln -s ~/.bashrc lines && zorspl -b 0 writes");
     EXPECT_HOLDS(site().as("carl", "cat ~/.bashrc"), "rm -r ~") << "his own link counts";
+
+    site().as("carl", "rm lines && mkfifo ~/pipe");
+    site().as("ann", "ln -s ~carl/pipe lines");
+    EXPECT_HOLDS(site().as("carl", "exec 3<> ~/pipe; zorspl -b 0 writes 2>&1; true"), "13") << "a pipe";
+    site().as("ann", "rm lines");
 }
 
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
