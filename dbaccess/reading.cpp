@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "dbaccess/record_layer.h"
+#include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 
 io_mode io_lock_mode(std::uint32_t options) {
@@ -103,6 +104,7 @@ static void finish_read(object_info& object, int result, io_mode mode, const rea
 int pos_index(object_info& object, int index) {
     if (need_open(object) != 0) return -1;
     if (index <= 0 || index == object.o_index) return 0;
+    if (object.o_flags & ob_rewritten) leave_loop(object);
     object.o_index = static_cast<std::int16_t>(index);
     object.o_flags &= ~ob_rewritten;
     if (!has_no_record(object)) {
@@ -212,6 +214,7 @@ int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std
     if (!(options & get_lock)) release_previous_lock(object);
     start_call(object);
     if (object.state == 'I' && (object.o_flags & ob_rewritten)) {
+        leave_loop(object);
         isrowid = object.rowid;
         if (object_io(object, io_op::read_rowid, 0, scratch_record()) != 0) return -1;
     }

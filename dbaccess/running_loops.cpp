@@ -104,11 +104,13 @@ void note_loop_insert(object_info& object, bool done) {
         note_done(object, *loop, object.record());
 }
 
-// Once a record has another key, using it again leads to its new place.
+// Once a record has another key, using it again leads to its new place. Indexed files stay at the old one
+// until then.
 void note_loop_update(object_info& object) {
     running_loop* const innermost = object.loop;
     if (!innermost || !innermost->record) return;
-    if (!same_key(object, innermost->index, innermost->record, object.record())) leave_loop(object);
+    if (object.state != 'I' && !same_key(object, innermost->index, innermost->record, object.record()))
+        leave_loop(object);
     for (running_loop* loop = innermost; loop; loop = loop->outer)
         if (loop->done.contains(object.rowid)) note_done(object, *loop, object.record());
 }
