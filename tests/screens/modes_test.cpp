@@ -98,7 +98,7 @@ TEST(modes, new_records_keep_the_value_that_the_screen_is_about_whatever_the_pro
 }
 
 TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
-    const customers shop(3, "FIELD least PIC 999 MODE lowest PROMPT \"Least\" PERFORM ask " +
+    const customers shop(4, "FIELD least PIC 999 MODE lowest PROMPT \"Least\" PERFORM ask " +
                                 form("WHERE code >= :least ALLOW search remove lowest", R"(
         CONFIRM AUTO CONFIRMED
             IF SCREEN-MODE = remove REFRESH DATA END-IF
@@ -106,12 +106,16 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
         END-CONFIRM)") + " PROCEDURE ask ACCEPT least @ 10,1 END-PROCEDURE");
     terminal user = shop.start();
     user.wait_for("Remove Least");
-    user.type("ry\r");
-    user.wait_until_gone("town");
-    press(user, down, "town20");
-    press(user, "l5\r" + up, "At start");
+    const auto expect_nothing_behind = [&](const std::string& typed) {
+        press(user, typed + "l", "least - ");
+        EXPECT_EQ(user.screen().find("town"), std::string::npos) << user.screen();
+    };
+    expect_nothing_behind("ry\r");
+    press(user, "5\r" + up, "At start");
     user.wait_for("town20");
-    press(user, "l25\r", "town30");
+    press(user, down + down, "town40");
+    expect_nothing_behind("ry\r");
+    press(user, "25\r", "town30");
     leave(user);
 }
 

@@ -177,9 +177,12 @@ static void refresh_input(op_link operation) {
 
 static void refresh_data(op_link routine) {
     const object_info* const object = primary_object(routine);
+    // The search would go on to the record behind a removed one.
+    if (!has_review(routine) && object && (object->o_flags & ob_deleted) && has_no_record(*object))
+        return clr_data(routine, 1);
     const bool found =
         !scr->selection || has_review(routine) || sel_find(scr->selection, false, true, true) == 0;
-    if (!found && object && has_no_record(*object)) return clr_data(routine, 1);  // it has been removed
+    if (!found && object && has_no_record(*object)) return clr_data(routine, 1);
     show(routine, table_get(routine, screen_rec::s_detail));
 }
 
