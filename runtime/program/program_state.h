@@ -189,6 +189,7 @@ enum frame_flag : std::uint32_t {
     frame_filter_highlight = 0x4000,
     frame_only_highlighted = 0x8000,
     frame_row_highlighted = 0x10000,
+    frame_gap_closed = 0x20000,  // the current record left the list, and the next one is current now
 };
 
 // One selectable mode of a running screen.

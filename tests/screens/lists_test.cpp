@@ -119,6 +119,14 @@ TEST(lists, find_by_a_key_of_two_parts_in_a_sorted_selection) {
                   {up + up, ">40 50 20 60"}});
 }
 
+TEST(lists, go_on_correcting_with_the_row_behind_one_that_leaves) {
+    const customers shop(5, list_screen("PRIMARY cust WHERE credit < 50 STAY-IN-CORRECT"));
+    expect_moves(shop, {{"c\r\r60\r\rnext\r\r" + cancel, "20 >30 40 50"},
+                        {finish + "c\r\r60\r", "20 30 >40 -"}});
+    EXPECT_EQ(shop.stored(),
+              " 10 town10   60\n 20 next      5\n 30 town30    5\n 40 town40    5\n 50 town50   60\n");
+}
+
 // A union can't be read backwards, so its list knows only the rows since the last FIND.
 TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     const customers shop(4, R"(

@@ -37,9 +37,12 @@ static bool corrects_every_row(op_link routine, int flags) {
 
 static int run_on_following_rows(op_link routine, int flags) {
     for (;;) {
-        const row_step step = get_next_row(routine);
-        if (step != no_row) show_row(routine);
-        if (step != new_row) return backed_out;
+        if (!(scr->flags & frame_gap_closed)) {
+            const row_step step = get_next_row(routine);
+            if (step != no_row) show_row(routine);
+            if (step != new_row) return backed_out;
+        }
+        scr->flags &= ~frame_gap_closed;
         if (const int result = proc_modes(routine, flags)) return result;
     }
 }

@@ -120,7 +120,9 @@ void redraw_rows(op_link routine) {
 // The lines below move up, so that little is left to be drawn.
 static void close_gap(op_link routine) {
     scroll_up(routine, true);
-    if (get_a_rec(routine) == no_row) get_prev_row(routine);
+    const row_step step = get_a_rec(routine);
+    if (step == no_row) get_prev_row(routine);
+    if (step == new_row) scr->flags |= frame_gap_closed;
     show_page(routine, scr->review_line);
 }
 
@@ -131,6 +133,7 @@ static bool has_left_list(op_link routine) {
 }
 
 void fin_review(op_link routine, int mode_flags) {
+    scr->flags &= ~frame_gap_closed;
     object_info* const object = primary_object(routine);
     if (!object && !(scr->selection && ref_rev)) return;
     const std::uint32_t changes = object ? changes_of(routine, *object) : 0;
