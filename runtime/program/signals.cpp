@@ -73,11 +73,14 @@ static bool user_wants_to_abort() {
     di_window* const window = define_window(main_win, di_win_dialog, 3, columns, main_win->height - 5, 14);
     if (!window) return true;
     activate_window(window, "");
+    const int timeout = temp_timeout;  // of the input that was interrupted
+    di_reset_timeout();
     disp_beep();
     disp_text(window, di_fld_right, 1, 2, "Really abort program [Y/N] ?");
     helpline = "Enter Y to ABORT program, N to CONTINUE";
     char answer[1] = {'N'};
     di_input(window, 0, 1, 31, answer, 1);
+    temp_timeout = timeout;
     destroy_window(window);
     if (!help.empty()) info_str(oldhelpline = help);
     disp_flush();

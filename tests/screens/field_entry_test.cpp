@@ -314,6 +314,24 @@ TEST(field_entry, an_interrupt_asks_at_once_and_no_leads_back_into_the_text) {
     EXPECT_EQ(user.wait_for_end(), 255);
 }
 
+TEST(field_entry, an_interrupt_answered_with_no_leaves_the_field_its_time_out) {
+    screen_program program(R"(
+        FIELD town PIC X(9)  late PIC 999
+        PROCEDURE main
+            WHILE 1
+                ACCEPT town @ 2,10 TIME-OUT 1 ON ERROR SET late += 1 END-ON
+                DISPLAY concat("late ", str(late), ".") @ 5,10
+            END-WHILE
+        END-PROCEDURE)");
+    terminal user = program.start();
+    user.wait_for("late 1.");
+    kill(user.process(), SIGINT);
+    user.wait_for("Really abort program [Y/N] ?");
+    const std::string before = user.line(4);
+    user.type("n\r");
+    user.wait_until([&] { return user.line(4) != before; }, "the next time-out");
+}
+
 TEST(field_entry, says_why_a_field_outside_its_window_cancels_the_entry) {
     screen_program program(R"(FIELD a PIC 9  PROCEDURE main  ACCEPT a @ 24,10  END-PROCEDURE)");
     terminal user = program.start();
