@@ -1,11 +1,14 @@
 #include "language/compile_messages.h"
 
+#include <fcntl.h>
+
 #include <cstdio>
 #include <filesystem>
 #include <memory>
 
 #include "language/scanner.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/text.h"
 
 namespace {
@@ -102,7 +105,8 @@ const err_screen* err_screen_form = nullptr;
 void write_err(std::string_view text) {
     err_print(text);
     if (!err_file && !gw_err_file.empty()) {
-        err_file.reset(std::fopen(gw_err_file.c_str(), "ae"));
+        const int file = open_rightly_named(gw_err_file, O_WRONLY | O_CREAT | O_APPEND);
+        if (file >= 0) err_file.reset(fdopen(file, "a"));
         err_file_line_open = false;
     }
     write_err_file(text);

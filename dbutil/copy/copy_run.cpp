@@ -1,6 +1,8 @@
 // The message area of zorcopy, its log, and how a run ends.
 #include "dbutil/copy/copy_run.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
@@ -12,7 +14,9 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "display/display.h"
 #include "display/process/notifications.h"
+#include "lib/descriptor.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/error_log.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -165,7 +169,10 @@ static void rename_old_logs() {
 
 bool open_log() {
     if (!settings.is_child()) rename_old_logs();
-    log.open(settings.is_child() ? settings.tmp_logname : log_name);
+    const file_descriptor file(open_rightly_named(settings.is_child() ? settings.tmp_logname : log_name,
+                                                  O_WRONLY | O_CREAT | O_TRUNC));
+    if (!file) return false;
+    log.open("/proc/self/fd/" + std::to_string(file.get()));
     if (log && !settings.is_child()) {
         const char* const work = settings.unloaddata ? "UNLOADING DATA"
                                  : settings.loads()  ? "LOADING DATA"

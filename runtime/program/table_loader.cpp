@@ -13,6 +13,7 @@
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
@@ -232,7 +233,7 @@ int loadop(const std::string& program, bool quiet, bool is_main) {
 void open_log(const std::string& program) {
     std::string name = program;
     change_ext(name, ".log");
-    log_file = open(name.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    log_file = open_rightly_named(name, O_RDWR | O_CREAT | O_TRUNC);
     if (log_file >= 1) return;
     message("Can't create input log file '%s'", name.c_str());
     tidy_up(-1);

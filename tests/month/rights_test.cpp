@@ -164,6 +164,14 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
                                         " > ~/said 2>&1; cat ~/.bashrc; grep -r 'alias ll' reports; true"),
                   "alias ll=ls\n")
             << program;
+    // In a folder where nobody removes what is another's.
+    site().as("ann", R"(mkdir -m 1777 tmp && cd tmp
+        for name in lists.log bad.err zorcopy.log; do ln -s ~/../carl/.bashrc $name; done)");
+    site().as("carl", "echo 'PROCEDURE main NONSENSE' > tmp/bad.spl");
+    for (const char* command : {"zorspl -b 0 -l lists", "zorcmp -ln bad", "zorcopy -b -y"})
+        EXPECT_EQ(site().as("carl", "cd tmp; " + std::string(command) + " > ~/said 2>&1; cat ~/.bashrc"),
+                  "alias ll=ls\n")
+            << command;
     site().as("carl", "rm lines && ln -s ~/.bashrc lines && zorspl -b 0 writes");
     EXPECT_HOLDS(site().as("carl", "cat ~/.bashrc"), "rm -r ~") << "his own link counts";
 
