@@ -9,6 +9,7 @@
 #include <map>
 
 #include "dbaccess/drivers/drivers.h"
+#include "lib/lock_wait.h"
 #include "lib/rightful_names.h"
 
 static std::map<int, std::string> unread;  // what has come behind the last line, by descriptor
@@ -39,7 +40,7 @@ int read_stream_line(int fd, std::size_t room, std::string& line) {
         std::array<char, 4096> bytes;
         ssize_t count;
         do count = read(fd, bytes.data(), bytes.size());
-        while (count < 0 && errno == EINTR);
+        while (count < 0 && errno == EINTR && !program_is_ending());
         if (count < 0) return io_fail(errno);
         if (count == 0 && text.empty()) return io_fail(ISERR_END);
         text.append(bytes.data(), static_cast<std::size_t>(count));
