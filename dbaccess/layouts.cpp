@@ -100,10 +100,22 @@ void pad_strings(const object_layout& object, std::uint8_t* record, char from, c
     });
 }
 
+// The quote that a value stands in, or 0. A single one opens a value only if the next one ends it: many names
+// begin with an apostrophe.
+static char opening_quote(std::string_view line) {
+    if (line.starts_with('"')) return '"';
+    if (!line.starts_with('\'')) return 0;
+    for (std::size_t end = 0; (end = line.find('\'', end + 1)) != line.npos;) {
+        if (end + 1 == line.size() || line[end + 1] == ',') return '\'';
+        if (line[++end] != '\'') return 0;  // two of them stand for one
+    }
+    return 0;
+}
+
 // Takes the next value off a print line. One with quotes inside is put together in `room`. `is_open`: its
 // quotes have no end.
 static std::string_view next_prn_value(std::string_view& line, std::string& room, bool& is_open) {
-    const char quote = line.starts_with('"') || line.starts_with('\'') ? line[0] : 0;
+    const char quote = opening_quote(line);
     if (quote) line.remove_prefix(1);
     room.clear();
     for (;;) {
