@@ -13,6 +13,7 @@ struct tree_check {
     const index_key* key;     // nullptr: the tree of free record numbers
     std::vector<bool>& seen;  // pages
     std::uint32_t slots;
+    std::vector<std::uint8_t>& room;  // for a record
     tree root = {};
     std::uint32_t entries = 0;
     std::string fault = {};
@@ -29,8 +30,8 @@ struct tree_check {
         std::uint32_t number = get_be32(entry + length);
         std::string name = "record " + std::to_string(number);
         if (number == 0 || number > slots) return fail("names " + name + ", which cannot be");
-        const std::uint8_t* record = view.file->data.bytes + slot_at(*view.file, number);
-        bool exists = record[view.file->record_length] == record_exists;
+        const std::uint8_t* record = find_slot(view, number, room.data());
+        bool exists = record != nullptr && record[view.file->record_length] == record_exists;
         if (exists != (key != nullptr))
             return fail((exists ? "takes for free " : "names the deleted ") + name);
         tree_entry value;
@@ -95,18 +96,18 @@ std::string check_free_pages(const page_view& view, std::uint32_t page, std::vec
     return lost == 0 ? "" : std::to_string(lost) + " pages belong to no index";
 }
 
-std::uint32_t count_records(isam_file& file, std::uint32_t slots) {
+std::uint32_t count_records(const page_view& view, std::uint32_t slots, std::vector<std::uint8_t>& room) {
     std::uint32_t records = 0;
     for (std::uint32_t number = 1; number <= slots; number++) {
-        if (number % 65536 == 0) control_show_progress(file.control);
-        records += file.data.bytes[slot_at(file, number) + slot_size(file) - 1] == record_exists;
+        if (number % 65536 == 0) control_show_progress(view.file->control);
+        const std::uint8_t* record = find_slot(view, number, room.data());
+        records += record != nullptr && record[view.file->record_length] == record_exists;
     }
     return records;
 }
 
-std::string lost_records(isam_file& file, std::uint32_t known) {
-    std::uint32_t stored = static_cast<std::uint32_t>(file.data.size / slot_size(file));
-    std::uint32_t missing = known - std::min(known, count_records(file, stored));
+std::string lost_records(std::uint32_t found, std::uint32_t known) {
+    std::uint32_t missing = known - std::min(known, found);
     return "The data file is too short: " + std::to_string(missing) + " of " + std::to_string(known) +
            " records are missing";
 }
@@ -123,22 +124,26 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
     page_view view = begin_view(file);
     const std::uint8_t* meta = find_page(view, 1);
     std::uint32_t pages = get_be32(meta + meta_page::pages), slots = get_be32(meta + meta_page::slots);
-    std::size_t stored = file.data.size / slot_size(file);
+    std::vector<std::uint8_t> room(slot_size(file));
+    std::uint32_t stored = static_cast<std::uint32_t>(file.data.size / slot_size(file));
+    if (find_slot(view, stored + 1, room.data())) stored++;  // of a change that isn't in the files yet
     if (!head_is_sound(file, 0)) report("The head of the index file is damaged");
     if (!head_is_sound(file, 2) || !head_is_sound(file, 3))
         report("A copy of the key descriptions is damaged");
     if (get_be32(meta + meta_page::rebuilding) != 0) report("A rebuild of the indexes was interrupted");
-    if (slots > stored) return report(lost_records(file, get_be32(meta + meta_page::records))), false;
+    if (slots > stored)
+        return report(lost_records(count_records(view, stored, room), get_be32(meta + meta_page::records))),
+               false;
     if (pages < 4 || !covers(file.index, std::size_t{pages} * page_size))
         return report("The index file is too short"), false;
-    std::uint32_t records = count_records(file, slots);
+    std::uint32_t records = count_records(view, slots, room);
     if (records != get_be32(meta + meta_page::records)) report("The number of records is wrong");
-    if (count_records(file, static_cast<std::uint32_t>(stored)) != records)
+    if (count_records(view, stored, room) != records)
         report("There are records that no index knows");
     std::vector<bool> seen(pages);
     for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {
         const index_key* key = number == 0 ? nullptr : &file.keys[static_cast<std::size_t>(number) - 1];
-        tree_check check = {view, key, seen, slots};
+        tree_check check = {view, key, seen, slots, room};
         std::string name = key != nullptr ? "Index " + std::to_string(number) : "The list of free records";
         check.check_tree(number, key != nullptr ? records : slots - records);
         if (!check.fault.empty()) report(name + " " + check.fault);

@@ -52,6 +52,12 @@ bool lock_index(const mapped_file& index, byte_mode mode) {
     return false;
 }
 
+bool keep_unchanged(const mapped_file& index) {
+    struct flock others = byte_range(control_byte::writers, byte_mode::alone, 0);
+    return lock_index(index, byte_mode::shared) &&
+           fcntl(index.descriptor, F_OFD_GETLK, &others) == 0 && others.l_type == F_UNLCK;
+}
+
 static std::uint64_t progress_of(const shared_control& control) {
     std::uint64_t state = 0;
     ssize_t got = pread(control.file.descriptor, &state, sizeof state, offsetof(control_block, state));

@@ -129,6 +129,9 @@ bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row
 // The byte `writers` of the index file itself. False when another process has it, with whichever control
 // file.
 bool lock_index(const mapped_file& index, byte_mode mode);
+// The same for who can't write the control file, or has none: keeps out whoever would change the files. False
+// when somebody may be at it.
+bool keep_unchanged(const mapped_file& index);
 // Waits for the byte `setup`, as long as its holder makes progress.
 bool wait_for_setup(shared_control& control, byte_mode mode);
 

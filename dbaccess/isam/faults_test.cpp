@@ -119,6 +119,7 @@ class every_write : public testing::TestWithParam<one_call> {
 TEST_P(every_write, death_leaves_the_state_before_or_after) {
     int write = 1, done = 0;
     for (; die_at(write); write++) {
+        ASSERT_EQ(faults_of(path, file_use::check), "") << "died at write " << write;
         std::string state = state_of(path);
         ASSERT_TRUE(state == before || state == after) << "died at write " << write << "\n"
                                                        << before << "\n"

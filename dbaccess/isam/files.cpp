@@ -79,7 +79,8 @@ static int map_parts(isam_file& file, bool writable) {
 
 static int read_head(isam_file& file, file_use use) {
     if (!covers(file.index, 4 * page_size) || !read_keys(file)) return ISERR_FORMAT;
-    if (use != file_use::repair && !head_is_sound(file, 0)) return ISERR_FORMAT;
+    const bool as_it_is = use == file_use::check || use == file_use::repair;
+    if (!as_it_is && !head_is_sound(file, 0)) return ISERR_FORMAT;
     control_plan(file.control, file.record_length, file.keys.size());
     return 0;
 }
@@ -171,7 +172,7 @@ static bool journal_can_be_trusted(isam_file& file) {
 }
 
 // Without the right to write, the control file can only be watched.
-static int watch(isam_file& file, bool exclusive) {
+static int watch(isam_file& file, file_use use, bool exclusive) {
     shared_control& control = file.control;
     bool trusted = false;
     if (control.file.descriptor >= 0 && covers(control.file, control_least_size(control))) {
@@ -179,8 +180,10 @@ static int watch(isam_file& file, bool exclusive) {
         if (exclusive) return EACCES;
         trusted = journal_can_be_trusted(file);
         if (!trusted) control.stale = control.block->state;
+        if (!read_keys(file)) return ISERR_FORMAT;  // of a change that isn't in the files yet
     }
-    return trusted || (sizes_are_sound(file) && verify_indexes(file, {})) ? 0 : ISERR_FORMAT;
+    if (trusted || use == file_use::check) return 0;
+    return sizes_are_sound(file) && verify_indexes(file, {}) ? 0 : ISERR_FORMAT;
 }
 
 // Shuts out whoever wants the file for itself, or finds that somebody has it so.
@@ -198,9 +201,10 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     bool first = false;
     if (int error = map_parts(file, use == file_use::change && maps_can_be_written(file))) return error;
     if (!enter(file, exclusive, first)) return ISERR_LOCKED;
+    if (use == file_use::check && !keep_unchanged(file.index)) return ISERR_LOCKED;
     // Not before: somebody could have been adding an index.
     if (int error = read_head(file, use)) return error;
-    if (file.only_readable) return watch(file, exclusive);
+    if (file.only_readable) return watch(file, use, exclusive);
     if (first) {
         if (!lock_index(file.index, byte_mode::alone)) return ISERR_LOCKED;
         if (int error = put_in_order(file, use)) return error;
@@ -220,9 +224,10 @@ void close_parts(isam_file& file) {
 }
 
 static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) {
-    bool for_changes = use != file_use::read;
+    bool for_changes = use == file_use::change || use == file_use::repair;
+    file.only_readable = use == file_use::check;
     if (creation_is_unfinished(file.path))
-        if (int error = finish_creation(file.path)) return error;
+        if (int error = file.only_readable ? ISERR_FORMAT : finish_creation(file.path)) return error;
     if (int error = open_part(file.index, file.path + ".idx", for_changes, file.only_readable)) return error;
     if (int error = open_part(file.data, file.path + ".dat", for_changes, file.only_readable)) return error;
     if (int error = open_control(file, for_changes)) return error;

@@ -9,7 +9,8 @@
 enum class file_use {
     read,  // does without the right to write
     change,
-    repair,  // opens what can be opened at all, and leaves putting it right to the caller
+    check,   // writes nothing, and keeps those away who would; opens what can be opened at all
+    repair,  // the same to put it right, which is left to the caller
 };
 
 // All return 0 or an error number. Paths are absolute.
@@ -35,7 +36,7 @@ bool maps_can_be_written(const isam_file& file);
 std::string control_name(const std::string& path);  // beside the index file that a link leads to
 void vouch_for_indexes(isam_file& file);            // the next process to open the file need not compare them
 std::vector<std::uint8_t> first_pages(const isam_file& file);  // 0 to 3, of a file without records
-bool head_is_sound(const isam_file& file, std::size_t page);   // 0, 2 or 3, as they should be
+bool head_is_sound(isam_file& file, std::uint32_t page);       // 0, 2 or 3, as they should be
 extern int times_forked;  // files opened before a fork are lost to the child
 
 int release_descriptors();  // returns how many were closed

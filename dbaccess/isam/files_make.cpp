@@ -32,10 +32,10 @@ std::vector<std::uint8_t> first_pages(const isam_file& file) {
     return pages;
 }
 
-bool head_is_sound(const isam_file& file, std::size_t page) {
+bool head_is_sound(isam_file& file, std::uint32_t page) {
     std::vector<std::uint8_t> right = first_pages(file);
-    const std::uint8_t *wanted = right.data() + page * page_size,
-                       *found = file.index.bytes + page * page_size;
+    const std::uint8_t* wanted = right.data() + std::size_t{page} * page_size;
+    const std::uint8_t* found = find_page(begin_view(file), page);
     if (page != 0) return std::memcmp(wanted, found, page_size) == 0;
     constexpr std::size_t behind_version = head_page::version + 1;  // which others may set
     return std::memcmp(wanted, found, head_page::version) == 0 &&

@@ -38,8 +38,9 @@ static bool read_key(const std::uint8_t* from, int record_length, index_key& key
 
 bool read_keys(isam_file& file) {
     bool found = false;
-    for (std::size_t copy : {2, 3}) {
-        const std::uint8_t* page = file.index.bytes + copy * page_size;
+    const page_view view = begin_view(file);
+    for (std::uint32_t copy : {2, 3}) {
+        const std::uint8_t* page = find_page(view, copy);
         std::uint32_t serial = get_be32(page + key_page::serial);
         std::size_t count = get_be16(page + key_page::count);
         if (get_be64(page + key_page::checksum) != checksum(page) || count < 1 || count > is_max_keys ||

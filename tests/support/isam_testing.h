@@ -75,14 +75,14 @@ inline void fill_disk(const std::string& name) {
     while (filler << std::string(1000, 'x') << std::flush) continue;
 }
 
-// Every index fits the records. Returns the faults.
-inline std::string faults_of(const std::string& path) {
+// Every index fits the records. Returns the faults. `file_use::check` finds them without writing anything.
+inline std::string faults_of(const std::string& path, file_use use = file_use::change) {
     isam_file* file = nullptr;
-    if (int error = open_file(path, file_use::change, true, file))
-        return "cannot be opened: " + std::to_string(error);
+    const bool alone = use != file_use::check;
+    if (int error = open_file(path, use, alone, file)) return "cannot be opened: " + std::to_string(error);
     std::string faults;
     verify_indexes(*file, [&](const std::string& line) { faults += line + "\n"; });
-    close_file(*file, true);
+    close_file(*file, alone);
     return faults;
 }
 

@@ -99,8 +99,10 @@ check 'the lines' "$(tr -d '\r' < bills.dif | cmp - bills.txt)" ''
 rm bills.dat bills.idx
 run zorcopy -bl
 check 'loading gives the same records' "$status$(cmp bills.dat before.dat)" 0
+rm bills.lok
 run bcheck bills
-says 'the loaded file' 0
+says 'the loaded file' 0 good
+check 'a check writes nothing' "$(files bills.*)" 'bills.dat bills.dif bills.idx bills.txt'
 rm bills.idx
 run zorcopy -bl
 says 'records without an index' 2 'has records but no index'
