@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 
 static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1) + ".";
@@ -43,7 +44,7 @@ bool is_users_own_work(const std::string& path) {
 }
 
 static void allow(const file_descriptor& rules, const std::string& path) {
-    const file_descriptor place(path, O_PATH);
+    const file_descriptor place(open_rightly_named(path, O_PATH));
     landlock_path_beneath_attr rule{};
     rule.allowed_access = LANDLOCK_ACCESS_FS_READ_FILE;
     rule.parent_fd = place.get();

@@ -16,6 +16,7 @@
 
 #include "lib/new_file.h"
 #include "lib/piped_child.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
 #include "reports/convert/html_characters.h"
@@ -55,7 +56,7 @@ std::string file_address(const std::string& path) {
 
 std::optional<xml_prolog> prolog_of(const std::string& path) {
     constexpr std::int64_t longest = 0x10000;
-    const file_descriptor file(path, O_RDONLY);
+    const file_descriptor file(open_rightly_named(path, O_RDONLY));
     std::vector<std::uint8_t> start(longest);
     const std::int64_t count = file ? read_at(file.get(), 0, start) : -1;
     if (count < 0) {

@@ -8,14 +8,13 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 #include <fstream>
-#include <random>
 #include <utility>
 
 #include "display/process/child_process.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
@@ -43,45 +42,32 @@ bool read_arguments(int argc, char** argv, print_order& order) {
     return true;
 }
 
-// They lie beside the report, where its stylesheet finds what it refers to.
-class work_files {
-  public:
+// Others may write beside the report, and could put a link to the user's own files in the place of a page
+// that is to be printed. So only the extract lies there, where the stylesheet finds what it refers to.
+struct work_files {
     std::string extract, html, text;
 
-    // The text file is made at once, which keeps others who print this report from the same names.
-    explicit work_files(const std::string& base) {
-        constexpr int attempts = 100;
-        constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
-        std::random_device random;
-        for (int attempt = 0; attempt < attempts; ++attempt) {
-            std::string unique = "W";
-            while (unique.size() < 4) unique += letters[random() % letters.size()];
-            if (file_descriptor(base + unique + ".txt", O_WRONLY | O_CREAT | O_EXCL)) {
-                extract = base + 'C' + unique + ".xml";
-                html = base + unique + ".html";
-                text = base + unique + ".txt";
-                return;
-            }
-            if (errno != EEXIST) return;
-        }
+    bool make_names(const std::string& report) {
+        const std::string beside = report.substr(0, report.rfind('/') + 1) + '.';
+        return get_tmp_name_ext(html, "", ".html", false) == 0 &&
+               get_tmp_name_ext(text, "", ".txt", false) == 0 &&
+               get_tmp_name_ext(extract, beside, ".xml", false) == 0;
     }
     ~work_files() {
         for (const std::string& file : {extract, html, text}) unlink(file.c_str());
     }
-    work_files(const work_files&) = delete;
-    work_files& operator=(const work_files&) = delete;
 };
 
 // A report of only the pages asked for.
 bool write_page_extract(const print_order& order, const std::string& path) {
-    const file_descriptor report(order.report, O_RDONLY);
+    const file_descriptor report(open_rightly_named(order.report, O_RDONLY));
     const std::optional<xml_pages> pages = scan_xml_pages(report.get());
     if (!pages || !pages->report_begin) return false;
     const int first = std::max(order.first_page, 1);
     const int last = order.last_page ? std::min(order.last_page, pages->count()) : pages->count();
     if (first > last) return false;
 
-    file_descriptor extract(path, O_WRONLY | O_CREAT | O_EXCL);
+    file_descriptor extract(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
     const auto copy = [&](std::int64_t from, std::int64_t to) {
         return read_blocks(report.get(), from, to - from,
                            [&](std::string_view block) { return write_all(extract.get(), block); });
@@ -175,9 +161,9 @@ bool print_text(const std::string& path, const print_order& order) {
 bool print_report(const print_order& order) {
     std::string base = order.report;
     remove_ext(base);
-    const work_files work(base);
+    work_files work;
     const bool some_pages = order.first_page || order.last_page;
-    return !work.text.empty() && (!some_pages || write_page_extract(order, work.extract)) &&
+    return work.make_names(order.report) && (!some_pages || write_page_extract(order, work.extract)) &&
            make_html(order.report, some_pages ? work.extract : order.report, base + ".xsl", work.html) &&
            do_childw({talvenbin + "pagetext", work.html, work.text}) == 0 && print_text(work.text, order);
 }

@@ -13,6 +13,7 @@
 
 #include "dbaccess/remote/sockets.h"
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/standard_files.h"
 #include "lib/text.h"
 #include "reports/convert/print_server_link.h"
@@ -100,7 +101,7 @@ bool choose_pages(print_server_job& job, bool trace) {
 }
 
 file_descriptor open_file(file_pieces& file, const char* kind, bool trace) {
-    file_descriptor opened(file.name, O_RDONLY);
+    file_descriptor opened(open_rightly_named(file.name, O_RDONLY));
     file.file = opened.get();
     if (!opened) std::printf("Cannot open the %s file '%s', aborting !!!\n", kind, file.name.c_str());
     if (opened && trace) std::fprintf(stderr, "Opened the file '%s'\n", file.name.c_str());

@@ -83,6 +83,11 @@ TEST_F(direct_reports, zorxmlprint_prints_the_pages_asked_for) {
                   result)
             << options;
     }
+    // Whoever may write there could exchange a page for a link to the user's own files.
+    stand_in("lister", "ls reports | cut -c6- > during");
+    set_printers("office, type=marks, lpr=" + (installation / "bin/lister").string());
+    EXPECT_EQ(status_of("zorxmlprint reports/*.xml office; cat during"), ".xml\n.xsl\n<0>\n");
+
     stand_in("pagetext", "exit 1");
     EXPECT_EQ(status_of("zorxmlprint reports/*.xml office"), "<255>\n");
     EXPECT_EQ(run("ls reports | cut -c6-"), ".xml\n.xsl\n");
@@ -154,7 +159,8 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
 }
 
 TEST_F(converters, pagetext_leaves_no_half_text) {
-    run("seq -f '<br>%g<br>' 9999 > page; sed -i '1i<body>' page; echo old > old; ln -s old text; chmod 600 old");
+    run("seq -f '<br>%g<br>' 9999 > page; sed -i '1i<body>' page; echo old > old; ln -s old text; chmod 600 "
+        "old");
     EXPECT_EQ(run("(ulimit -f 1; trap '' XFSZ; pagetext page text); cat text"), "Write failed.old\n");
     EXPECT_EQ(status_of("pagetext page /dev/full"), "Write failed.<255>\n");
     EXPECT_EQ(run("pagetext -t page text; tail -n 1 old; stat -c %a old"), "9999\n600\n");
