@@ -1,6 +1,7 @@
 #include "curses/pass_through.h"
 
 #include <cstdio>
+#include <vector>
 
 #include "curses/client_mode.h"
 #include "curses/curses.h"
@@ -12,6 +13,28 @@ static constexpr std::string_view client_printer_on = "\033d~[(ON])", client_pri
 // Not through `_putchar`, which is for the screen and ends the pass-through.
 static int put_byte(int byte) {
     return std::fputc(byte, stdout);
+}
+
+static std::string end_of_paper;  // what the printer got last
+
+// Reports come from others. What ends the pass-through would leave the rest of its text to the terminal,
+// which obeys it; so its last byte is left out, also when it comes in pieces.
+static std::string for_printer(std::string_view bytes) {
+    std::vector<std::string> marks{std::string(client_printer_off)};
+    if (!zorclient_mode) {
+        marks = {cur_term->str("mc4")};
+        if (marks[0].starts_with("\33[")) marks.push_back('\x9B' + marks[0].substr(2));  // the same in 8 bits
+    }
+    std::string text = end_of_paper;
+    for (const char byte : bytes) {
+        text += byte;
+        for (const std::string& mark : marks)
+            if (text.ends_with(mark)) text.pop_back();
+    }
+    const std::string paper = text.substr(end_of_paper.size());
+    constexpr std::size_t longest_mark = 16;
+    end_of_paper = text.substr(text.size() - std::min(text.size(), longest_mark));
+    return paper;
 }
 
 static bool terminal_has_printer() {
@@ -32,6 +55,7 @@ int slave_on() {
         tputs(cur_term->str("mc5"), 1, put_byte);
     }
     flush_terminal();
+    end_of_paper.clear();
     _slave_on = 1;
     return 1;
 }
@@ -51,14 +75,14 @@ int slave_off() {
 int wrt_slave(const char* text) {
     if (zorclient_mode) return wrt_slave_sz(text);
     if (!slave_on()) return 0;
-    tputs(text, 1, put_byte);
+    tputs(for_printer(text).c_str(), 1, put_byte);
     flush_terminal();
     return 1;
 }
 
 int wrt_slave_sz(std::string_view bytes) {
     if (!slave_on()) return 0;
-    di_puts(bytes);
+    di_puts(for_printer(bytes));
     flush_terminal();
     return 1;
 }

@@ -13,7 +13,7 @@ int slave_off();  // 1 when it was on
 
 // These switch it on, and give 0 when that can't be done.
 int wrt_slave(const char* text);           // carries out padding markers
-int wrt_slave_sz(std::string_view bytes);  // unchanged
+int wrt_slave_sz(std::string_view bytes);  // unchanged, but for what would end the pass-through
 
 void di_puts(std::string_view text);  // to standard output, not flushed
 

@@ -1,4 +1,5 @@
-// A file for the user's PC, which his terminal emulator takes out of the terminal's output.
+// A file for the user's PC, which his terminal emulator takes out of the terminal's output. Reports and mail
+// come from others: nothing in them may end the transfer, since the terminal would obey what follows.
 #pragma once
 
 #include <unistd.h>
@@ -6,10 +7,14 @@
 #include <string>
 #include <string_view>
 
+#include "lib/ascii.h"
 #include "lib/descriptor.h"
 
 // The caller has given the terminal up, and draws it anew afterwards. False with `errno` set.
-inline bool transfer_to_pc(const std::string& name, std::string_view content) {
+inline bool transfer_to_pc(std::string name, std::string content) {
+    constexpr char end_mark = '\24';
+    std::erase_if(name, is_below_blank);
+    std::erase(content, end_mark);
     return write_all(STDOUT_FILENO, "\33dP" + name + '\r') && write_all(STDOUT_FILENO, content) &&
-           write_all(STDOUT_FILENO, "\24");
+           write_all(STDOUT_FILENO, {&end_mark, 1});
 }

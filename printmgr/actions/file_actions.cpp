@@ -1,5 +1,6 @@
 // Files made of reports, here and on the user's PC, and form files made of PCL.
 #include <cerrno>
+#include <utility>
 
 #include "curses/curses.h"
 #include "display/client/services.h"
@@ -67,7 +68,7 @@ void send2zorterm(report_list& list) {
         return convert_report(report, report.facts.is_xml ? of_xml : converted_form::text,
                               page_breaks::form_feeds, content);
     });
-    const bool sent = converted.done > 0 && send_to_pc(name.str(), content);
+    const bool sent = converted.done > 0 && send_to_pc(name.str(), std::move(content));
     clrmsg();
     if (sent && converted.failed == 0) mess(txt::pc_file, in_quotes(name), txt::created);
 }

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
+#include <utility>
 
 #include "curses/pc_transfer.h"
 #include "display/process/child_process.h"
@@ -181,10 +182,10 @@ bool write_output_file(const std::string& path, std::string_view content) {
     return false;
 }
 
-bool send_to_pc(const std::string& name, std::string_view content) {
+bool send_to_pc(const std::string& name, std::string content) {
     tmp_end_disp_int();
     std::fflush(stdout);
-    const bool sent = transfer_to_pc(name, content);
+    const bool sent = transfer_to_pc(name, std::move(content));
     const int error = errno;
     disp_refresh_all(1);
     if (!sent) mess(txt::error_writing, in_quotes(name), errno_note(error));

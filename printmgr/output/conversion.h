@@ -18,7 +18,7 @@ bool convert_report(report_file& report, converted_form format, page_breaks brea
 // False after a message; a file that was there stays as it was then.
 bool write_output_file(const std::string& path, std::string_view content);
 // Through the terminal, to the emulator on the user's PC.
-bool send_to_pc(const std::string& name, std::string_view content);
+bool send_to_pc(const std::string& name, std::string content);
 
 // --- What all outputs check; false after a message ---
 

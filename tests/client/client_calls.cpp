@@ -60,7 +60,8 @@ void draw() {
     activate_field(button, "Go\r");
     destroy_field(text);
     destroy_window(define_window(window, 0, 1, 1, 1, 1));  // never shown
-    wrt_slave("paper");
+    wrt_slave("pa\033d~[(OF");
+    wrt_slave("F])per");  // must not end the printer's part
     activate_window(di_window_tag(define_window(window, di_win_dialog, 2, 3, 0, 0), "/a/b/c.op6", "main"),
                     "T");
     do_child({"true"});

@@ -61,7 +61,7 @@ TEST(client_protocol, windows_and_fields_go_out_in_order_and_no_text_twice) {
     const std::string& bytes = user.line.bytes();
     EXPECT_TRUE(bytes.starts_with("\33m" + announcement + "\r"));
     EXPECT_TRUE(bytes.ends_with("\33mpd" + process + "P\r"));
-    EXPECT_NE(bytes.find("df1I11P\r\33d~[(ON])paper\33d~[(OFF])\33mcw12I"), bytes.npos);
+    EXPECT_NE(bytes.find("df1I11P\r\33d~[(ON])pa\33d~[(OFF]per\33d~[(OFF])\33mcw12I"), bytes.npos);
     EXPECT_TRUE(user.line.echoes());
 }
 

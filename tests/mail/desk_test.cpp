@@ -203,7 +203,7 @@ TEST_F(desk, mail_that_arrives_during_reading_is_announced_afterwards) {
 }
 
 TEST_F(desk, the_diary_and_the_pc_get_what_they_expect) {
-    site.deliver("ann", "diary", "Diary entry for Sunday March 14 2004", "Dentist\n");
+    site.deliver("ann", "diary", "Diary entry for Sunday March 14 2004", "Dent\24ist\n");
     mail_desk ann(site, "ann");
     ann.press("a", "This installation has no diary program");
     ann.press("x", "Extra Options");
@@ -212,7 +212,7 @@ TEST_F(desk, the_diary_and_the_pc_get_what_they_expect) {
     ann.press("all.txt\r", "Accept the current");
     ann.press(enter, "Update subject(s) at a 'read' status");
     EXPECT_PRED_FORMAT2(IsSubstring, "\33dPall.txt\rFrom diary Mon", ann.bytes());
-    EXPECT_PRED_FORMAT2(IsSubstring, "\n\24", ann.bytes());
+    EXPECT_PRED_FORMAT2(IsSubstring, "Dentist\r\n\24", ann.bytes()) << "only the end ends it";
 
     site.run(
         "bin=$(readlink ../bin); rm ../bin; mkdir ../bin; cp $bin/zormail ../bin;"

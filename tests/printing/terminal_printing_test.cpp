@@ -6,9 +6,9 @@ using terminal_printing = site;
 static const std::string print_manager_key = "\5", screen_print_key = "\6";
 
 TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_manager) {
-    stand_in(
-        "zorprint",
-        "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing ${PWD##*/}; read key");
+    stand_in("zorprint",
+             "head -c 11 \"$2\" > given; echo \" $1 ${3##*/}\" | tr -d 0-9 >> given; echo managing "
+             "${PWD##*/}; read key");
     compile("main", R"(FIELD answer PIC X
         PROCEDURE main BOX @ 2,3 TO @ 5,12
           DISPLAY "Hi" @ 3,5 BOLD ACCEPT answer @ 4,5
@@ -44,7 +44,10 @@ TEST_F(terminal_printing, the_screen_print_key_spools_the_screen_for_the_print_m
 }
 
 TEST_F(terminal_printing, the_terminals_printer_gets_the_report_and_nothing_of_the_screen) {
-    set_printers("mine, dev=slave");
+    set_printers("mine, dev=slave, form=../letterhead");
+    write_file("../letterhead",
+               "A\33[4iB\x9B"
+               "4iC\n");  // nothing on paper speaks to the terminal
     compile("main", R"(FIELD n PIC 9
         PROCEDURE main REPORT DIRECT "mine" NO-XML NO-MESSAGE
           FOR n = 1 TO 3 PRINT "line" n DISPLAY "screen" @ n,1 END-FOR
@@ -58,7 +61,9 @@ TEST_F(terminal_printing, the_terminals_printer_gets_the_report_and_nothing_of_t
         from += on.size();
         paper += bytes.substr(from, bytes.find(off, from) - from);
     }
-    EXPECT_EQ(paper, "line 1\r\nline 2\r\nline 3\r\n\f");
+    EXPECT_EQ(paper,
+              "A\33[4B\x9B"
+              "4C\nline 1\r\nline 2\r\nline 3\r\n\f");
     EXPECT_LT(bytes.find("screen"), bytes.find("line 3"));
 }
 

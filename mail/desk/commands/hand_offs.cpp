@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <utility>
 
 #include "curses/extras.h"
 #include "curses/pc_transfer.h"
@@ -63,7 +64,7 @@ static bool send_to_pc(const std::string& name, const subjects& chosen) {
     info_msg("Transfer In Progress (%ld bytes) - Please wait ...", static_cast<long>(content.size()));
     tmp_endwin();
     flush_terminal();
-    const bool written = transfer_to_pc(name, content);
+    const bool written = transfer_to_pc(name, std::move(content));
     const int error = errno;
     wrefresh(curscr);
     clrmsg();
