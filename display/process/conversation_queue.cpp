@@ -1,5 +1,6 @@
 #include "display/process/conversation_queue.h"
 
+#include <pwd.h>
 #include <sys/msg.h>
 
 #include <cstring>
@@ -20,6 +21,15 @@ key_t conversation_key(pid_t called) {
 
 int conversation_queue(pid_t called) {
     return msgget(conversation_key(called), 0);
+}
+
+std::string conversation_caller(int queue, const std::string& given_name) {
+    msqid_ds state{};
+    if (msgctl(queue, IPC_STAT, &state) != 0) return "somebody";
+    const uid_t maker = state.msg_perm.cuid;
+    if (maker == 0) return given_name;
+    const passwd* const account = getpwuid(maker);
+    return account ? account->pw_name : std::to_string(maker);
 }
 
 bool send_conv_msg(int queue, conv_type type, std::string_view text) {

@@ -22,6 +22,10 @@ constexpr std::size_t longest_conv_text = 85;
 key_t conversation_key(pid_t called);
 int conversation_queue(pid_t called);  // -1 when there is none
 
+// Who is calling: the user who has made the queue, whatever name he gives. The super-user may call for
+// others.
+std::string conversation_caller(int queue, const std::string& given_name);
+
 // Neither waits. `errno` tells why nothing came: ENOMSG while the queue exists.
 bool send_conv_msg(int queue, conv_type type, std::string_view text);
 std::optional<std::string> receive_conv_msg(int queue, conv_type type);

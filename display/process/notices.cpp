@@ -106,7 +106,10 @@ static void show_conversation_request() {
     clrmsg();
     std::string text = receive_request(queue);
     const bool one_way = text.starts_with(conv_notice_mark);
-    if (one_way) text.erase(0, 1);
+    if (one_way)
+        text.erase(0, 1);
+    else
+        text = conversation_caller(queue, text);
     conversation_answer answer;
     alarm_fired = 0;
     {

@@ -1,5 +1,8 @@
 #include "lib/site/session_notices.h"
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
@@ -7,6 +10,7 @@
 #include <fstream>
 #include <string>
 
+#include "lib/descriptor.h"
 #include "lib/piped_child.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -39,19 +43,23 @@ static bool is_own_program(std::string program) {
     return fs::equivalent(program, talvenbin + fs::path(program).filename().string(), error);
 }
 
-bool takes_notices(pid_t process, int signal_number) {
+// Held from before the first look on: whoever stops this program in between could end the process and leave
+// its number to a stranger's.
+bool signal_session(pid_t process, int signal_number) {
     if (talvendir.empty()) get_talven();
+    const file_descriptor held(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
     std::error_code error;
-    return is_session(process) && is_own_program(fs::read_symlink(proc_file(process, "exe"), error)) &&
-           catches(process, SIGUSR2) && catches(process, signal_number);
+    return held && is_session(process) &&
+           is_own_program(fs::read_symlink(proc_file(process, "exe"), error)) && catches(process, SIGUSR2) &&
+           catches(process, signal_number) &&
+           syscall(SYS_pidfd_send_signal, held.get(), signal_number, nullptr, 0) == 0;
 }
 
 bool notify_session(pid_t process, int signal_number) {
     if (!is_session(process) || !process_exists(process)) return false;
     std::error_code may_not_look;
     [[maybe_unused]] const fs::path program = fs::read_symlink(proc_file(process, "exe"), may_not_look);
-    if (!may_not_look && kill(process, 0) == 0)
-        return takes_notices(process, signal_number) && kill(process, signal_number) == 0;
+    if (!may_not_look && kill(process, 0) == 0) return signal_session(process, signal_number);
     piped_child helper(
         {talvenbin + "zornotify", std::to_string(process), signal_number == SIGUSR1 ? "USR1" : "USR2"},
         piped_child::to_input);

@@ -4,9 +4,9 @@
 
 #include <sys/types.h>
 
-// Whether the process stands in the session table, is a program of this installation, and catches both
+// Signals the process if it stands in the session table, is a program of this installation, and catches both
 // SIGUSR2 and this signal. False also where this user may not look.
-bool takes_notices(pid_t process, int signal_number);
+bool signal_session(pid_t process, int signal_number);
 
 // Signals such a process, through zornotify where the right is lacking. False: it was passed over.
 bool notify_session(pid_t process, int signal_number);

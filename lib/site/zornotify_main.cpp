@@ -45,5 +45,5 @@ int main(int count, char** arguments) {
         return 1;
     }
     const int signal_number = name == "USR1" ? SIGUSR1 : SIGUSR2;
-    return takes_notices(process, signal_number) && kill(process, signal_number) == 0 ? 0 : 1;
+    return signal_session(process, signal_number) ? 0 : 1;
 }

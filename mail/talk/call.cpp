@@ -73,8 +73,8 @@ std::unique_ptr<call> call::answer() {
     if (!send_conv_msg(queue, conv_answer, conv_accepted)) return nullptr;
     const std::vector<utab_entry> sessions = all_sessions();
     const auto session = std::ranges::find(sessions, caller, &utab_entry::pid);
-    auto made =
-        std::make_unique<call>(queue, false, caller, session == sessions.end() ? "caller" : session->user);
+    const std::string given_name = session == sessions.end() ? "caller" : session->user;
+    auto made = std::make_unique<call>(queue, false, caller, conversation_caller(queue, given_name));
     made->talking = true;
     return made;
 }

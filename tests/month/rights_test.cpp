@@ -246,3 +246,22 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
     root.wait_for_end();
     EXPECT_EQ(site().run("ls ../closed"), "");
 }
+
+TEST_F(rights, nobody_calls_in_the_name_of_another) {
+    site().write_file("../programs/waits.spl", R"(
+        PROCEDURE main LOCAL FIELD word PIC X ACCEPT word @ 3,10 TITLE "Waiting" END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln waits");
+    terminal carl = site().at_terminal("carl", "zorspl waits");
+    carl.wait_for("Waiting");
+    site().as("ann", "called=" + std::to_string(carl.process()) + R"(
+python3 << END
+import ctypes, struct
+calls = ctypes.CDLL(None)
+queue = calls.msgget($called | 0x4D000000, 0o1666)
+calls.msgsnd(queue, struct.pack('q', 2) + b'root', 4, 0)
+END
+zornotify $called USR2)");
+    carl.wait_for("Request for conversation from ann");
+    carl.hang_up();
+    carl.wait_for_end();
+}
