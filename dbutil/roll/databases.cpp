@@ -111,6 +111,15 @@ static int lock_db() {
     return error;
 }
 
+// Whoever may write the master's log says what the mirror does. Outside databases he gets no further than he
+// would by himself: to folders that are open to all who write the log.
+static bool lies_open() {
+    struct stat folder, log;
+    return stat(".", &folder) == 0 && ((folder.st_mode & S_IWOTH) ||
+                                       ((folder.st_mode & S_IWGRP) && stat(options.log.c_str(), &log) == 0 &&
+                                        folder.st_gid == log.st_gid));
+}
+
 static bool is_usable(const std::string& directory) {
     const std::string before = current_directory();
     if (chdir(directory.c_str()) != 0) return options.master.has_value();
@@ -118,17 +127,19 @@ static bool is_usable(const std::string& directory) {
     const bool locked = _db_real_lock == db_locked;
     if (const int error = !locked && options.master ? lock_db() : 0)
         log_error(text_format("Can't lock database '%s' (errno=%d)", directory.c_str(), error));
+    const bool is_mirrored = options.master && (access(zor_db_file, F_OK) == 0 || lies_open());
     if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
-    return locked || options.master;
+    return locked || is_mirrored;
 }
 
 static void add_db(const std::string& directory) {
     if (is_ignored[directory] = !is_usable(directory); !is_ignored[directory]) return;
-    const std::string text = "Database '" + directory + "' not locked - ";
+    const std::string text = options.master ? "'" + directory + "' is no database - "
+                                            : "Database '" + directory + "' not locked - ";
     if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
         abort_run(text + "ABORTING!!");
     run_log("%sIGNORING!!\n\n", text.c_str());
-    tell(text + "IGNORING!!");
+    if (!options.master) tell(text + "IGNORING!!");  // a mirror runs on without its user
 }
 
 bool check_db(const std::string& path) {

@@ -82,6 +82,8 @@ static void answer(int word, const_bytes behind = {}) {
         fail(error == ETIMEDOUT ? timed_out : text_format("Error %d writing to client", error));
 }
 
+static std::string client_key;  // from another host
+
 // `login` is what follows the path: "USER TIME PROOF".
 static bool is_admitted(std::string_view login) {
     if (const local_peer peer = find_local_peer(client); peer.found)
@@ -90,9 +92,19 @@ static bool is_admitted(std::string_view login) {
     socket_ends ends;
     if (blank == login.npos || !get_socket_ends(client, ends)) return false;
     const std::string user(login.substr(0, blank));
-    const std::string key = find_server_key(talvenlib + "zorserver.keys", 0, user);
-    return is_login_proof(login.substr(blank + 1), key, user, std::time(nullptr), ends.peer, ends.own) &&
+    client_key = find_server_key(talvenlib + "zorserver.keys", 0, user);
+    return is_login_proof(login.substr(blank + 1), client_key, user, std::time(nullptr), ends.peer,
+                          ends.own) &&
            is_trusted_with_logs(user);
+}
+
+static void prove_to_be_master() {
+    socket_ends ends;
+    if (client_key.empty() || !get_socket_ends(client, ends)) return answer(ship_failed);
+    const std::string proof =
+        make_login_proof(client_key, ship_master_name, std::time(nullptr), ends.own, ends.peer);
+    answer(static_cast<int>(proof.size()),
+           {reinterpret_cast<const std::uint8_t*>(proof.data()), proof.size()});
 }
 
 // --- the log
@@ -235,6 +247,7 @@ void talk_to_slave(int socket) {
             case ship_next: log.send_next(); break;
             case ship_seek: log.seek(read_long()); break;
             case ship_check_end: log.check_for_end(); break;
+            case ship_prove: prove_to_be_master(); break;
             case ship_quit: end_connection(0);
             default: fail(text_format("Unknown request from slave (%d)", request));
         }

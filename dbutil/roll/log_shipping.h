@@ -2,6 +2,7 @@
 // signed and big-endian, of 2 and 4 bytes. The mirror opens with a word that tells the length of the log's
 // path, and the path; from another host a zero byte, his user's name, a blank and a proof (server_proof.h)
 // count as its end. The answer is 0 or an error number. Then each request is a word, and is answered by one.
+// From another host the mirror first has the master prove that he knows the user's key, too.
 #pragma once
 
 #include <cstdint>
@@ -12,12 +13,14 @@
 inline constexpr std::uint16_t ship_port = 6971;
 inline constexpr char ship_service[] = "zorcplog";
 inline constexpr int ship_longest_path = 259;
+inline constexpr char ship_master_name[] = "zorcplog";  // as who he makes it, from his end to the mirror's
 
 enum log_ship_request {
     ship_next = 1,       // answer: the record's length, which its bytes follow, or one of those below
     ship_seek = 2,       // with the offset as a long
     ship_quit = 3,       // no answer
     ship_check_end = 4,  // is the next head an EN? Moves behind it
+    ship_prove = 5,      // answer: the length of the master's proof, which follows
 };
 enum log_ship_answer {
     ship_ok = 0,

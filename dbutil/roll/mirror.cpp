@@ -13,6 +13,7 @@
 
 #include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/trans_log.h"
+#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/roll/log_shipping.h"
 #include "dbutil/roll/options.h"
@@ -86,6 +87,20 @@ std::string opening_text() {
            make_login_proof(user_key, user_name, std::time(nullptr), ends.own, ends.peer);
 }
 
+// Any user of the master's machine can listen there while the master doesn't, and what he sends would be done
+// with this user's rights.
+bool is_master() {
+    constexpr int longest_proof = 200;
+    if (const local_peer peer = find_local_peer(connection.get()); peer.found)
+        return peer.may_speak_for(geteuid());
+    socket_ends ends;
+    const int length = get_socket_ends(connection.get(), ends) ? ask(ship_prove) : ship_failed;
+    if (length <= 0 || length > longest_proof) return false;
+    std::string proof(static_cast<std::size_t>(length), ' ');
+    return ship_read(connection.get(), {reinterpret_cast<std::uint8_t*>(proof.data()), proof.size()}) == 0 &&
+           is_login_proof(proof, user_key, ship_master_name, std::time(nullptr), ends.peer, ends.own);
+}
+
 void connect_to_master() {
     master_position.reset();
     connection = file_descriptor(std::max(open_server(*options.master, ship_port, ship_service), -1));
@@ -99,8 +114,11 @@ void connect_to_master() {
     const const_bytes bytes{reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
     const int error =
         text.size() > ship_longest_path ? ENAMETOOLONG : ask(static_cast<int>(text.size()), bytes);
-    if (error == 0) return;
-    tell(text_format("ERROR: Could not open log file on master machine (errno=%d)", error));
+    if (error == 0 && is_master()) return;
+    if (error == 0)
+        tell("ERROR: Who answers on the master machine has not proved to be the master");
+    else
+        tell(text_format("ERROR: Could not open log file on master machine (errno=%d)", error));
     throw master_unreachable{};
 }
 

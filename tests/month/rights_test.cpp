@@ -224,13 +224,18 @@ TEST_F(rights, nobody_writes_a_plain_file_through_the_link_of_another) {
 TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) {
     site().as("carl", "rm -f notes.* list && : > ../log/books");
     site().run("cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log");
-    shared_site->write_file("../programs/door.spl", R"(
-        FIELD word PIC X(4)
-        OBJECT door TYPE TEXT FILE ")" + (site().directory / "../home/ann/door").string() +
-                                                        R"(" RECORD word END-RECORD
-        PROCEDURE main SET word = "open" OPEN door CREATE INSERT door END-PROCEDURE)");
-    site().as("carl", "cd ../programs && zorcmp -ln door");
-    site().as("ann", "zorspl -b 0 door && zorspl -b 0 noted");
+    for (const auto& [program, file] : {std::pair{"door", "ann/door"}, {"sill", "carl/sill"}}) {
+        shared_site->write_file(
+            "../programs/" + std::string(program) + ".spl", R"(
+            FIELD word PIC X(4)
+            OBJECT door TYPE TEXT FILE ")" + (site().directory / "../home" / file).string() +
+                                                                R"(" RECORD word END-RECORD
+            PROCEDURE main SET word = "open" OPEN door CREATE INSERT door END-PROCEDURE)");
+        site().as("carl", "cd ../programs && zorcmp -ln " + std::string(program));
+    }
+    site().as("carl", "touch ~/sill && chmod 666 ~/sill");  // on the master, where ann may say what is so
+    site().as("ann", "zorspl -b 0 door && zorspl -b 0 sill && zorspl -b 0 noted");
+    site().as("carl", "echo closed > ~/sill && chmod 600 ~/sill");
     site().as("root", "zorcplog");
     terminal root = site().at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
         mount --bind ../mirror_log ../log && mount --bind ../closed ../home/ann &&
@@ -244,7 +249,7 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
     root.wait_for("zorroll.log created");
     root.hang_up();
     root.wait_for_end();
-    EXPECT_EQ(site().run("ls ../closed"), "");
+    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill"), "closed\n");
 }
 
 TEST_F(rights, nobody_calls_in_the_name_of_another) {

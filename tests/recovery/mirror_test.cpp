@@ -248,3 +248,26 @@ TEST_F(mirror, there_is_one_daemon) {
     EXPECT_EQ(run("zorcplog -s"), 0);
     EXPECT_HOLDS(output, "don't know pid of server daemon");
 }
+
+// Any user of the master's machine can take the port while the master is away.
+TEST_F(mirror, believes_nobody_who_only_answers_at_its_masters_port) {
+    set_up_other_machine();
+    stop_daemon();
+    ASSERT_TRUE(listen_for_clients(ship_port, nullptr));
+    terminal user(mirror_command());
+    confirm(user);
+    const file_descriptor stranger(open_client(ship_port, nullptr));
+    std::uint8_t word[2];
+    const auto take_word = [&] {
+        return recv(stranger.get(), word, 2, MSG_WAITALL) == 2 ? Get_S(word) : -99;
+    };
+    std::string opening(static_cast<std::size_t>(std::max(take_word(), 0)), ' ');
+    recv(stranger.get(), opening.data(), opening.size(), MSG_WAITALL);
+    write_all(stranger.get(), {"\0\0", 2});
+    EXPECT_EQ(take_word(), ship_prove);
+    const std::string copied = opening.substr(opening.rfind("root ") + 5);
+    write_all(stranger.get(), std::string{0, static_cast<char>(copied.size())} + copied);
+    answer(user, "has not proved to be the master", "\r");
+    close_socket();
+    EXPECT_EQ(acknowledge_last(user, "Mirroring finished!"), 1);
+}
