@@ -1,4 +1,6 @@
 // What the compiler shows when a source is done.
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cstdio>
 
@@ -6,6 +8,8 @@
 #include "compiler/driver.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
+#include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/text.h"
 
 static const char* success() {
@@ -21,14 +25,15 @@ void show_result() {
 }
 
 static void write_statistics() {
-    std::FILE* file = std::fopen("zorcmp.out", "we");
+    const file_descriptor file(open_rightly_named("zorcmp.out", O_WRONLY | O_CREAT | O_TRUNC));
     if (!file) {
         show_report("Count not create zorcmp.out");
         return;
     }
+    std::string counts;
     for (std::size_t code = 0; code < opcnt.size(); code++)
-        if (opcnt[code] > 0) std::fprintf(file, "op=%zu, cnt=%u\n", code, opcnt[code]);
-    std::fclose(file);
+        if (opcnt[code] > 0) counts += text_format("op=%zu, cnt=%u\n", code, opcnt[code]);
+    write_all(file.get(), counts);
 }
 
 void show_summary(int seconds) {

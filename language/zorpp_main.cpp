@@ -1,12 +1,16 @@
 // The preprocessor of 4GL and enquiry sources, started by the compiler and the enquiry runner.
 //   zorpp [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
 // Ends with 0 when the output is complete. The error file appears with the first message.
+#include <fcntl.h>
+
 #include <cstdio>
 #include <string_view>
 
 #include "language/compile_messages.h"
 #include "language/preprocessor.h"
 #include "language/scanner.h"
+#include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/standard_files.h"
 
 namespace {
@@ -42,10 +46,8 @@ bool take_options(preprocessor& work, int argc, char** argv, int& next) {
 }
 
 bool write_output(const char* path, const std::string& text) {
-    std::FILE* file = std::fopen(path, "we");
-    if (!file) return false;
-    const bool written = std::fwrite(text.data(), 1, text.size(), file) == text.size();
-    return std::fclose(file) == 0 && written;
+    file_descriptor file(open_rightly_named(path, O_WRONLY | O_CREAT | O_TRUNC));
+    return file && write_all(file.get(), text) && file.close();
 }
 
 }  // namespace

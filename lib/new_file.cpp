@@ -106,7 +106,10 @@ bool overwrite_file(int file, std::string_view content) {
 static std::string behind_links(const std::string& path) {
     std::error_code missing;
     const std::string resolved = std::filesystem::canonical(path, missing);
-    if (missing) return path;
+    if (missing) {
+        const file_descriptor directory(open_rightly_named(directory_of(path), O_PATH));
+        return directory || errno != EACCES ? path : std::string();
+    }
     const file_descriptor found(resolved, O_PATH | O_NOFOLLOW);
     if (is_rightly_named(found.get(), path)) return resolved;
     errno = EACCES;

@@ -3,13 +3,16 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cstdint>
 #include <vector>
 
 #include "lib/descriptor.h"
@@ -22,7 +25,27 @@ struct link_in_folder {
     bool is_the_systems = false;  // /proc/self/fd/1 has no name to be followed
 };
 
-// False with `errno` 0 when it isn't a link any more.
+bool is_link(int file) {
+    struct stat status;
+    return fstat(file, &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+// Gives ELOOP for a link in any place of the path. Systems that can't look at the folders look at its end.
+int open_without_links(const std::string& path, int flags, mode_t mode) {
+    open_how how{};
+    how.flags = static_cast<std::uint64_t>(flags | O_CLOEXEC);
+    how.mode = flags & O_CREAT ? mode : 0;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    const auto file = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+    if (file >= 0 || (errno != ENOSYS && errno != EPERM)) return file;
+    const int opened = open(path.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, mode);
+    if (opened < 0 || !(flags & O_PATH) || !is_link(opened)) return opened;
+    close(opened);
+    errno = ELOOP;
+    return -1;
+}
+
+// False with `errno` 0 when it is no link.
 bool read_link(const std::string& path, link_in_folder& found) {
     const file_descriptor link(path, O_PATH | O_NOFOLLOW);
     struct stat status;
@@ -36,9 +59,20 @@ bool read_link(const std::string& path, link_in_folder& found) {
     return length > 0;
 }
 
-bool is_link(int file) {
+// The length of the path up to its first link; 0 when there is none, with `errno` 0, or after an error.
+std::size_t find_link(const std::string& path, link_in_folder& found) {
+    std::size_t end = 0;
+    do {
+        end = std::min(path.find('/', end + 1), path.size());
+        if (read_link(path.substr(0, end), found)) return end;
+    } while (errno == 0 && end < path.size());
+    return 0;
+}
+
+// Whoever lays a link to a folder must own that.
+bool owns(uid_t user, const std::string& folder) {
     struct stat status;
-    return fstat(file, &status) == 0 && S_ISLNK(status.st_mode);
+    return stat(folder.c_str(), &status) == 0 && status.st_uid == user;
 }
 
 // A stranger may name these, as /dev/stdout does where root is one, but nothing else that this process has
@@ -55,11 +89,10 @@ int refuse(int file) {
 
 // Behind the links of these strangers.
 int open_for_strangers(const std::string& path, int flags, const std::vector<uid_t>& strangers) {
-    const int file = open(path.c_str(), flags & ~(O_CREAT | O_TRUNC));
+    const int file = open_without_links(path, flags & ~(O_CREAT | O_TRUNC), 0);
     struct stat status;
     if (file < 0 || fstat(file, &status) != 0)
         return flags & O_CREAT && errno == ENOENT ? refuse(file) : file;
-    if (S_ISLNK(status.st_mode)) return file;
     const bool all_own_it =
         std::ranges::all_of(strangers, [&](uid_t stranger) { return stranger == status.st_uid; });
     if (!all_own_it || (flags & O_TRUNC && ftruncate(file, 0) != 0)) return refuse(file);
@@ -72,21 +105,26 @@ int open_rightly_named(std::string path, int flags, mode_t mode) {
     constexpr int most_links = 40;
     std::vector<uid_t> strangers;
     for (int links = 0; links < most_links; ++links) {
-        const int how = flags | O_NOFOLLOW | O_CLOEXEC;
-        const int file =
-            strangers.empty() ? open(path.c_str(), how, mode) : open_for_strangers(path, how, strangers);
-        if (file < 0 ? errno != ELOOP : !(flags & O_PATH) || !is_link(file)) return file;
-        if (file >= 0) close(file);
+        const int file = strangers.empty() ? open_without_links(path, flags, mode)
+                                           : open_for_strangers(path, flags, strangers);
+        if (file >= 0 || errno != ELOOP) return file;
         link_in_folder link;
-        if (!read_link(path, link)) {
+        const std::size_t end = find_link(path, link);
+        if (end == 0) {
             if (errno != 0) return -1;
-            continue;
+            continue;  // it is none any more
         }
         if (link.is_the_systems)
             return strangers.empty() || is_standard_file(path) ? open(path.c_str(), flags | O_CLOEXEC, mode)
                                                                : refuse(-1);
-        if (link.maker != 0 && link.maker != geteuid()) strangers.push_back(link.maker);
-        path = link.target[0] == '/' ? link.target : path.substr(0, path.rfind('/') + 1) + link.target;
+        const std::string name = path.substr(0, end);
+        const bool is_folder = end < path.size();
+        if (link.maker != 0 && link.maker != geteuid()) {
+            if (is_folder && !owns(link.maker, name)) return refuse(-1);
+            if (!is_folder) strangers.push_back(link.maker);
+        }
+        path = (link.target[0] == '/' ? "" : name.substr(0, name.rfind('/') + 1)) + link.target +
+               path.substr(end);
     }
     errno = ELOOP;
     return -1;

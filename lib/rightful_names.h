@@ -1,6 +1,6 @@
 // Opening files where others may put links. Such a link could make a program write, print or read for its
 // maker what is closed to him. So it counts only if it was made by the user himself, by the super-user, or by
-// the owner of the file that it leads to.
+// the owner of the file or folder that it leads to.
 #pragma once
 
 #include <sys/types.h>

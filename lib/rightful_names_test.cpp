@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <tuple>
 
 #include "lib/descriptor.h"
 #include "lib/new_file.h"
@@ -84,6 +85,33 @@ TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link
         EXPECT_EQ(named_output().open(link), maker == user);
         ASSERT_EQ(seteuid(root), 0);
         EXPECT_EQ(std::filesystem::file_size(file), maker == user ? 6 : 4);
+    }
+    std::filesystem::remove_all(folder);
+}
+
+TEST(rightful_names, a_link_to_a_folder_counts_by_the_folders_owner) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs the super-user";
+    std::string folder = testing::TempDir() + "names.XXXXXX";
+    ASSERT_NE(mkdtemp(folder.data()), nullptr);
+    constexpr uid_t root = 0, user = 7001, clerk = 7002;
+    const std::string home = folder + "/home", link = folder + "/link";
+    ASSERT_EQ(chmod(folder.c_str(), 0777) | mkdir(home.c_str(), 0777) | chmod(home.c_str(), 0777), 0);
+    for (const auto& [owner, maker, error] :
+         {std::tuple{user, clerk, EACCES}, {clerk, clerk, 0}, {clerk, user, 0}, {user, root, 0}}) {
+        SCOPED_TRACE(testing::Message() << owner << ' ' << maker);
+        unlink(link.c_str());
+        ASSERT_EQ(
+            chown(home.c_str(), owner, 0) | symlink("home", link.c_str()) | lchown(link.c_str(), maker, 0),
+            0);
+        ASSERT_EQ(seteuid(user), 0);
+        errno = 0;
+        const file_descriptor opened(open_rightly_named(link + "/../link/new", O_RDWR | O_CREAT));
+        EXPECT_EQ(errno, error);
+        EXPECT_EQ(replace_file(link + "/other", "text"), error == 0);
+        ASSERT_EQ(seteuid(root), 0);
+        EXPECT_EQ(std::filesystem::exists(home + "/new"), error == 0);
+        EXPECT_EQ(std::filesystem::exists(home + "/other"), error == 0);
+        for (const char* name : {"/new", "/other"}) unlink((home + name).c_str());
     }
     std::filesystem::remove_all(folder);
 }

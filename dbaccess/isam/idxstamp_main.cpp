@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "dbaccess/isam/format.h"
+#include "lib/rightful_names.h"
 #include "lib/standard_files.h"
 
 static constexpr int tail_at = 54, most = 1024;
@@ -63,7 +64,7 @@ static void clear_tail(int file, const index_head& head, stamp& stamp, const std
 }
 
 static void stamp_file(const std::string& name, stamp& stamp) {
-    int file = open(name.c_str(), O_RDWR | O_CLOEXEC);
+    int file = open_rightly_named(name, O_RDWR);
     if (file < 0) return complain(stamp, "Can't open '" + name + "' (errno=" + std::to_string(errno) + ")");
     index_head head;
     if (read(file, head.data(), head.size()) == static_cast<ssize_t>(head.size())) {

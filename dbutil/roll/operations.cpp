@@ -7,6 +7,7 @@
 #include <string>
 
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 
 roll_operation operation_of(tr_rec_type change) {
     switch (change) {
@@ -101,6 +102,9 @@ static int erase_once(const roll_file& file) {
 
 static int erase_data_file(roll_file& file) {
     close_data_file(file);
+    // Since its database was looked at, its folder may have become somebody's link.
+    const std::string folder = file.path.substr(0, file.path.rfind('/') + 1) + '.';
+    if (!file_descriptor(open_rightly_named(folder, O_PATH)) && errno == EACCES) return EACCES;
     tr_free_recnos(file);
     return with_descriptors([&] { return erase_once(file); });
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 
@@ -28,5 +29,6 @@ double seconds_of_ticks(std::clock_t ticks) {
 }
 
 void append_statistics(const std::string& path, std::string_view line) {
-    if (const file_descriptor file(path, O_WRONLY | O_CREAT | O_APPEND); file) write_all(file.get(), line);
+    if (const file_descriptor file(open_rightly_named(path, O_WRONLY | O_CREAT | O_APPEND)); file)
+        write_all(file.get(), line);
 }

@@ -13,6 +13,7 @@
 #include "display/display.h"
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/scoped_value.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
@@ -144,7 +145,7 @@ void qob_load_program() {
         qob.start_failure = "api-server-init failed";
     const std::string log = environment_text("ZORAPILOG");
     if (log.empty()) return;
-    request_log = file_descriptor(log, O_WRONLY | O_APPEND | O_CREAT);
+    request_log = file_descriptor(open_rightly_named(log, O_WRONLY | O_APPEND | O_CREAT));
     if (!request_log)
         error_log().add("zorapi", text_format("Can't open ZORAPILOG '%s' (errno=%d)", log.c_str(), errno));
 }

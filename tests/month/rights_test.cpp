@@ -103,7 +103,8 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     }
 
     site().as("carl", "sed -i /locked/d .zor_db && mv kept notes.dat");
-    EXPECT_HOLDS(site().run("chmod g+w .zor_db; ln .zor_db other; zorroll -c; rm other"), "is a hard link - ignored");
+    EXPECT_HOLDS(site().run("chmod g+w .zor_db; ln .zor_db other; zorroll -c; rm other"),
+                 "is a hard link - ignored");
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
 }
@@ -166,12 +167,15 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
             << program;
     // In a folder where nobody removes what is another's.
     site().as("ann", R"(mkdir -m 1777 tmp && cd tmp
-        for name in lists.log bad.err zorcopy.log; do ln -s ~/../carl/.bashrc $name; done)");
+        for name in lists.log bad.err zorcopy.log out times; do ln -s ~/../carl/.bashrc $name; done)");
     site().as("carl", "echo 'PROCEDURE main NONSENSE' > tmp/bad.spl");
-    for (const char* command : {"zorspl -b 0 -l lists", "zorcmp -ln bad", "zorcopy -b -y"})
+    for (const char* command :
+         {"zorspl -b 0 -l lists", "zorcmp -ln bad", "zorcopy -b -y", "zorpp ../../programs/lists.spl out",
+          "ZORRUNSTATS=times zorspl -b 0 lists", "echo Times | zorsendmail -a times ann"})
         EXPECT_EQ(site().as("carl", "cd tmp; " + std::string(command) + " > ~/said 2>&1; cat ~/.bashrc"),
                   "alias ll=ls\n")
             << command;
+    EXPECT_EQ(site().as("ann", "grep -c alias $MAIL; true"), "0\n") << "nor is it mailed";
     site().as("carl", "rm lines && ln -s ~/.bashrc lines && zorspl -b 0 writes");
     EXPECT_HOLDS(site().as("carl", "cat ~/.bashrc"), "rm -r ~") << "his own link counts";
 

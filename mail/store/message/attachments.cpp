@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/text.h"
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
@@ -28,7 +29,7 @@ std::optional<loaded_file> load(const std::string& path) {
         mail_message("ERROR - %s file does not exist", path.c_str());
         return std::nullopt;
     }
-    const file_descriptor file(path, O_RDONLY);
+    const file_descriptor file(open_rightly_named(path, O_RDONLY));
     loaded_file loaded;
     struct stat status {};
     if (!file || fstat(file.get(), &status) != 0 || !read_rest(file.get(), loaded.bytes)) {
