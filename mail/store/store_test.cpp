@@ -314,6 +314,14 @@ TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_it
     put(pubnotedir + "Lother.lok", "");
     finish_public_changes();
     EXPECT_TRUE(fs::exists(path + ".lok") && fs::exists(pubnotedir + "Lother.lok"));
+    // A note that others could write, perhaps under another lock's name, changes no file that is closed to
+    // them.
+    put(pubnotedir + "Lmine", "ann\n");
+    put(pubnotedir + "Lmine.lok", "4\nbob\n");
+    fs::permissions(pubnotedir + "Lmine", fs::perms(0644));
+    fs::permissions(pubnotedir + "Lmine.lok", fs::perms(0666));
+    finish_public_changes();
+    EXPECT_EQ(got(pubnotedir + "Lmine"), "ann\n");
     // The note of a change that can't be finished here stays.
     fs::create_directory(pubnotedir + "Lclosed");
     put(pubnotedir + "Lclosed.lok", "4\nbob\n");

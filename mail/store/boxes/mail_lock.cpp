@@ -74,7 +74,10 @@ struct lock_taker {
         if (lock.descriptor) {
             own(name);
             if (flock(lock.file(), LOCK_EX | LOCK_NB) != 0) return finish(busy);  // somebody looks at it
-            const bool marked = fchmod(lock.file(), 0666) == 0 && write_at(lock.file(), 0, no_change_noted);
+            struct stat named {};  // what only its owner may change has a lock that he alone can write to
+            const bool is_closed = stat(path.c_str(), &named) == 0 && !(named.st_mode & S_IWOTH);
+            const bool marked = fchmod(lock.file(), is_closed ? 0600 : 0666) == 0 &&
+                                write_at(lock.file(), 0, no_change_noted);
             return finish(marked ? taken : failed);
         }
         if (errno != EEXIST) return finish(failed);

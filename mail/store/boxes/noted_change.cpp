@@ -30,8 +30,11 @@ bool make_noted_change(int lock_file, const std::string& path, int file, std::st
 static bool may_change(int lock_file, int file) {
     struct stat note {
     }, changed{};
-    return fstat(lock_file, &note) == 0 && fstat(file, &changed) == 0 &&
-           ((changed.st_mode & S_IWOTH) || note.st_uid == changed.st_uid || note.st_uid == 0);
+    if (fstat(lock_file, &note) != 0 || fstat(file, &changed) != 0) return false;
+    const bool is_its_owners =
+        !(note.st_mode & (S_IWGRP | S_IWOTH));  // not just by a name that others gave it
+    return (changed.st_mode & S_IWOTH) ||
+           (is_its_owners && (note.st_uid == changed.st_uid || note.st_uid == 0));
 }
 
 bool finish_noted_change(int lock_file, const std::string& path) {
