@@ -12,14 +12,33 @@ static bool is_field_like(op_link chain, const operand& target) {
     return descriptor(source) == target.desc && type_letter(source) == target.type;
 }
 
-assignment translate_assignment(const std::uint8_t* op) {
-    const op_link field = get(op, op_set_operands::field);
-    const bool one_element = get(op, op_record::code) == op_set;
+static double capacity_of(const operand& field) {
+    const double share = field.desc & fd_signed ? 0.5 : 1;
+    switch (field.form) {
+        case number_form::binary_2: return share * 0x1p16;
+        case number_form::binary_4: return share * 0x1p32;
+        case number_form::binary_6: return share * 0x1p48;
+        case number_form::binary_8: return share * 0x1p64;
+        default:
+            const std::size_t digits = integer_digits(field.desc) + decimals(field.desc);
+            return powers_of_ten[std::min(digits, powers_of_ten.size() - 1)];
+    }
+}
+
+assignment assignment_of(op_link value, operand target) {
     assignment set;
-    set.object = get(op, op_set_operands::object);
-    set.target = translate_field(field, one_element ? get(op, op_set_operands::subscript) : 0, set.object);
-    set.value = translate_chain(get(op, op_set_operands::value));
-    set.copies = is_field_like(get(op, op_set_operands::value), set.target);
+    set.value = translate_chain(value);
+    set.copies = is_field_like(value, target);
+    if (is_numeric(target.desc)) set.capacity = capacity_of(target);
+    set.target = std::move(target);
+    return set;
+}
+
+assignment translate_assignment(const std::uint8_t* op) {
+    const op_link field = get(op, op_set_operands::field), object = get(op, op_set_operands::object);
+    const op_link subscript = get(op, op_record::code) == op_set ? get(op, op_set_operands::subscript) : 0;
+    assignment set = assignment_of(get(op, op_set_operands::value), translate_field(field, subscript, object));
+    set.object = object;
     set.joined = table_get(field, field_rec::f_join) != 0;
     return set;
 }
@@ -36,25 +55,12 @@ void assign_all(const assignment& set) {
     curr_sub = 0;
 }
 
-// The least number, scaled by its decimals, that is too large for a numeric field.
-static double capacity(const operand& field) {
-    const double share = field.desc & fd_signed ? 0.5 : 1;
-    switch (field.form) {
-        case number_form::binary_2: return share * 0x1p16;
-        case number_form::binary_4: return share * 0x1p32;
-        case number_form::binary_6: return share * 0x1p48;
-        case number_form::binary_8: return share * 0x1p64;
-        default:
-            const std::size_t digits = integer_digits(field.desc) + decimals(field.desc);
-            return powers_of_ten[std::min(digits, powers_of_ten.size() - 1)];
-    }
-}
-
 // Whether a field can store the value: its sign, and no digits cut in front.
-static bool can_hold(const operand& field, double value) {
+static bool can_hold(const assignment& set, double value) {
+    const operand& field = set.target;
     if (field.desc & fd_float) return true;
     if (value < -2e-8 && !(field.desc & fd_signed)) return false;
-    return std::fabs(value) * field.scale + 0.50000002 < capacity(field);
+    return std::fabs(value) * field.scale + 0.50000002 < set.capacity;
 }
 
 bool assign_if_held(const assignment& set) {
@@ -62,7 +68,7 @@ bool assign_if_held(const assignment& set) {
     const std::int16_t element = curr_sub;
     const double number = set.value.ends_in_hand ? run_steps(set.value) : number_from(set.value);
     if (sp >= 0) operror();
-    if (!can_hold(set.target, number)) return false;
+    if (!can_hold(set, number)) return false;
     store_number(number, set.target, to);
     join_element(set, element);
     return true;

@@ -13,8 +13,10 @@ struct assignment {
     bool copies = false;  // the value is a field of the target's form, and moved as it is
     bool joined = false;  // other records may hold the target, too
     op_link object = 0;   // that the program named before the target
+    double capacity = 0;  // of a numeric target: the least number, scaled by its decimals, that is too large
 };
 assignment translate_assignment(const std::uint8_t* op);
+assignment assignment_of(op_link value, operand target);
 
 inline void join_element(const assignment& set, std::int16_t element) {
     curr_sub = element;
@@ -22,10 +24,7 @@ inline void join_element(const assignment& set, std::int16_t element) {
         join_field(set.target.field, set.object);
 }
 
-// In line, for the dispatch loop.
-[[gnu::always_inline]] inline void assign(const assignment& set) {
-    std::uint8_t* const to = address_of(set.target);
-    const std::int16_t element = curr_sub;
+[[gnu::always_inline]] inline void assign_at(std::uint8_t* to, const assignment& set) {
     if (set.copies) {
         std::memmove(to, address_of(set.value.steps.front().with), set.target.size);
     } else if (set.value.ends_in_hand) {
@@ -36,6 +35,13 @@ inline void join_element(const assignment& set, std::int16_t element) {
         calculate(set.value);
         store(to, set.target.desc, set.target.type);
     }
+}
+
+// In line, for the dispatch loop.
+[[gnu::always_inline]] inline void assign(const assignment& set) {
+    std::uint8_t* const to = address_of(set.target);
+    const std::int16_t element = curr_sub;
+    assign_at(to, set);
     join_element(set, element);
 }
 

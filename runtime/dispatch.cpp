@@ -90,6 +90,10 @@ static translated* next_behind(translated& from, const std::uint8_t* op) {
 
 // A condition leaves one value.
 [[gnu::always_inline]] static inline bool is_true(const formula& condition, const char* fault) {
+    if (condition.compares_numbers) [[likely]] {
+        const formula_step& test = condition.steps[1];
+        return holds(load_number(condition.steps[0].with), load_number(test.with), test.flags);
+    }
     const double number = run_steps(condition);
     if (condition.ends_in_hand) push_number(number);
     if (sp != 0) miscerror("%s", fault);

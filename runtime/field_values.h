@@ -40,7 +40,7 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
 [[gnu::always_inline]] inline double load_number(const operand& from) {
     constexpr std::int64_t most_exact = std::int64_t{1} << 53, high_unit = std::int64_t{1} << 32;
     if (from.form == number_form::constant) return from.constant;
-    const std::uint8_t* const field = address_of(from);
+    const std::uint8_t* const field = from.fixed ? from.address : address_of(from);
     std::int64_t whole;
     if (from.form == number_form::binary_4) [[likely]] {
         whole = get_be32(field);
@@ -49,6 +49,7 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
     } else if (from.form < number_form::binary_8) {
         whole = get_be16(field) * high_unit + get_be32(field + 2);
     } else {
+        if (from.form == number_form::packed) return from.packed->load(field);
         if (from.form == number_form::other) return converted_number(field, from.desc);
         whole = static_cast<std::int64_t>(get_be64(field));
         if (whole < -most_exact || whole > most_exact) return converted_number(field, from.desc);
@@ -58,6 +59,7 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
 }
 
 [[gnu::always_inline]] inline void store_number(double value, const operand& to, std::uint8_t* field) {
+    if (to.form == number_form::packed) return to.packed->store(value, field);
     constexpr double too_large = 9e18;
     const double scaled = std::fabs(value * to.scale);
     if (to.form == number_form::other || !(scaled < too_large)) [[unlikely]] {

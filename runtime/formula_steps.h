@@ -28,10 +28,14 @@ inline double rest_of(double left, double right) {
     return on_stack(rem, left, right);
 }
 
+inline bool holds(double left, double right, int flags) {
+    const int order = cmp(left, right);
+    return flags & (order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal);
+}
+
 // As `compare`, for two numbers that aren't on the stack.
 inline bool compare_numbers(double left, double right, int flags) {
-    const int order = cmp(left, right);
-    const bool truth = flags & (order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal);
+    const bool truth = holds(left, right, flags);
     if (!(flags & cmp_keep_stack)) sp = -1;
     push_number(truth);
     return truth;

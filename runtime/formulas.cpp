@@ -13,6 +13,7 @@
 namespace {
 
 number_form form_of(field_desc desc) {
+    if ((desc & fd_numeric) == fd_packed && bytesize(desc) <= 1 + pairs_in_word) return number_form::packed;
     if (!(desc & fd_binary)) return number_form::other;
     switch (bytesize(desc)) {
         case 2: return number_form::binary_2;
@@ -93,6 +94,8 @@ class translator {
         if (place.form < number_form::binary_8 && (place.desc & fd_signed))
             place.sign_bit = std::int64_t{1} << (8 * bytesize(place.desc) - 1);
         if (is_numeric(place.desc)) place.scale = powers_of_ten[decimals(place.desc)];
+        if (place.form == number_form::packed)
+            place.packed = &prg->packed_fields.try_emplace(field, place.desc).first->second;
         if (is_local(table_at(field))) {
             const std::uint32_t bytes = std::uint32_t{place.size} * place.count;
             place.local_start = table_get(field, field_rec::f_addr);
@@ -115,6 +118,8 @@ class translator {
 
     formula finished() {
         made.ends_in_hand = in_hand.has_value();
+        made.compares_numbers = made.steps.size() == 2 && made.steps[0].what == action::load &&
+                                made.steps[1].what == action::compare;
         made.steps.shrink_to_fit();
         return std::move(made);
     }

@@ -12,12 +12,13 @@
 #include <vector>
 
 #include "lib/values/field_desc.h"
+#include "lib/values/packed_numbers.h"
 #include "runtime/program/program_state.h"
 
 struct formula;
 
 // How a number is stored. Binary fields, which nearly all numbers are, are converted in line.
-enum class number_form : std::uint8_t { constant, binary_2, binary_4, binary_6, binary_8, other };
+enum class number_form : std::uint8_t { constant, binary_2, binary_4, binary_6, binary_8, packed, other };
 
 // A field, an element of an array, or a literal.
 struct operand {
@@ -28,6 +29,7 @@ struct operand {
     };
     std::int64_t sign_bit = 0;  // of a signed binary field of up to six bytes
     std::unique_ptr<formula> subscript;
+    packed_field* packed = nullptr;
     std::uint32_t local_start = 0, local_end = 0;  // in the frame's locals
     op_link field = 0;
     field_desc desc = 0;
@@ -74,6 +76,7 @@ struct formula_step {
 struct formula {
     std::vector<formula_step> steps;
     bool ends_in_hand = false;
+    bool compares_numbers = false;  // a load and a comparison are all there is
     op_link rest = 0;  // of `translate_leading`
 };
 

@@ -19,10 +19,24 @@ struct translated {
     assignment set;
 };
 
+// An argument as the parameter that it becomes, unless that is an array: a local of the frame to come.
+struct passed_argument {
+    assignment set;
+    op_link array = 0;  // the argument's chain
+};
+
+// The modes that a procedure runs in, which has no mode bar to choose them from.
+struct procedure_modes {
+    std::vector<mode_entry> offered;
+    std::size_t first = 0;
+    bool can_find = false;
+};
+
 struct statement_cache {
     link_map<translated> operations;
     link_map<std::vector<std::uint8_t>> empty_locals;   // by routine: as each call finds them
-    link_map<std::vector<mode_entry>> procedure_modes;  // by list of modes
+    link_map<std::vector<passed_argument>> arguments;   // by list, of calls within the program
+    link_map<procedure_modes> modes;                    // by list of modes
 };
 
 // Of the current program.

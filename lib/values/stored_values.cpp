@@ -9,6 +9,7 @@
 
 #include "lib/bytes.h"
 #include "lib/values/number_tables.h"
+#include "lib/values/packed_numbers.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
@@ -82,12 +83,37 @@ double get_digits(const std::uint8_t* field, field_desc desc) {
     return negative && value != 0 ? -value : value;
 }
 
+// 100^0 to 100^9.
+constexpr auto powers_of_hundred = [] {
+    std::array<std::uint64_t, enough_pairs + 1> table{};
+    for (int n = 0; n <= enough_pairs; ++n) table[n] = static_cast<std::uint64_t>(exact_power_of_ten(2 * n));
+    return table;
+}();
+
+std::uint64_t digits_of_word(std::uint64_t pairs) {
+    const std::uint64_t fours = (pairs >> 8 & 0x00FF00FF00FF00FF) * 100 + (pairs & 0x00FF00FF00FF00FF);
+    const std::uint64_t eights = (fours >> 16 & 0x0000FFFF0000FFFF) * 10000 + (fours & 0x0000FFFF0000FFFF);
+    return (eights >> 32) * 100000000 + (eights & 0xFFFFFFFF);
+}
+
+// Eight digits as four pairs.
+std::uint32_t four_pairs(std::uint32_t digits) {
+    const std::uint64_t fours = std::uint64_t{digits / 10000} << 32 | digits % 10000;
+    const std::uint64_t hundreds = fours * 5243 >> 19 & 0x0000007F0000007F;  // each divided by 100
+    const std::uint64_t pairs = hundreds << 8 | (fours - hundreds * 100);
+    return static_cast<std::uint32_t>(pairs >> 16 | pairs);
+}
+
+std::uint64_t word_of_digits(std::uint64_t digits) {
+    return std::uint64_t{four_pairs(static_cast<std::uint32_t>(digits / 100000000))} << 32 |
+           four_pairs(static_cast<std::uint32_t>(digits % 100000000));
+}
+
 // So many pairs as an integer. Those of a negative number are stored as what they lack to 99.
 inline std::int64_t pairs_from(const std::uint8_t* first, int count, bool positive) {
-    const int zero = positive ? 0 : 99;
-    std::int64_t digits = 0;
-    for (int i = 0; i < count; ++i) digits = digits * 100 + (first[i] - zero);
-    return digits;
+    std::uint64_t digits = digits_of_word(read_word(first, std::min(count, pairs_in_word)));
+    if (count > pairs_in_word) digits = digits * 100 + first[pairs_in_word];
+    return static_cast<std::int64_t>(positive ? digits : digits - (powers_of_hundred[count] - 1));
 }
 
 // More digits than a double holds: without the zeros behind it, an amount is exact all the same.
@@ -173,14 +199,16 @@ void put_digits(double value, field_desc desc, std::uint8_t* field) {
 
 template <class integer>
 void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
-    while (count > 0) {
-        auto part = static_cast<std::uint32_t>(value % 100000000);  // short divisions are quick
-        value /= 100000000;
-        for (int i = 0; i < 4 && count > 0; ++i, part /= 100) {
-            const auto pair = static_cast<std::uint8_t>(part % 100);
-            pairs[--count] = negative ? 99 - pair : pair;
-        }
+    constexpr std::uint64_t full_word = powers_of_hundred[pairs_in_word];
+    if (count > pairs_in_word) {
+        const int before = count - pairs_in_word;
+        write_pairs(static_cast<integer>(value / full_word), pairs, before, negative);
+        value %= full_word;
+        pairs += before;
+        count = pairs_in_word;
     }
+    const std::uint64_t word = word_of_digits(static_cast<std::uint64_t>(value));
+    write_word(negative ? 0x6363636363636363 - word : word, pairs, count);
 }
 
 // The digits of a number with more decimal places than a double holds: behind an amount with the field's own
@@ -196,28 +224,42 @@ void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
     return scaled < two_to_64 ? rounded(scaled) : static_cast<exact_integer>(scaled);
 }
 
-// `integer` holds the digits of all pairs.
+// A number as packed fields hold it: digits with so many pairs before the decimal point. `integer` holds the digits
+// of all pairs.
+template <class integer>
+struct packed_digits {
+    integer digits = 0;  // also for what is too large
+    int exponent = 0;
+    bool negative = false;
+
+    packed_digits(double value, field_desc desc, int pairs) {
+        const double magnitude = std::fabs(value);
+        while (exponent <= pairs && magnitude >= powers_of_ten[2 * exponent]) ++exponent;
+        if (exponent <= pairs && !std::isnan(value)) {
+            const int places = 2 * (pairs - exponent);
+            const double scaled = magnitude * powers_of_ten[places];
+            digits = scaled < most_exact
+                         ? nearest(scaled)
+                         : static_cast<integer>(long_digits(magnitude, places, decimals(desc)));
+            if (digits >= static_cast<integer>(exact_powers[2 * pairs]))  // 99.999 has become 100: a pair more
+                digits = ++exponent > pairs ? 0 : digits / 100;
+        }
+        if (digits == 0) exponent = 0;
+        negative = value < 0 && desc & fd_signed && digits != 0;
+    }
+    std::uint8_t lead() const {
+        return static_cast<std::uint8_t>(negative ? 63 - exponent : zero_exponent + exponent);
+    }
+};
+
 template <class integer>
 void put_packed(double value, field_desc desc, std::uint8_t* field) {
     const int width = digit_pairs(desc), pairs = std::min(width, most_pairs);
-    const double magnitude = std::fabs(value);
-    int exponent = 0;  // pairs before the decimal point
-    while (exponent <= pairs && magnitude >= powers_of_ten[2 * exponent]) ++exponent;
-    integer digits = 0;  // also for what is too large
-    if (exponent <= pairs && !std::isnan(value)) {
-        const int places = 2 * (pairs - exponent);
-        const double scaled = magnitude * powers_of_ten[places];
-        digits = scaled < most_exact ? rounded(scaled)
-                                     : static_cast<integer>(long_digits(magnitude, places, decimals(desc)));
-        if (digits >= static_cast<integer>(exact_powers[2 * pairs]))  // 99.999 has become 100: a pair more
-            digits = ++exponent > pairs ? 0 : digits / 100;
-    }
-    if (digits == 0) exponent = 0;
-    const bool negative = value < 0 && desc & fd_signed && digits != 0;
-    field[0] = static_cast<std::uint8_t>(negative ? 63 - exponent : zero_exponent + exponent);
-    write_pairs(digits, field + 1, pairs, negative);
+    const packed_digits<integer> number(value, desc, pairs);
+    field[0] = number.lead();
+    write_pairs(number.digits, field + 1, pairs, number.negative);
     if (width > pairs)
-        std::memset(field + 1 + pairs, negative ? 99 : 0, static_cast<std::size_t>(width - pairs));
+        std::memset(field + 1 + pairs, number.negative ? 99 : 0, static_cast<std::size_t>(width - pairs));
 }
 
 // Nines in every digit, written as they are: the double next to sixteen nines already has seventeen digits.
@@ -278,6 +320,60 @@ void store_val(double value, field_desc desc, std::uint8_t* field) {
     else if (desc & fd_packed)
         digit_pairs(desc) <= enough_pairs ? put_packed<std::uint64_t>(value, desc, field)
                                           : put_packed<exact_integer>(value, desc, field);
+}
+
+packed_field::packed_field(field_desc form) : desc(form), pairs(digit_pairs(form)) {
+    power = powers_of_ten[2 * pairs];
+}
+
+double packed_field::load_unknown(const std::uint8_t* field) {
+    lead = field[0];
+    word = read_word(field + 1, pairs);
+    return value = get_packed(field, desc);
+}
+
+[[gnu::noinline]] void packed_field::store_rare(double number, std::uint8_t* field) {
+    put_packed<std::uint64_t>(number, desc, field);
+    load_unknown(field);
+}
+
+[[gnu::noinline]] void packed_field::move_range(double magnitude) {
+    exponent = 0;
+    while (exponent < pairs && magnitude >= powers_of_ten[2 * exponent]) ++exponent;
+    first = exponent == 0 ? 0 : powers_of_ten[2 * exponent - 2];
+    end = powers_of_ten[2 * exponent];
+    power = powers_of_ten[2 * (pairs - exponent)];
+}
+
+// As `put_packed`. What the digits mean is mostly the number itself: it is kept without waiting for them, so the next
+// turn of a loop needn't, either.
+void packed_field::store(double number, std::uint8_t* field) {
+    const double magnitude = std::fabs(number);
+    if (!(magnitude >= first && magnitude < end)) [[unlikely]]
+        move_range(magnitude);
+    const double scaled = magnitude * power;
+    if (!(magnitude < end) || (number < 0 && !(desc & fd_signed))) [[unlikely]]
+        return store_rare(number, field);
+    auto digits = static_cast<std::int64_t>(scaled);
+    if (scaled >= most_exact)
+        digits = static_cast<std::int64_t>(long_digits(magnitude, 2 * (pairs - exponent), decimals(desc)));
+    else if (const auto whole = static_cast<double>(digits); whole != scaled)
+        digits += rounds_up(scaled, whole);
+    if (const double held = static_cast<double>(digits) / power; held != magnitude) {
+        if (held >= end || digits == 0) [[unlikely]]
+            return store_rare(number, field);
+        number = number < 0 ? -held : held;
+    }
+    value = number + 0.0;  // not a negative zero
+    word = pairs > 4 ? word_of_digits(static_cast<std::uint64_t>(digits))
+                     : four_pairs(static_cast<std::uint32_t>(digits));
+    lead = static_cast<std::uint8_t>(zero_exponent + exponent);
+    if (number < 0) {
+        lead = static_cast<std::uint8_t>(~lead);
+        word = (0x6363636363636363 - word) & (~std::uint64_t{0} >> (64 - 8 * pairs));
+    }
+    field[0] = lead;
+    write_word(word, field + 1, pairs);
 }
 
 void high_val(std::uint8_t* field, field_desc desc, char type) {

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cmath>
 #include <random>
 #include <string>
 
+#include "lib/values/packed_numbers.h"
 #include "lib/values/value_format.h"
 
 namespace {
@@ -121,6 +123,28 @@ TEST(stored_values, come_back_exactly_at_every_width) {
                     get_val(field, desc, back);
                     EXPECT_EQ(back, sign * amount) << desc;
                 }
+}
+
+TEST(stored_values, of_packed_fields_are_remembered_as_they_would_be_read) {
+    const double rare[] = {0, -0.0, 99.999, 0.00001, 1e17, 1e300, NAN, 100, 9999999.995, 122.46000000000001};
+    std::mt19937_64 random(1);
+    for (int integers = 1; integers <= 13; ++integers)
+        for (const field_desc form : {packed(integers, 2), packed(integers, integers % 4, fd_signed)}) {
+            packed_field writer(form), reader(form);
+            for (int i = 0; i < 2000; ++i) {
+                const auto whole = static_cast<double>(random() % (i % 3 ? 1000 : 100'000'000'000));
+                const double divisors[] = {1, 7, 100, 0.01}, amount = whole / divisors[random() % 4];
+                const double value = i % 50 ? (random() % 2 ? amount : -amount) : rare[random() % std::size(rare)];
+                std::uint8_t field[9], expected[9];
+                store_val(value, form, expected);
+                writer.store(value, field);
+                ASSERT_EQ(hex(field, bytesize(form)), hex(expected, bytesize(form))) << value << " in " << form;
+                double back;
+                get_val(field, form, back);
+                ASSERT_EQ(std::bit_cast<std::uint64_t>(writer.load(field)), std::bit_cast<std::uint64_t>(back)) << value;
+                ASSERT_EQ(reader.load(field), back) << value;
+            }
+        }
 }
 
 TEST(stored_values, are_rounded_like_exact_decimals) {

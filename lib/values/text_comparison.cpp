@@ -29,17 +29,22 @@ bool is_blank(std::string_view text) {
     return end == text.end() || *end == '\0';
 }
 
-// The number of leading bytes, in steps of eight, that are the same and hold no NUL.
+// Whether two blocks of bytes are the same and hold no NUL.
+template <class block>
+bool equal_block(const char* a, const char* b) {
+    constexpr block ones = ~block{0} / 0xFF;
+    block block_a, block_b;
+    std::memcpy(&block_a, a, sizeof block_a);
+    std::memcpy(&block_b, b, sizeof block_b);
+    return block_a == block_b && ((block_a - ones) & ~block_a & 0x80 * ones) == 0;
+}
+
+// The number of leading bytes, in steps of eight and then four, that are so.
 std::size_t equal_blocks(std::string_view a, std::string_view b) {
     const std::size_t common = std::min(a.size(), b.size());
     std::size_t at = 0;
-    for (; at + 8 <= common; at += 8) {
-        std::uint64_t block_a, block_b;
-        std::memcpy(&block_a, a.data() + at, 8);
-        std::memcpy(&block_b, b.data() + at, 8);
-        const std::uint64_t has_nul = (block_a - 0x0101010101010101) & ~block_a & 0x8080808080808080;
-        if (block_a != block_b || has_nul) break;
-    }
+    while (at + 8 <= common && equal_block<std::uint64_t>(a.data() + at, b.data() + at)) at += 8;
+    if (at + 4 <= common && equal_block<std::uint32_t>(a.data() + at, b.data() + at)) at += 4;
     return at;
 }
 

@@ -113,6 +113,39 @@ static void load_argument(op_link chain, const field_form& field, std::uint8_t* 
     load_elements(from, source, field, to);
 }
 
+static std::vector<passed_argument> translate_arguments(op_link routine, op_link list) {
+    std::vector<passed_argument> made;
+    op_link entry = table_get(routine, screen_rec::s_params);
+    for (; entry != 0 && list != 0; entry = table_get(entry, param_rec::next)) {
+        const op_link field = table_get(entry, param_rec::field), chain = table_get(list, list_rec::item);
+        if (!is_local(table_at(field))) throw bad_table_link(field);
+        passed_argument& argument = made.emplace_back();
+        if (element_count(field) > 1) {
+            argument.array = chain;
+            argument.set.target = translate_field(field, 0, 0);
+        } else {
+            argument.set = assignment_of(chain, translate_field(field, 0, 0));
+        }
+        list = table_get(list, list_rec::next);
+    }
+    return made;
+}
+
+// As `load_arguments`, for the calls that programs are full of: those of their own routines.
+static void pass_arguments(op_link routine, scr_frame& frame, op_link list) {
+    if (list == 0) return;
+    const auto translate = [routine](op_link arguments) { return translate_arguments(routine, arguments); };
+    for (const passed_argument& argument : statements_so_far().arguments.at(list, translate)) {
+        const operand& parameter = argument.set.target;
+        if (parameter.local_end > frame.locals.size()) throw bad_table_link(parameter.field);
+        std::uint8_t* const to = frame.locals.data() + parameter.local_start;
+        if (argument.array) [[unlikely]]
+            load_argument(argument.array, field_form(parameter.field), to);
+        else
+            assign_at(to, argument.set);
+    }
+}
+
 static void load_arguments(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller) {
     prg_rec* const own = prg;
     op_link entry = table_get(routine, screen_rec::s_params);
@@ -129,8 +162,10 @@ static void load_arguments(op_link routine, scr_frame& frame, op_link arguments,
 
 void load_params(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller) {
     clear_locals(routine, frame);
-    if (caller || frame.caller)
+    if (caller)
         load_arguments(routine, frame, arguments, caller);
+    else if (frame.caller)
+        pass_arguments(routine, frame, arguments);
     else
         load_command_line(routine, frame);
 }

@@ -123,4 +123,5 @@ void do_procedure(op_link routine, int call_flags, op_link modes, op_link initia
     if (frame.caller) back_to_caller(frame);
     if (has_locals && table_get(routine, screen_rec::s_returns) != 0)
         return_params(routine, frame, targets, caller);
+    keep_for_next_call(std::move(frame.locals));
 }

@@ -55,3 +55,17 @@ void set_prg_ptrs(prg_rec* program) {
 std::string_view table_text(op_link link) {
     return prg->table.text(link);
 }
+
+static std::vector<std::vector<std::uint8_t>> spare_memory;
+
+std::vector<std::uint8_t> memory_for_locals() {
+    if (spare_memory.empty()) return {};
+    std::vector<std::uint8_t> memory = std::move(spare_memory.back());
+    spare_memory.pop_back();
+    return memory;
+}
+
+void keep_for_next_call(std::vector<std::uint8_t>&& locals) {
+    locals.clear();
+    spare_memory.push_back(std::move(locals));
+}

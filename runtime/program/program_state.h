@@ -11,6 +11,7 @@
 
 #include "dbaccess/object_info.h"
 #include "lib/table/table_view.h"
+#include "lib/values/packed_numbers.h"
 
 struct deb_env;
 struct di_window;
@@ -101,6 +102,7 @@ struct prg_rec {
     // What has run so far, translated for this data area (runtime/formulas.h). Null until something has.
     std::shared_ptr<formula_cache> formulas;
     std::shared_ptr<statement_cache> statements;
+    std::unordered_map<op_link, packed_field> packed_fields;  // those that both read or write
 
     std::vector<used_library> libraries;
     std::vector<routine_mapping> mappings;  // by the s_export of a declaration, from 1
@@ -204,6 +206,10 @@ struct mode_entry {
     std::string text = {}, help = {};  // customised; empty: the mode_rec's
 };
 
+// Routines that have ended leave their memory to the next ones.
+std::vector<std::uint8_t> memory_for_locals();
+void keep_for_next_call(std::vector<std::uint8_t>&& locals);
+
 // One running screen, menu or procedure. It lives on the stack of `do_procedure`.
 struct scr_frame {
     scr_frame* caller = nullptr;
@@ -218,7 +224,7 @@ struct scr_frame {
     sel_state* selection = nullptr;
     scr_cust* customisation = nullptr;  // one of the program's
     std::shared_ptr<grid_view> grid;    // what the user has sorted and filtered, if anything
-    std::vector<std::uint8_t> locals;
+    std::vector<std::uint8_t> locals = memory_for_locals();
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;
     int row = 0, column = 0;  // added to the routine's positions

@@ -134,6 +134,7 @@ static void make_run_areas() {
     prg->copies.assign(prg->db.objects.size(), {});
     prg->formulas = nullptr;
     prg->statements = nullptr;
+    prg->packed_fields.clear();
     prg->screens.assign(table.header(op_header::h_nscreens), {});
     prg->reports.resize(table.header(op_header::h_nreports));
     constexpr int first_with_libraries = 6;

@@ -129,26 +129,40 @@ static void choose_first_mode(op_link routine) {
         make_current_if([&](const mode_entry& mode) { return mode.name == *window->default_text; });
 }
 
-// A procedure has no mode bar, and nothing but a customisation changes its list: all its calls share one.
-static std::span<mode_entry> offered_modes(op_link routine, op_link list) {
-    const int kind = table_get(routine, screen_rec::s_flags) & screen_rec::kind;
-    const auto trimmed = [routine](op_link modes) { return trim_modes(routine, modes); };
-    if (kind == screen_rec::procedure && !scr->customisation && list != 0)
-        return statements_so_far().procedure_modes.at(list, trimmed);
-    return scr->own_modes = trimmed(list);
+static bool offers_find() {
+    return std::ranges::any_of(scr->modes, [](const mode_entry& mode) { return mode.flags & mode_rec::find; });
+}
+
+// Nothing but a customisation changes a procedure's list: all its calls share one.
+static void take_procedure_modes(op_link routine, op_link list) {
+    procedure_modes& known = statements_so_far().modes.at(list, [routine](op_link modes) {
+        procedure_modes made;
+        scr->modes = made.offered = trim_modes(routine, modes);
+        if (!scr->has_modes()) return made;
+        choose_first_mode(routine);
+        made.first = static_cast<std::size_t>(scr->mode - scr->modes.data());
+        made.can_find = offers_find();
+        return made;
+    });
+    scr->modes = known.offered;
+    scr->mode = scr->has_modes() ? &scr->modes[known.first] : nullptr;
+    if (known.can_find) scr->flags |= frame_can_find;
 }
 
 void mode_list(op_link routine, int call_flags, op_link modes) {
     const scr_frame* const caller = scr->caller;
     if ((call_flags & do_flags::show) || (caller && !caller->has_modes())) return;
-    if (!(call_flags & do_flags::same))
-        scr->modes = offered_modes(routine, modes ? modes : table_get(routine, screen_rec::s_modes));
-    else if (caller && caller->mode && valid_mode(routine, *caller->mode) == mode_usable)
+    if (!(call_flags & do_flags::same)) {
+        const op_link list = modes ? modes : table_get(routine, screen_rec::s_modes);
+        if (list != 0 && !scr->customisation && is_kind(routine, screen_rec::procedure))
+            return take_procedure_modes(routine, list);
+        scr->modes = scr->own_modes = trim_modes(routine, list);
+    } else if (caller && caller->mode && valid_mode(routine, *caller->mode) == mode_usable) {
         scr->modes = scr->own_modes = {*caller->mode};
+    }
     if (!scr->has_modes()) return;
     choose_first_mode(routine);
-    for (const mode_entry& mode : scr->modes)
-        if (mode.flags & mode_rec::find) scr->flags |= frame_can_find;
+    if (offers_find()) scr->flags |= frame_can_find;
 }
 
 bool mode_np(int flags, bool quiet) {
