@@ -167,14 +167,17 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
 }
 
 // Reads on or back. A locked record that the read came to is the driver's current one: it is tried again,
-// and when it is gone meanwhile, reading goes on behind it. The same holds for a file that was opened again
-// beside its place.
+// and when it is gone meanwhile, reading goes on behind it.
 static int step(object_info& object, bool forwards, io_mode lock, const read_target& target) {
     const io_mode direction = forwards ? mode_next : mode_previous;
     if (object.place == object_info::moved_record) stand_behind_gone(object, object.rowid);
+    // The file was opened again on the record that comes next: from its neighbour the read comes to it.
     const auto beside = forwards ? object_info::before_record : object_info::behind_record;
-    io_mode move = std::exchange(object.place, object_info::at_record) == beside ? mode_current : direction;
-    for (;;) {
+    if (std::exchange(object.place, object_info::at_record) == beside) {
+        object_io(object, io_op::read, forwards ? mode_previous : mode_next, scratch_record());
+        errno = iserrno = 0;
+    }
+    for (io_mode move = direction;;) {
         const int result = object_io(object, io_op::read, move | lock, target.buffer, target.asked);
         if (result >= 0) return result;
         if (is_locked_error()) {

@@ -1,3 +1,4 @@
+#include "dbaccess/isam/control.h"
 #include "tests/support/test_program.h"
 
 class reading : public record_layer {};
@@ -104,8 +105,12 @@ TEST_F(reading, a_closed_file_goes_on_where_its_record_was) {
 
 // While one program waits for the lock of the next record, its holder deletes it or gives it another key.
 TEST_F(reading, a_record_that_goes_away_while_it_is_waited_for_is_not_the_end) {
-    for (const bool deleted : {true, false}) {
-        SCOPED_TRACE(deleted);
+    struct way {
+        bool deleted, closed;
+    };
+    for (const auto& [deleted, closed] :
+         {way{true, false}, way{false, false}, way{true, true}, way{false, true}}) {
+        SCOPED_TRACE(deleted * 2 + closed);
         other_process other([&](other_process& self) {
             test_program program({"cust"});
             object_info& customers = program.objects[0];
@@ -123,6 +128,10 @@ TEST_F(reading, a_record_that_goes_away_while_it_is_waited_for_is_not_the_end) {
         fill(customers, {"0001", "0002", "0003"});
         other.turn();
         ASSERT_EQ(read_customer(customers, "0001"), 0);
+        if (closed) {  // between two records
+            ASSERT_EQ(delete_rec(customers), 0);
+            close_file(customers, true);
+        }
         other.give_turn();
         ASSERT_EQ(nextprev(customers, get_next | get_lock), 0) << err_desc(-1);
         EXPECT_EQ(id_of(customers), "0003");
@@ -130,6 +139,36 @@ TEST_F(reading, a_record_that_goes_away_while_it_is_waited_for_is_not_the_end) {
         other.finish();
         ASSERT_EQ(remove_file(customers), 0);
     }
+}
+
+// It has stopped in the middle of an insert. What isn't there needs no lock.
+TEST_F(reading, beside_a_stopped_writer_the_end_of_a_file_is_still_found) {
+    const scoped_value<double> patience(control_patience, 0.1);
+    other_process other([](other_process&) {
+        test_program program({"cust"});
+        set_customer(program.objects[0], "0005");
+        ASSERT_EQ(open_file_ex(program.objects[0], std::nullopt, 0), 0);
+        storage_test.stop_at = storage_test.steps + 1;
+        insert(program.objects[0], 0);
+    });
+    test_program program({"cust"});
+    program.lock_wait = 1;
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001"});
+    ASSERT_EQ(read_customer(customers, "0001"), 0);
+    other.give_turn();
+    int status = 0;
+    waitpid(other.child, &status, WUNTRACED);
+    ASSERT_TRUE(WIFSTOPPED(status));
+    EXPECT_EQ(nextprev(customers, get_next | get_lock), -1);
+    EXPECT_EQ(iserrno, ISERR_END);
+    EXPECT_EQ(read_customer(customers, "0009", get_lock), -1);
+    EXPECT_EQ(iserrno, ISERR_NOT_FOUND);
+    EXPECT_EQ(read_customer(customers, "0001", get_lock), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    kill(other.child, SIGKILL);
+    waitpid(std::exchange(other.child, -1), &status, 0);
 }
 
 TEST_F(reading, a_field_list_limits_what_is_read_and_updated) {

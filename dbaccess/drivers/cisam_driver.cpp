@@ -96,7 +96,8 @@ void park(const io_call& call, int place, int error) {
 }
 
 // The locked record becomes the current one all the same, so that a program that doesn't wait can pass it.
-// False when there is none any more.
+// False when there is none, perhaps not any more: also a process that was stopped in the middle of a change
+// makes it look locked.
 bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
     if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
     if (isread(call.handle, tmprec.data(), place) != 0) return false;
@@ -149,10 +150,9 @@ int cisam_read(cisam_node& node, const io_call& call) {
         node.step = step;
         return 0;
     }
+    if (iserrno == ISERR_LOCKED && place == ISCURR) return -1;  // the program knows what it knew
+    if (iserrno == ISERR_LOCKED && stand_on_locked(node, call, place)) return io_fail(ISERR_LOCKED);
     const int error = iserrno;
-    if (error == ISERR_LOCKED && place == ISCURR) return -1;  // the program knows what it knew
-    if (error == ISERR_LOCKED)
-        return stand_on_locked(node, call, place) ? io_fail(error) : cisam_read(node, call);
     park(call, place, error);
     set_no_current(node);
     return io_fail(error);
