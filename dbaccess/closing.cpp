@@ -51,6 +51,7 @@ int close_file(object_info& object, bool keep_position) {
         if (keep_position) {
             leave_loop(object);
             save_place(object);
+            give_up_kept_places(object);
         } else {
             object.rowid = {};
             forget_place(object);

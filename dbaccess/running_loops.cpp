@@ -3,10 +3,13 @@
 #include <functional>
 #include <span>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
+#include "dbaccess/drivers/memory_files.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/record_layer.h"
+#include "lib/scoped_value.h"
 
 void begin_loop(object_info& object, running_loop& loop) {
     leave_loop(object);
@@ -18,7 +21,58 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.outer = std::exchange(object.loop, &loop);
 }
 
-void end_loop(object_info& object, const running_loop& loop) {
+// --- places in files in memory
+
+static void close_memory(const object_info& object, int& handle) {
+    if (handle < 0) return;
+    const scoped_value owner(db_current, object.program);
+    io_memfile({.op = io_op::close, .handle = std::exchange(handle, -1)});
+}
+
+static void keep_place(const object_info& object, running_loop& loop) {
+    close_memory(object, loop.kept);
+    if (object.state != 'M' || object.o_fd < 0) return;
+    const scoped_value owner(db_current, object.program);
+    loop.kept = mem_copy_handle(object.o_fd, loop.index);
+}
+
+// The object goes on with the loop's handle.
+static void take_kept_place(object_info& object, running_loop& loop) {
+    object.o_fd = std::exchange(loop.kept, -1);
+    object.place = object_info::at_record;
+    object.known.clear();
+    object.rowid = {};
+    object.o_flags |= ob_no_record;
+    if (object_io(object, io_op::get_rowid, 0, scratch_record()) != 0) return;
+    object.rowid = isrowid;
+    object.o_flags &= ~ob_no_record;
+}
+
+static void note_saved_place(object_info& object, running_loop& loop) {
+    if (object.o_fd >= 0) save_place(object);
+    loop.noted_rowid = object.rowid;
+    loop.noted_record = object.known;
+    loop.noted_place = object.place;
+}
+
+void give_up_kept_places(object_info& object) {
+    if (object.state != 'M') return;
+    const auto own =
+        std::tuple(object.o_fd, object.o_index, object.o_flags, object.rowid, object.known, object.place);
+    for (running_loop* loop = object.loop; loop; loop = loop->outer) {
+        if (loop->kept < 0) continue;
+        object.o_index = loop->index;
+        take_kept_place(object, *loop);
+        note_saved_place(object, *loop);
+        close_memory(object, object.o_fd);
+    }
+    std::tie(object.o_fd, object.o_index, object.o_flags, object.rowid, object.known, object.place) = own;
+}
+
+// --- loops
+
+void end_loop(object_info& object, running_loop& loop) {
+    close_memory(object, loop.kept);
     for (running_loop** link = &object.loop; *link; link = &(*link)->outer)
         if (*link == &loop) {
             *link = loop.outer;
@@ -71,12 +125,11 @@ void set_loop_back(object_info& object, running_loop& loop, const row_id& rowid,
 void leave_loop(object_info& object) {
     running_loop* const loop = object.loop;
     if (!loop || !loop->record) return;
-    if (loop->place == running_loop::here) return note_own_place(object, *loop);
-    if (loop->place != running_loop::moved || loop->selection != 0) return;
-    if (object.o_fd >= 0) save_place(object);
-    loop->noted_rowid = object.rowid;
-    loop->noted_record = object.known;
-    loop->noted_place = object.place;
+    const bool is_here = loop->place == running_loop::here;
+    if (!is_here && (loop->place != running_loop::moved || loop->selection != 0)) return;
+    keep_place(object, *loop);
+    if (is_here) return note_own_place(object, *loop);
+    note_saved_place(object, *loop);
     loop->place = running_loop::left;
 }
 
@@ -87,12 +140,14 @@ bool stands_on_row(const object_info& object, const running_loop& loop) {
 void note_program_move(object_info& object) {
     running_loop* const loop = object.loop;
     if (!loop || !loop->record) return;
-    if (stands_on_row(object, *loop))
+    if (stands_on_row(object, *loop)) {
+        if (loop->noted_rowid != loop->rowid) close_memory(object, loop->kept);
         note_own_place(object, *loop);
-    else if (loop->selection != 0)
+    } else if (loop->selection != 0)
         loop->place = running_loop::moved;
     else if (!has_no_record(object)) {
         const bool in_part = object.selected && keep_known(object);  // only some fields were read
+        keep_place(object, *loop);
         note_place(object, *loop, object.rowid, in_part ? object.known.data() : object.record());
     } else if (object.o_index == loop->index)  // a place on another index says nothing
         loop->place = running_loop::moved;
@@ -126,7 +181,31 @@ void note_loop_delete(object_info& object) {
 }
 
 void lose_loops(object_info& object) {
-    for (running_loop* loop = object.loop; loop; loop = loop->outer) loop->place = running_loop::lost;
+    for (running_loop* loop = object.loop; loop; loop = loop->outer) {
+        loop->place = running_loop::lost;
+        close_memory(object, loop->kept);
+    }
+}
+
+struct waiting_loop {
+    std::string file;
+    object_info* object;
+};
+static std::vector<waiting_loop> waiting;
+
+waiting_loops::waiting_loops() : before(waiting.size()) {
+    for (db_program* program : db_programs)
+        for (auto& object : program->objects)
+            if (object.loop && object.state != 'M') waiting.push_back({file_identity(object), &object});
+}
+
+waiting_loops::~waiting_loops() {
+    waiting.erase(waiting.begin() + static_cast<std::ptrdiff_t>(before), waiting.end());
+}
+
+void lose_waiting_loops(const std::string& file) {
+    for (const waiting_loop& each : waiting)
+        if (each.file == file) lose_loops(*each.object);
 }
 
 bool return_to_loop(object_info& object, running_loop& loop) {
@@ -135,16 +214,23 @@ bool return_to_loop(object_info& object, running_loop& loop) {
         return false;
     }
     if (loop.place != running_loop::left) return true;
+    release_previous_lock(object);
+    object.lock_state &= ~lock_record;  // a transaction may keep it, but it isn't that of the loop's record
     if (loop.index > 0) object.o_index = loop.index;
     object.o_flags = (object.o_flags & ~(ob_was_insert | ob_rewritten)) | ob_no_record;
-    object.rowid = loop.noted_rowid;
-    object.known = loop.noted_record;
-    object.place = loop.noted_place;
-    if (object.state == 'M' && object.keys.empty()) object.keys = make_kdesc(object);
-    if (object.o_fd >= 0)
-        restore_position(object);
-    else if (need_open(object) != 0)
-        return false;
+    if (loop.kept >= 0) {
+        close_memory(object, object.o_fd);
+        take_kept_place(object, loop);
+    } else {
+        object.rowid = loop.noted_rowid;
+        object.known = loop.noted_record;
+        object.place = loop.noted_place;
+        if (object.state == 'M' && object.keys.empty()) object.keys = make_kdesc(object);
+        if (object.o_fd >= 0)
+            restore_position(object);
+        else if (need_open(object) != 0)
+            return false;
+    }
     loop.place = loop.noted_rowid == loop.rowid ? running_loop::here : running_loop::moved;
     return true;
 }

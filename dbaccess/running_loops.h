@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <map>
+#include <string>
 #include <vector>
 
 #include "dbaccess/object_info.h"
@@ -42,10 +43,13 @@ struct running_loop {
     row_id noted_rowid{};
     std::vector<std::uint8_t> noted_record;
     object_info::place_t noted_place = object_info::at_record;
+    // A file in memory keeps equal keys in the order of their arrival, which no search finds again. There a
+    // handle of the loop's own stands at that place; -1: none.
+    int kept = -1;
 };
 
 void begin_loop(object_info& object, running_loop& loop);
-void end_loop(object_info& object, const running_loop& loop);
+void end_loop(object_info& object, running_loop& loop);
 
 inline void note_loop_read(const object_info& object, running_loop& loop, const std::uint8_t* record) {
     loop.place = running_loop::here;
@@ -64,6 +68,7 @@ void set_loop_back(object_info& object, running_loop& loop, const row_id& rowid,
 
 // Before anything uses the object.
 void leave_loop(object_info& object);
+void give_up_kept_places(object_info& object);  // before its file is closed, which will open again
 // The program went to another record with it, or to a place on an index.
 void note_program_move(object_info& object);
 // After a change by the program.
@@ -71,3 +76,17 @@ void note_loop_insert(object_info& object, bool done);
 void note_loop_update(object_info& object);
 void note_loop_delete(object_info& object);
 void lose_loops(object_info& object);  // its file is closed for good
+
+// The loops of programs that wait for another one in this process. Their files are closed, and it may remove
+// them or make them anew.
+class waiting_loops {
+  public:
+    waiting_loops();
+    ~waiting_loops();
+    waiting_loops(const waiting_loops&) = delete;
+    waiting_loops& operator=(const waiting_loops&) = delete;
+
+  private:
+    std::size_t before;
+};
+void lose_waiting_loops(const std::string& file);  // by its `file_identity`

@@ -420,6 +420,20 @@ int io_memfile(const io_call& call) {
     return result;
 }
 
+int mem_copy_handle(int handle, int key) {
+    mem_store* const store = current_store();
+    const mem_handle* const from = store ? find_handle(*store, handle) : nullptr;
+    if (!from) return io_fail(ISERR_NOT_OPEN);
+    mem_handle copy = *from;
+    if (key > 0 && copy.key != key - 1) {
+        choose_key(copy, key - 1);
+        if (copy.current != 0) copy.stand_on(copy.current);
+    }
+    const int made = new_handle(*store, *copy.file);
+    if (made >= 0) store->handles[made] = copy;
+    return made;
+}
+
 void mem_close_all(bool remove_files) {
     mem_store* store = db_current ? db_current->memory.get() : nullptr;
     if (!store) return;

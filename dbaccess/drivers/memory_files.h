@@ -5,4 +5,6 @@
 
 // Closes the current program's handles on such files and, if asked to, removes the files too.
 void mem_close_all(bool remove_files);
+// A second handle at the place of the first, along key `key` (0: the same). Both follow what changes there.
+int mem_copy_handle(int handle, int key);
 bool mem_file_exists(std::string_view name);  // in the current program

@@ -52,6 +52,7 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
     object_info& info = *object.info;
     // Modes move a screen's object as they like, and its select goes on from there.
     const bool may_move = select.has(sel_of_screen);
+    bool is_new;
     do {
         if (object.is_null) return io_fail(ISERR_END);
         if (object.cursor.is_spent() && !(may_move && &object == select.objects.front())) {
@@ -69,9 +70,11 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
         const int result = object.cursor.read(forwards != object.backwards);
         info.selection = select.owner;
         if (result != 0) return -1;
+        is_new = !was_delivered(object);
+        if (!is_new) continue;
         note_loop_read(info, object.loop, object.cursor.record());
         if (!select.has(sel_grouped)) object.row_record = info.rowid;
-    } while (was_delivered(object) || !take_record(select, object));
+    } while (!is_new || !take_record(select, object));
     return 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "dbaccess/running_loops.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
@@ -119,6 +120,7 @@ static bool passes_look_up(const accept_desc& input, const checked_value& value,
     message("%s - %s", lang_trans(must_be_absent ? text_already_present : text_not_present), name.c_str());
     if (input.get(accept_rec::help_screen) == 0 && !on_key_listed(input, di_key_help)) return false;
     look_up_wants_help = true;
+    leave_loop(object);
     if (spec.index != 0) object.o_index = static_cast<std::int16_t>(spec.index);
     build_key(input, value, spec);
     pos_file(object, static_cast<std::uint32_t>(spec.flags), altrec.data(), 0);
