@@ -102,6 +102,7 @@ enum : std::uint32_t {
     ob_rewritten = 0x200000,   // this process rewrote the current record
     ob_all_keys = 0x400000,    // on a database gateway
     ob_scroll_reset = 0x800000,
+    ob_left_out = 0x1000000,      // its file takes no part in the open transaction
     ob_scroll_stale = 0x2000000,  // set at every open, until a selection starts
     ob_in_select = 0x4000000,
     ob_no_suffix = 0x8000000,

@@ -9,6 +9,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
+#include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -45,12 +46,26 @@ std::string vername(const object_info& object) {
     return path;
 }
 
-std::string file_identity(const object_info& object) {
-    const std::string name = vername(object);
-    const bool is_local_name = name.starts_with(':');
+// A folder's or an index file's name may be a link.
+static std::string without_links(const std::string& name, std::string_view extension) {
     std::error_code error;
-    const auto path = std::filesystem::absolute(is_local_name ? name.substr(1) : name, error);
-    return std::string(1, object.state == 'M' ? 'M' : ' ') + path.lexically_normal().string();
+    const std::filesystem::path file = std::filesystem::absolute(name + std::string(extension), error);
+    const std::string found = std::filesystem::weakly_canonical(file, error).string();
+    return found.ends_with(extension) ? found.substr(0, found.size() - extension.size()) : found;
+}
+
+std::string file_identity(const object_info& object) {
+    std::string name = vername(object);
+    const bool is_local_name = name.starts_with(':');
+    if (is_local_name) name.erase(0, 1);
+    if ((object.state != 0 ? object.state : object.layout.file_type) == 'M') return 'M' + name;
+    int server = -1;
+    if (const auto path = is_local_name ? std::nullopt : net_file_name(name, server))
+        name = *path;
+    else if (use_network > 0 && !is_local_name && !(object.o_flags & ob_local))
+        server = 0;
+    if (server < 0) return without_links(name, object.layout.file_type == 'I' ? ".idx" : "");
+    return std::to_string(server) + ':' + std::filesystem::path(name).lexically_normal().string();
 }
 
 std::string vername_server(object_info& object) {
@@ -284,8 +299,8 @@ static void close_for_reopen(object_info& object, bool keep_position) {
     object.o_flags |= in_trans;
 }
 
-// The object's file is about to be removed or made anew: all of this process that have it open would go on
-// with the old one.
+// The object's file was removed or made anew: all of this process that have it open, or read it in a loop,
+// would go on with the old one.
 static void leave_old_file(const object_info& object) {
     const std::string file = file_identity(object);
     for (db_program* program : db_programs)
@@ -294,13 +309,19 @@ static void leave_old_file(const object_info& object) {
             const bool in_use = other.o_fd >= 0 || other.lookup_fd >= 0 || other.loop;
             if (in_use && shares && file_identity(other) == file) close_for_reopen(other, false);
         }
+    if (object.state != 'M') lose_waiting_loops(file);
 }
 
 static int open_named(object_info& object, std::uint32_t flags, bool needs_name) {
     if (needs_name && !take_temp_name(object)) return -1;
     if (!(flags & open_create)) return open_or_create(object, flags);
-    if (object.state == 'I') leave_old_file(object);  // the others are only emptied
-    return with_descriptors(object, object.state != 'I', [&] { return open_new(object, flags, 0); });
+    with_descriptors(object, object.state != 'I', [&] { return open_new(object, flags, 0); });
+    if (object.o_fd >= 0 && object.state == 'I') {  // the others are only emptied
+        const int made = std::exchange(object.o_fd, -1);
+        leave_old_file(object);
+        object.o_fd = made;
+    }
+    return object.o_fd;
 }
 
 static int do_open(object_info& object, std::optional<std::string_view> name, std::uint32_t flags) {
@@ -326,6 +347,23 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
     return object.o_fd;
 }
 
+// The old file stays open until there is a new one: where none can be made, a transaction may have to take
+// back what it has changed there.
+static int open_anew(object_info& object, std::uint32_t flags) {
+    const int old = std::exchange(object.o_fd, -1);
+    const std::uint32_t old_flags = object.o_flags;
+    const std::int16_t old_locks = object.lock_state;
+    const int made = do_open(object, std::nullopt, flags);
+    const std::uint32_t new_flags = std::exchange(object.o_flags, old_flags);
+    const std::int16_t new_locks = std::exchange(object.lock_state, old_locks);
+    object.o_fd = old;
+    if (made < 0) return -1;
+    close_for_reopen(object, false);
+    object.o_flags = new_flags;
+    object.lock_state = new_locks;
+    return object.o_fd = made;
+}
+
 // What a failed open means to the caller.
 static int report_open(const object_info& object, std::uint32_t flags, bool quiet) {
     if (quiet && !io_internal) return -1;
@@ -346,6 +384,8 @@ int open_file_ex(object_info& object, std::optional<std::string_view> name, std:
             return report_open(object, flags, quiet);
         }
         flags |= object.o_flags & ob_in_trans;
+        if (!name && object.state == 'I' && (flags & open_create) && !(flags & open_temporary))
+            return open_anew(object, flags) >= 0 ? 0 : report_open(object, flags, quiet);
         close_for_reopen(object, !name && !starts_anew);
     }
     return do_open(object, name, flags) >= 0 ? 0 : report_open(object, flags, quiet);
@@ -359,15 +399,20 @@ int open_file(object_info& object, std::optional<std::string_view> name, std::ui
 int remove_file(object_info& object) {
     const bool is_own = (object.o_flags & ob_temporary) || object.state == 'M';
     if (_db_locked && !is_own) return refuse_locked();
-    leave_old_file(object);
+    const io_driver driver = file_type_driver(object);
+    const bool indexed = object.state == 'I';
+    if (!indexed) leave_old_file(object);
     int result = 0;
     if (const std::string path = vername_server(object); !path.empty()) {
         const io_call call{.op = io_op::erase, .mode = obj_io_mode(object), .path = path};
-        const io_driver driver = file_type_driver(object);
         while ((result = driver(call)) < 0 && is_locked_error() && lock_wait(object)) {
         }
         end_lock_wait();
     }
+    const int error = iserrno;
+    if (indexed && result >= 0) leave_old_file(object);
+    iserrno = error;
+    if (object.o_fd >= 0) return result;  // it is still there, with what a transaction may take back
     object.o_flags &= ~ob_temporary;
     object.state = 0;
     return result;

@@ -124,6 +124,35 @@ TEST_F(writing, a_locked_record_is_waited_for_or_refused) {
     EXPECT_EQ(id_of(customers), "0001");
 }
 
+TEST_F(writing, a_file_that_others_use_is_not_left_for_a_new_one) {
+    other_process other([](other_process& self) {
+        test_program program({"cust"});
+        EXPECT_EQ(read_customer(program.objects[0], "0001"), 0);
+        self.turn();
+    });
+    test_program program({"cust", "cust"});
+    program.lock_wait = 1;
+    object_info& customers = program.objects[0];
+    create(customers);
+    fill(customers, {"0001"});
+    other.turn();
+    for (object_info& replaced : program.objects)
+        for (const bool removed : {false, true}) {
+            SCOPED_TRACE(removed);
+            ASSERT_EQ(begin_trans(), 0);
+            ASSERT_EQ(read_customer(customers, "0001", get_lock), 0);
+            set_amount(customers, 7);
+            ASSERT_EQ(update(customers, 0), 0);
+            EXPECT_EQ(
+                removed ? remove_file(replaced) : open_file_ex(replaced, std::nullopt, open_create, 0, true),
+                -1);
+            EXPECT_EQ(iserrno, ISERR_LOCKED);
+            ASSERT_EQ(rollback_trans(), 0);
+            ASSERT_EQ(read_customer(customers, "0001"), 0);
+            EXPECT_EQ(amount_of(customers), 0);
+        }
+}
+
 TEST_F(writing, a_locked_database_can_only_be_read) {
     test_program program({"cust"});
     object_info& customers = program.objects[0];

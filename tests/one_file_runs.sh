@@ -8,11 +8,12 @@ run() { # PROGRAM: what it says, on one line
     timeout 60 "$TALVEN/bin/zorspl" -b "$1" 2>&1 | xargs -d '\n' | tr -s ' ' | sed 's/ $//'
 }
 
+ln -s . linked
 cat > files.inc <<'END'
 FIELD k PIC 99  FIELD n PIC 999  FIELD sum1 PIC 9999
 OBJECT stockf TYPE INDEXED FILE "stock" RECORD k n END-RECORD KEY IS k UNIQUE
 OBJECT logf TYPE INDEXED FILE "logged" RECORD k n END-RECORD KEY IS k UNIQUE
-OBJECT other-stock LIKE stockf
+OBJECT other-stock LIKE stockf FILE "linked/stock"
 END
 program book <<'END'
 #include "files.inc"
@@ -66,6 +67,20 @@ END
     check "$loop over a file that its body makes anew" "$(run anew_in_loop | grep -o '^1 \|error [0-9]*\|went on' | xargs)" \
         '1 error 10002'
 done
+
+program replacing <<'END'
+#include "files.inc"
+PROCEDURE main OPEN other-stock TRUNCATE PERMANENT END-PROCEDURE
+END
+program looping <<'END'
+#include "files.inc"
+PROCEDURE main
+  OPEN stockf TRUNCATE PERMANENT FOR k = 1 TO 3 INSERT stockf END-FOR
+  EXTRACT stockf MESSAGE str(k) CALL "replacing" END-EXTRACT
+END-PROCEDURE
+END
+check 'a loop whose file a called program has made anew' "$(run looping | grep -o '^1 \*.*10002')" \
+    '1 *** I/O ERROR *** I/O OPERATION: EXTRACT (GET) ERROR STATUS: TALVEN error 10002'
 
 for form in 'LEAVING logf' 'ON stockf' 'LEAVING stockf' 'ON logf' ''; do
     program posting <<END

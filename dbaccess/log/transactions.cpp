@@ -65,11 +65,12 @@ static void take_members(const trans_objects& which) {
 }
 
 void join_transaction(object_info& object) {
-    if (trans_flag == 0 || (object.o_flags & ob_in_trans)) return;
+    if (trans_flag == 0 || (object.o_flags & (ob_in_trans | ob_left_out))) return;
     const auto is_listed = [&] {
         return std::ranges::find(listed_files, file_identity(object)) != listed_files.end();
     };
-    if (trans_flag == 1 || is_listed() != all_but_listed) object.o_flags |= ob_in_trans;
+    const bool takes_part = trans_flag == 1 || is_listed() != all_but_listed;
+    object.o_flags |= takes_part ? ob_in_trans : ob_left_out;
 }
 
 int begin_trans(const trans_objects& which, bool release_locks) {
@@ -104,7 +105,7 @@ static void leave_transaction(bool undone) {
     releases_locks = false;
     each_object([&](object_info& object) {
         const bool member = (object.o_flags & ob_in_trans) != 0;
-        object.o_flags &= ~ob_in_trans;
+        object.o_flags &= ~(ob_in_trans | ob_left_out);
         if (member || (object.lock_state & (lock_record | lock_application))) unlock(object);
         if (member && undone) {
             object.o_flags |= ob_no_record;

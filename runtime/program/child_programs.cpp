@@ -6,6 +6,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
+#include "dbaccess/running_loops.h"
 #include "display/display.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -115,6 +116,7 @@ static bool run_in_process(op_link record, bool quiet) {
     exit_status = -2;
     ackmsg();
     close_all(false);
+    const waiting_loops loops;
     const op_link home = table_get(record, run_rec::home);
     const std::string directory = home ? cmd_move(home) : prg_main->directory;
     if (home) change_or_fail(directory);
