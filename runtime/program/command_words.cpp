@@ -1,12 +1,14 @@
 #include "runtime/program/command_words.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
@@ -31,10 +33,6 @@ static int date_of_word(const std::string& word) {
     return checkdate(word);  // typed by a user
 }
 
-bool is_date_word(const std::string& word) {
-    return date_of_word(word) >= 0;
-}
-
 std::string cmd_move(op_link chain) {
     proc(chain);
     if (sp < 0) operror();
@@ -56,6 +54,53 @@ void push_word(const std::string& word, field_desc desc, char type) {
     field_desc form;
     get_num(word, value, form);
     push_number(value);
+}
+
+// `get_num` reads over commas, blanks and whatever else a clerk may type between digits. A peer that writes
+// "107,02" means another number.
+static bool parts_thousands_only(std::string_view number) {
+    constexpr std::string_view marks = ".,";
+    const std::size_t last = number.find_last_of(marks);
+    const char point = dec_point == '.' || last == number.npos ? dec_point : number[last];
+    int group = 0;
+    bool is_parted = false, behind_point = false;
+    for (std::size_t at = 0; at < number.size(); ++at) {
+        if (number[at] >= '0' && number[at] <= '9') {
+            if (group++ > 0 && number[at - 1] == ' ') return false;
+        } else if (marks.find(number[at]) != marks.npos) {
+            const bool ends_group = is_parted ? group == 3 : number[at] == point || (group > 0 && group <= 3);
+            if (behind_point || !ends_group) return false;
+            behind_point = number[at] == point;
+            is_parted = true;
+            group = 0;
+        }
+    }
+    return behind_point || !is_parted || group == 3;
+}
+
+// What would otherwise count as 0 or in part.
+static bool is_readable(const std::string& word, char type) {
+    if (type == 'D') return date_of_word(word) >= 0;
+    if (type == 'T') return checktime(word) >= 0;
+    double value = 0;
+    field_desc form = 0;
+    return get_num(word, value, form) == 0 && parts_thousands_only(word);
+}
+
+bool fits_field(const std::string& word, op_link field) {
+    const field_desc desc = descriptor(field);
+    const char type = type_letter(field);
+    if (!is_numeric(desc) || word.find_first_not_of(' ') == word.npos) return true;
+    if (!is_readable(word, type)) return false;
+    if ((desc & fd_float) || type == 'D' || type == 'T') return true;
+    push_word(word, desc, type);
+    const double value = stack[sp].number;
+    std::vector<std::uint8_t> stored(element_size(field));
+    store(stored.data(), desc, type);
+    double kept = 0;
+    get_val(stored.data(), desc, kept);
+    constexpr double precision = 1e-14;
+    return std::fabs(kept - value) < std::max(1.0, std::fabs(value) * precision);
 }
 
 std::vector<std::string> parameter_words(op_link run_record, array_counts arrays) {

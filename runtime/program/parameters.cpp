@@ -74,7 +74,11 @@ static void load_command_line(op_link routine, scr_frame& frame) {
         std::uint8_t* to = local_storage(frame, field.link);
         for (int element = 0; element < field.count; ++element, to += field.size) {
             if (next >= words.size()) miscerror("Insufficient number of parameters passed to program");
-            store_word(words[next++], to, field);
+            const std::string& word = words[next++];
+            if (!prg_main->caller && !fits_field(word, field.link))
+                miscerror("Value out of range for field: %s (%s)",
+                          std::string(field_name(field.link)).c_str(), word.c_str());
+            store_word(word, to, field);
         }
     }
 }

@@ -1,15 +1,10 @@
 // The parameter list of a call. Unlike other lists it is strict: a call that is understood only in part must
 // not run.
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <utility>
 
-#include "lib/site/settings.h"
 #include "lib/text.h"
-#include "lib/values/dates.h"
-#include "lib/values/value_format.h"
-#include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/command_words.h"
 #include "runtime/qob/protocol/properties.h"
@@ -97,54 +92,6 @@ static std::vector<parameter_slots> make_slots(op_link procedure, std::vector<st
     return parameters;
 }
 
-// `get_num` reads over commas, blanks and whatever else a clerk may type between digits. A peer that writes
-// "107,02" means another number.
-static bool parts_thousands_only(std::string_view number) {
-    constexpr std::string_view marks = ".,";
-    const std::size_t last = number.find_last_of(marks);
-    const char point = dec_point == '.' || last == number.npos ? dec_point : number[last];
-    int group = 0;
-    bool is_parted = false, behind_point = false;
-    for (std::size_t at = 0; at < number.size(); ++at) {
-        if (number[at] >= '0' && number[at] <= '9') {
-            if (group++ > 0 && number[at - 1] == ' ') return false;
-        } else if (marks.find(number[at]) != marks.npos) {
-            const bool ends_group = is_parted ? group == 3 : number[at] == point || (group > 0 && group <= 3);
-            if (behind_point || !ends_group) return false;
-            behind_point = number[at] == point;
-            is_parted = true;
-            group = 0;
-        }
-    }
-    return behind_point || !is_parted || group == 3;
-}
-
-// What a program's parameter would take as 0 or in part.
-static bool is_readable(const std::string& word, char type) {
-    if (type == 'D') return is_date_word(word);
-    if (type == 'T') return checktime(word) >= 0;
-    double value = 0;
-    field_desc form = 0;
-    return get_num(word, value, form) == 0 && parts_thousands_only(word);
-}
-
-// Also a number whose first digits would be lost on its way into the field, or its sign.
-static bool is_out_of_range(const std::string& word, op_link field) {
-    const field_desc desc = descriptor(field);
-    const char type = type_letter(field);
-    if (!is_numeric(desc) || word.find_first_not_of(' ') == word.npos) return false;
-    if (!is_readable(word, type)) return true;
-    if ((desc & fd_float) || type == 'D' || type == 'T') return false;
-    push_word(word, desc, type);
-    const double value = stack[sp].number;
-    std::vector<std::uint8_t> stored(element_size(field));
-    store(stored.data(), desc, type);
-    double kept = 0;
-    get_val(stored.data(), desc, kept);
-    constexpr double precision = 1e-14;
-    return std::fabs(kept - value) >= std::max(1.0, std::fabs(value) * precision);
-}
-
 std::string qob_set_params(op_link procedure, std::string_view text, std::vector<std::string>& arguments) {
     constexpr char incorrect[] = "Incorrect parameters list passed";
     const std::vector<parameter_slots> parameters = make_slots(procedure, arguments);
@@ -157,8 +104,7 @@ std::string qob_set_params(op_link procedure, std::string_view text, std::vector
         if (!parameter) return "Unknown parameter field: " + item->name;
         if (item->subscript >= element_count(parameter->field))
             return "Subscript out of range for field: " + item->name;
-        if (is_out_of_range(item->value, parameter->field))
-            return "Value out of range for field: " + item->name;
+        if (!fits_field(item->value, parameter->field)) return "Value out of range for field: " + item->name;
         arguments[parameter->first + item->subscript] = std::move(item->value);
     }
     skip_blanks(text);
