@@ -84,6 +84,7 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
 // lower and an upper bound, whatever other bounds there are.
 static std::optional<plain_value> pinned_value(const sel_state& select, sel_item& item) {
     constexpr int at_least = cmp_greater | cmp_equal, at_most = cmp_less | cmp_equal;
+    if (!sel_hooks.shows_sought_values) return std::nullopt;
     evaluate_ranges(select, item);
     if (item.ranges.size() != 1) return std::nullopt;
     const auto is_bound = [numeric = is_numeric(item.field.desc)](const value_bound& bound, int flags) {

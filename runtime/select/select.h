@@ -29,6 +29,9 @@ struct select_hooks {
     // Told of each column that a UNION has taken from a branch in which it has another form.
     void (*column_converted)(const std::uint8_t* from, const object_field& form, const std::uint8_t* to,
                              const object_field& field) = nullptr;
+    // Where an outer object has no record, a field that WHERE equates with a value shows that, not an empty
+    // one.
+    bool shows_sought_values = true;
     // A text of the program in the user's language; `length` comes as compiled.
     const std::uint8_t* (*text_item)(int number, std::uint16_t& length) = nullptr;
 

@@ -81,6 +81,7 @@ void install_query_hooks() {
     sel_hooks.field_addr = field_addr;
     sel_hooks.store_column = store_computed;
     sel_hooks.column_converted = check_converted;
+    sel_hooks.shows_sought_values = false;
     fn_hooks.allowed = &calculating_functions;
     fn_hooks.get_fld_info = get_fld_info;
     fn_hooks.hides_secrets = true;

@@ -28,6 +28,11 @@ TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
          "s d"},
         {"select pay_sum * pay_sum as p from wages where cu_no = 2 or pay_sum < 0", "25", "p"},
         {"select * from wages order by pay_sum for update", "2|5; 1|999999999999", "cu_no pay_sum"},
+        {"select cu_name, o.or_no from {oj custs c left outer join orders o on c.cu_no = o.cu_no} where "
+         "o.or_no = 10",
+         "Abel|10", "cu_name or_no"},
+        {"select cu_name, o.or_no from {oj custs c left outer join orders o on c.cu_no = o.cu_no} order by 2",
+         "Baker|0; Abel|10; Abel|11", "cu_name or_no"},
         {"select count(*), max(cu_name) from custs", "2|Baker", "Calc1 Calc2"},
         {"select upper_case(concat('a text that is just forty letters long: ', cu_name)) t from custs where "
          "cu_no = 1",
