@@ -37,10 +37,23 @@ static std::unique_ptr<addrinfo, address_list> resolve(const std::string& host, 
     return std::unique_ptr<addrinfo, address_list>(found);
 }
 
+// A machine that loses its power or its line says no farewell. Its other end asks after it and gives up after
+// four minutes in all: whoever waits for its locks can wait that long, and a short break of the line does no
+// harm.
+static constexpr int quiet_seconds = 60, seconds_between_probes = 30, probes = 6;
+
 static void set_up(int socket) {
     const int on = 1;
     setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &quiet_seconds, sizeof quiet_seconds);
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &seconds_between_probes, sizeof seconds_between_probes);
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPCNT, &probes, sizeof probes);
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+void notice_loss_while_sending(int socket) {
+    const unsigned milliseconds = 1000 * (quiet_seconds + seconds_between_probes * probes);
+    setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof milliseconds);
 }
 
 static int connect_once(const sockaddr_in& address) {

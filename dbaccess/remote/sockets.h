@@ -16,6 +16,9 @@ int open_server(const std::string& host, std::uint16_t port, const char* service
 bool listen_for_clients(std::uint16_t port, const char* service);
 // The next client of this daemon, or -1. The first call starts to listen.
 int open_client(std::uint16_t port, const char* service);
+// A peer that is lost while nothing is on its way is noticed within minutes; with this, also one that never
+// acknowledged an answer. Not for peers that may stop reading for long, as a printer without paper does.
+void notice_loss_while_sending(int socket);
 bool client_comes_soon();         // waits for one for a second, or until a signal comes
 int close_socket(int value = 0);  // stops listening; returns the value
 

@@ -191,6 +191,7 @@ static void trap_sig(int) {
 
 void serve_connection(int client) {
     server_state.client = client;
+    notice_loss_while_sending(client);
     sigset_t blocked;
     sigemptyset(&blocked);
     sigaddset(&blocked, SIGTERM);

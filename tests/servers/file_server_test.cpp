@@ -109,6 +109,24 @@ TEST_F(file_server, hangs_up_on_those_only_who_do_not_log_in) {
     EXPECT_EQ(client.open("cust", 20, mode_create), 1);
 }
 
+// Both ends of the connection, as the system lists them: its timer 2 asks after the other machine.
+TEST_F(file_server, notices_within_minutes_that_a_client_has_vanished_and_a_client_the_same) {
+    const raw_client client;
+    constexpr unsigned established = 1, asks_after_peer = 2, minute = 6000;
+    std::size_t asking = 0;
+    for (int tries = 0; asking != 2 && tries < 1000; ++tries) {
+        std::this_thread::sleep_for(10ms);  // until all is acknowledged
+        std::ifstream sockets("/proc/net/tcp");
+        asking = 0;
+        for (std::string line; std::getline(sockets, line);) {
+            unsigned state = 0, timer = 0, wait = 0;
+            std::sscanf(line.c_str(), "%*s %*s %*s %x %*x:%*x %x:%x", &state, &timer, &wait);
+            asking += state == established && timer == asks_after_peer && wait <= 2 * minute;
+        }
+    }
+    EXPECT_EQ(asking, 2U);
+}
+
 TEST_F(file_server, has_started_only_when_it_has_its_port) {
     const pid_t starter = fork();
     if (starter == 0) _exit(run({server_program, data.c_str()}) != 0);
