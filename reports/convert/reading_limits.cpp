@@ -1,13 +1,16 @@
 #include "reports/convert/reading_limits.h"
 
 #include <fcntl.h>
+#include <grp.h>
 #include <linux/landlock.h>
+#include <pwd.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <filesystem>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -18,6 +21,41 @@ static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1) + ".";
 }
 
+// Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
+// else.
+static bool find_others(gid_t number) {
+    const passwd* const user = getpwuid(geteuid());
+    const std::string name = user ? user->pw_name : "";
+    const group* const found = getgrgid(number);
+    if (!found || found->gr_name != name) return true;
+    for (char** member = found->gr_mem; *member; ++member)
+        if (*member != name) return true;
+    return false;
+}
+
+static bool has_others(gid_t number) {
+    static std::map<gid_t, bool> known;
+    const auto [place, is_new] = known.try_emplace(number);
+    if (is_new) place->second = find_others(number);
+    return place->second;
+}
+
+static bool lets_others(const struct stat& status, mode_t permission) {
+    const mode_t for_all = permission, for_group = permission << 3;
+    return (status.st_mode & for_all) || ((status.st_mode & for_group) && has_others(status.st_gid));
+}
+
+static bool is_reached_by_others(const std::string& directory) {
+    std::error_code error;
+    struct stat status {};
+    for (std::filesystem::path place = std::filesystem::canonical(directory, error); !error;
+         place = place.parent_path()) {
+        if (stat(place.c_str(), &status) != 0 || !lets_others(status, S_IXOTH)) return false;
+        if (place == place.parent_path()) return true;
+    }
+    return false;
+}
+
 std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths) {
     struct stat status {};
     std::set<std::pair<std::string, uid_t>> places;  // a directory of reports can be large: once will do
@@ -25,22 +63,15 @@ std::vector<std::string> shared_files_beside(const std::vector<std::string>& pat
         if (stat(path.c_str(), &status) == 0) places.emplace(directory_of(path), status.st_uid);
     std::vector<std::string> files;
     std::error_code error;
-    for (const auto& [directory, maker] : places)
+    for (const auto& [directory, maker] : places) {
+        const bool is_open = is_reached_by_others(directory);
         for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
              file.increment(error))
             if (lstat(file->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                ((status.st_mode & (S_IRGRP | S_IROTH)) || (status.st_uid == maker && maker != geteuid())))
+                ((is_open && lets_others(status, S_IROTH)) || (status.st_uid == maker && maker != geteuid())))
                 files.push_back(file->path());
+    }
     return files;
-}
-
-bool is_users_own_work(const std::string& path) {
-    const auto is_closed = [](const std::string& place, mode_t safe_mode) {
-        struct stat status {};
-        return stat(place.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
-               (!(status.st_mode & (S_IWGRP | S_IWOTH)) || (status.st_mode & safe_mode));
-    };
-    return is_closed(path, 0) && is_closed(directory_of(path), S_ISVTX);
 }
 
 static void allow(const file_descriptor& rules, const std::string& path) {

@@ -9,10 +9,6 @@
 // Another maker's own are among them, but not what only this user can read.
 std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths);
 
-// Whether only the user or the super-user can have written the file. Where others may write to its directory
-// they can exchange it, and have a say in the stylesheet that a new report is given.
-bool is_users_own_work(const std::string& path);
-
 // From now on this process, and what it becomes, opens only these files, those below these directories, and
 // the system's. Does nothing where the system can't do it.
 void limit_reading_to(const std::vector<std::string>& paths);

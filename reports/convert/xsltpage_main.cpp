@@ -14,6 +14,7 @@
 #include <optional>
 #include <vector>
 
+#include "lib/file_contents.h"
 #include "lib/new_file.h"
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"
@@ -22,6 +23,7 @@
 #include "reports/convert/html_characters.h"
 #include "reports/convert/reading_limits.h"
 #include "reports/convert/xml_prolog.h"
+#include "spool/xml/stylesheets.h"
 #include "spool/xml/xml_text.h"
 
 namespace {
@@ -108,7 +110,8 @@ int transform(options given, named_output& page) {
     if (!prolog_of(given.stylesheet)) return 1;
 
     std::vector<std::string> command = {"xsltproc", "--nonet", "--novalid", "--nowrite", "--nomkdir"};
-    if (!is_users_own_work(given.report) || !is_users_own_work(given.stylesheet))
+    if (!is_users_own_work(given.report) || !is_users_own_work(given.stylesheet) ||
+        file_contents(given.stylesheet).value_or("").ends_with(others_work_mark))
         command.insert(command.begin(), {"/proc/self/exe", limited_run, given.report, given.stylesheet});
     command.push_back(file_address(given.stylesheet));
     command.push_back(file_address(given.report));

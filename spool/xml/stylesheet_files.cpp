@@ -8,6 +8,7 @@
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
@@ -60,8 +61,9 @@ void find_custom_xsl(spool_ctx& report, std::string_view name) {
     const std::string source = find_custom(report, name, "xsl", last_resort::installation);
     if (source.empty()) return;
     report.flags |= sf_custom_stylesheet;
-    const std::optional<std::string> text = file_contents(source);
+    std::optional<std::string> text = file_contents(source);
     if (!text) return message("Can't open '%s' (errno=%d)", source.c_str(), errno);
+    if (!is_users_own_work(source)) *text += others_work_mark;
     const std::string path = stylesheet_path(report);
     file_descriptor file = create_anew(path);
     if (!file) return message("Can't create '%s' (errno=%d)", path.c_str(), errno);

@@ -7,6 +7,10 @@
 
 #include "spool/spool.h"
 
+// Ends a user's copy of a stylesheet that others may have written. It tells xsltpage what the copy's owner no
+// longer does: to limit what the stylesheet can read.
+inline constexpr std::string_view others_work_mark = "\n<?others-work?>\n";
+
 std::string stylesheet_path(const spool_ctx& report);
 
 // 0 or -1. A stylesheet that can't be created is told to the user; one that can't be written is a loss of the

@@ -148,14 +148,28 @@ TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
     write_file("r.xml", "<r/>");
     write_file("own.xml", "<r>wages</r>");
     run("chmod 600 own.xml");
+    const auto page_of = [&](const std::string& others_write) {
+        return run(others_write +
+                   "; xsltpage -Q -IN r.xml -OUT page -XSL r.xsl 2> /dev/null && "
+                   "cat page || echo refused");
+    };
+    run("chmod 755 ..");
     for (const auto& [named, shown] :
          {std::pair("list.xml", "prices\n"), {"thief.xml", "refused\n"}, {"own.xml", "refused\n"}}) {
         write_file("r.xsl", stylesheet("<xsl:value-of select=\"document('" + std::string(named) + "')\"/>"));
-        for (const std::string others_write : {"chmod 666 r.xsl", "chmod 644 r.xsl; chmod 770 ."})
-            EXPECT_EQ(run(others_write + "; xsltpage -Q -IN r.xml -OUT page -XSL r.xsl 2> /dev/null && "
-                                         "cat page || echo refused; chmod 700 ."),
-                      shown);
+        for (const char* others_write : {"chmod 666 r.xsl; chmod 755 .", "chmod 644 r.xsl; chmod 777 ."})
+            EXPECT_EQ(page_of(others_write), shown) << named;
+        EXPECT_EQ(page_of("chmod 666 r.xsl; chmod 700 ."), "refused\n")
+            << "nothing is shared in a closed folder";
     }
+
+    // Nor when a program has copied it into the user's own folder, for a report of his.
+    run("mkdir -p custom_xsl reports; chmod 777 custom_xsl; mv own.xml reports; chmod 700 . reports");
+    write_file("custom_xsl/List.xsl", stylesheet("<xsl:value-of select=\"document('own.xml')\"/>"));
+    compile("main", R"(PROCEDURE main REPORT "List" NO-MESSAGE PRINT "one" END-PROCEDURE)");
+    EXPECT_EQ(run("umask 077; zorspl -b 0 main; xsltpage -Q -IN reports/[0-9]*.xml -OUT page 2> /dev/null && "
+                  "cat page || echo refused"),
+              "refused\n");
 }
 
 TEST_F(converters, pagetext_leaves_no_half_text) {
