@@ -133,7 +133,7 @@ struct object_info {
     row_id rowid{};                 // of the current record, or of the one beside the place of a closed file
     enum place_t {
         at_record,
-        moved_record,  // it got another key while the file was closed: reading goes on from the old one
+        moved_record,  // it is gone or has another key: reading goes on from where it was
         before_record,
         behind_record
     } place = at_record;

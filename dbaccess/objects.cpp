@@ -158,22 +158,6 @@ static int open_call(object_info& object, io_mode mode) {
     return object.o_fd;
 }
 
-// Equal keys stand in the order of their record numbers.
-void stand_behind_gone(object_info& object, const row_id& gone) {
-    const auto key = std::exchange(object.known, {});
-    object.place = object_info::at_record;
-    std::uint8_t* const record = scratch_record();
-    std::copy(key.begin(), key.end(), record);
-    if (object_io(object, io_op::position, 0, record) != 0) return;
-    while (object_io(object, io_op::read, mode_next, record) == 0) {
-        if (same_key(object, object.o_index, key.data(), record) && isrowid <= gone) continue;
-        object.rowid = isrowid;
-        object.place = object_info::before_record;
-        object.known.assign(record, record + object.layout.record_size);
-        return;
-    }
-}
-
 static bool stands_beside_record(const object_info& object) {
     return object.place == object_info::before_record || object.place == object_info::behind_record;
 }
@@ -208,9 +192,10 @@ void restore_position(object_info& object) {
     }
     object.place = object_info::at_record;
     if (rowid_is_null(before)) object.known.clear();
-    if (!object.known.empty())
-        stand_behind_gone(object, before);
-    else if (object.o_index > 1)
+    if (!object.known.empty()) {
+        object.place = object_info::moved_record;
+        object.rowid = before;
+    } else if (object.o_index > 1)
         pos_file(object, get_first, scratch_record());
 }
 

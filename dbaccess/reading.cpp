@@ -166,15 +166,40 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     return result;
 }
 
+// The record at which the file stood is gone, or its key is another now: reading goes on from where it was.
+// Equal keys stand in the order of their record numbers.
+static void stand_at_gone(object_info& object, bool forwards) {
+    const auto key = std::exchange(object.known, {});
+    const row_id gone = object.rowid;
+    std::uint8_t* const record = scratch_record();
+    const bool has_equals = object.keys.at(object.o_index - 1).flags & ISDUPS;
+    const auto position = [&] {
+        std::copy(key.begin(), key.end(), record);
+        return object_io(object, io_op::position, forwards && has_equals ? 0 : mode_after, record);
+    };
+    position();
+    if (!has_equals) return;
+    const auto read = [&](bool on) {
+        return object_io(object, io_op::read, on == forwards ? mode_next : mode_previous, record) == 0;
+    };
+    for (bool has_passed = false; read(true); has_passed = true) {
+        const bool is_passed = same_key(object, object.o_index, key.data(), record) &&
+                               (forwards ? isrowid <= gone : isrowid >= gone);
+        if (!is_passed) return void(has_passed ? !read(false) : position());
+    }
+}
+
 // Reads on or back. A locked record that the read came to is the driver's current one: it is tried again,
 // and when it is gone meanwhile, reading goes on behind it.
 static int step(object_info& object, bool forwards, io_mode lock, const read_target& target) {
     const io_mode direction = forwards ? mode_next : mode_previous;
-    if (object.place == object_info::moved_record) stand_behind_gone(object, object.rowid);
-    // The file was opened again on the record that comes next: from its neighbour the read comes to it.
-    const auto beside = forwards ? object_info::before_record : object_info::behind_record;
-    if (std::exchange(object.place, object_info::at_record) == beside) {
-        object_io(object, io_op::read, forwards ? mode_previous : mode_next, scratch_record());
+    if (const auto place = std::exchange(object.place, object_info::at_record); place != object.place) {
+        // Opened again on the record that comes next, the file is read to it from that one's neighbour.
+        const auto beside = forwards ? object_info::before_record : object_info::behind_record;
+        if (place == object_info::moved_record)
+            stand_at_gone(object, forwards);
+        else if (place == beside)
+            object_io(object, io_op::read, forwards ? mode_previous : mode_next, scratch_record());
         errno = iserrno = 0;
     }
     for (io_mode move = direction;;) {

@@ -51,8 +51,6 @@ bool keep_known(object_info& object);
 // that would be read next.
 void save_place(object_info& object);
 void restore_position(object_info& object);
-// The record beside which the file stood is gone, or its key is another now: finds the one behind it.
-void stand_behind_gone(object_info& object, const row_id& gone);
 inline void forget_place(object_info& object) {
     object.place = object_info::at_record;
     object.known.clear();

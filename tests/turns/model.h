@@ -123,6 +123,7 @@ class clerk_model {
     order_record known;  // the current record as the program has seen it
     bool locked = false, rewritten = false, was_insert = false, looping = false;
     bool in_transaction = false, member = false;
+    std::optional<int> awaited;          // by a loop that waits
     std::optional<order_record> merged;  // what an update that waits will write
     std::vector<std::pair<int, std::optional<order_record>>> before_images;
 
@@ -216,7 +217,6 @@ class clerk_model {
     outcome update(const order_record& wanted) {
         if (!current) return outcome::absent;
         member = in_transaction;
-        fields = wanted;
         if (!locked && !merged) {
             if (const outcome result = find_current(true); result != outcome::done) return result;
             const order_record now = shared->records.at(*current);
@@ -233,7 +233,7 @@ class clerk_model {
             if (next.k != old.k) shared->kept[old.k] = me;
         }
         shared->records[*current] = next;
-        known = wanted;
+        known = fields = wanted;
         merged.reset();
         locked = rewritten = true;
         free_locks();
@@ -277,7 +277,8 @@ class clerk_model {
     }
 
     // Adds one to each record in its turn, of the whole file or of one value of the second key, or deletes
-    // it.
+    // it. Where it has to wait for one, it stays with it until that is free, wherever its holder moves it:
+    // he may take that back.
     outcome loop(const turn& what, bool same, bool drops = false) {
         if (!std::exchange(looping, true)) {
             index = what.index;
@@ -286,18 +287,24 @@ class clerk_model {
             at_key = order_record{what.k}.key(index);
             at_number = 0;
         }
+        if (awaited && shared->records.contains(*awaited) && is_held(shared->locks, *awaited))
+            return outcome::waits;
+        awaited.reset();
         for (;;) {
             free_locks();
             const auto found = neighbour(true);
             if (!found || (same && shared->records.at(*found).key(index) != order_record{what.k}.key(index)))
                 break;
-            if (take(*found, true) == outcome::waits) return outcome::waits;
+            if (take(*found, true) == outcome::waits) {
+                awaited = found;
+                return outcome::waits;
+            }
             stand(on, *found);
             seen += "k" + std::to_string(fields.k);
             const outcome result = drops ? remove() : update({fields.k, fields.n + 1});
             if (result != outcome::done) return result;
         }
-        looping = false;
+        looping = was_insert = false;
         current.reset();
         index = 1;
         at = start;
