@@ -280,6 +280,23 @@ int mem_write(mem_handle& handle, const io_call& call) {
     return 0;
 }
 
+// Gives a changed record its new place in an index. Whoever stood there stays where it was, also when that is
+// next to the new place.
+void move_in_index(mem_store& store, memfile& file, int key, int number, const std::uint8_t* before) {
+    mem_index& index = file.indexes[key];
+    const bool is_ahead = index.is_less(before, file.records.at(number));
+    std::vector<mem_handle*> left;
+    for (auto& handle : store.handles)
+        if (handle.file == &file && handle.key == key && handle.beside == number) left.push_back(&handle);
+    leave_index(store, file, key, number);
+    index.insert(number);
+    for (mem_handle* const handle : left)
+        if (is_ahead && handle->at == side::before && index.next(number) == handle->beside)
+            handle->place(side::before, number);
+        else if (!is_ahead && handle->at == side::behind && index.previous(number) == handle->beside)
+            handle->place(side::behind, number);
+}
+
 int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
     if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
     memfile& file = *handle.file;
@@ -297,9 +314,9 @@ int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
         if (file.indexes[key].is_taken(record.data())) return io_fail(ISERR_DUPLICATE);
         changed.push_back(key);
     }
-    for (const int key : changed) leave_index(store, file, key, number);
+    const std::vector<std::uint8_t> before(old, old + record.size());
     std::memcpy(old, record.data(), record.size());
-    for (const int key : changed) file.indexes[key].insert(number);
+    for (const int key : changed) move_in_index(store, file, key, number, before.data());
     isrecnum = number;
     return 0;
 }

@@ -39,6 +39,7 @@ class mem_index {
     int greater(const std::uint8_t* record) const { return number_at(find(record, true)); }
 
     bool is_equal(const std::uint8_t* a, const std::uint8_t* b) const;
+    bool is_less(const std::uint8_t* a, const std::uint8_t* b) const { return compare(a, b) < 0; }
     // Whether a unique key keeps this record out.
     bool is_taken(const std::uint8_t* record) const;
 
