@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 
 #include "daemons/batch/batch_files.h"
 
@@ -28,7 +29,9 @@ void install_daemon_signals();
 [[noreturn]] void batch_daemon_loop();
 
 [[noreturn]] void run_job(const running_job& job);  // in the job's process
-// Behind what the job has written to the file that `-o` names, with its owner's rights.
+// In a process of its own, with the rights of the job's owner: false when that fails.
+bool do_as_owner(const running_job& job, const std::function<bool()>& work);
+// Behind what the job has written to the file that `-o` names, as its owner.
 void add_to_own_output(const running_job& job, const std::string& text);
 // From a process of its own: a user who holds his mailbox locked must not stop everybody's jobs.
 void report_job(const running_job& job, int wait_status);

@@ -7,12 +7,14 @@
 #include <cctype>
 #include <cerrno>
 #include <cstdint>
+#include <cstdlib>
 #include <utility>
 
 #include "daemons/batch/daemon.h"
 #include "dbaccess/remote/accounts.h"
 #include "lib/piped_child.h"
 #include "lib/site/error_log.h"
+#include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/xml/xml_text.h"
@@ -123,16 +125,22 @@ bool mail_output(const running_job& job, std::int64_t length, int wait_status) {
         log_error("Can't find user for id %d\n", static_cast<int>(job.owner));
         return false;
     }
-    std::vector<std::string> mailer{talvenbin + "zorsendmail"};
-    std::string html;
-    if (access(mailer[0].c_str(), F_OK) != 0)
-        mailer = {talvenbin + "zormail"};
-    else if (!(html = make_html_output(job, length)).empty())
-        mailer.insert(mailer.end(), {"-b", html});
-    mailer.push_back(owner->name);
-    const bool sent = send_output(job, length, mailer, wait_status);
-    if (!html.empty()) unlink(html.c_str());
-    return sent;
+    // His mailbox may lead the mail on to somebody whom he couldn't write to himself.
+    return do_as_owner(job, [&] {
+        setenv("MAIL", find_mail_dir(owner->name).c_str(), 1);
+        std::vector<std::string> mailer{talvenbin + "zorsendmail"};
+        std::string html;
+        if (access(mailer[0].c_str(), F_OK) != 0)
+            mailer = {talvenbin + "zormail"};
+        else if (!(html = make_html_output(job, length)).empty())
+            mailer.insert(mailer.end(), {"-b", html});
+        mailer.push_back(owner->name);
+        const bool sent = send_output(job, length, mailer, wait_status);
+        if (html.empty()) return sent;
+        unlink(html.c_str());
+        rmdir(html.substr(0, html.rfind('/')).c_str());  // made for it alone
+        return sent;
+    });
 }
 
 }  // namespace

@@ -58,18 +58,26 @@ static void open_own_output(const batch_job_file& job) {
     write_to(output.get());
 }
 
-void add_to_own_output(const running_job& job, const std::string& text) {
+bool do_as_owner(const running_job& job, const std::function<bool()>& work) {
     std::fflush(nullptr);
-    const pid_t writer = fork();
-    if (writer == 0) {
+    const pid_t worker = fork();
+    if (worker == 0) {
         become_owner(job);
+        _exit(work() ? 0 : 1);
+    }
+    int status = -1;
+    while (worker > 0 && waitpid(worker, &status, 0) < 0 && errno == EINTR) {
+    }
+    return status == 0;
+}
+
+void add_to_own_output(const running_job& job, const std::string& text) {
+    do_as_owner(job, [&] {
         const file_descriptor output(
             open_rightly_named(own_output_path(job.content),
                                O_WRONLY | O_APPEND | O_NOCTTY | O_NONBLOCK));  // a pipe may have no reader
-        _exit(output && write_all(output.get(), text) ? 0 : 1);
-    }
-    while (writer > 0 && waitpid(writer, nullptr, 0) < 0 && errno == EINTR) {
-    }
+        return output && write_all(output.get(), text);
+    });
 }
 
 static std::string find_command(const batch_job_file& job) {

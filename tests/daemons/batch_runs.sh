@@ -15,7 +15,7 @@ cat > "$TALVEN/bin/zorsendmail" <<END
 #!/bin/sh
 [ ! -e $work/no_mail ] || exit 1
 until [ ! -e $work/locked ]; do sleep 0.05; done
-{ echo "to \$*"; [ "\$1" != -b ] || cat "\$2"; cat; } > $work/letter && cat $work/letter >> $work/mail
+{ echo "to \$* as \$(id -un)"; [ "\$1" != -b ] || cat "\$2"; cat; } > $work/letter && cat $work/letter >> $work/mail
 END
 chmod 755 "$TALVEN/bin/zorsendmail"
 failed=0
@@ -107,7 +107,7 @@ echo 'PROCEDURE main PARAMETERS n PIC 99 MESSAGE "month " n END-PROCEDURE' > 100
 echo 'PROCEDURE main CALL "100" BATCHED PARAMETERS 12 END-PROCEDURE' > later.spl
 zorcmp -ln 100 > /dev/null && zorcmp -ln later > /dev/null && chmod a+r ./*.op6
 ann zorspl -b later > /dev/null
-check 'a 4GL program' "$(mailed | grep -cE '^(to nobody|Program      : 100 12|month 12)$')" 3
+check 'a 4GL program' "$(mailed | grep -cE '^(to nobody as nobody|Program      : 100 12|month 12)$')" 3
 queue c -o failed sh -c 'echo begun; exit 3' > /dev/null
 queue c -o killed sh -c 'kill $$' > /dev/null
 queue c sh -c 'echo begun; exit 4' > /dev/null
