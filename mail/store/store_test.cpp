@@ -362,8 +362,8 @@ TEST_F(mail_store, no_address_reaches_a_file_or_an_option) {
 
 TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
     user_name_list = {{.name = "bob", .selected = true}, {.name = "carl", .selected = true}};
-    ASSERT_TRUE(write_mail("bob", "@b.org", "Subject: a\n\n.\nend", true));
-    EXPECT_EQ(got(sendmaildir + ".got"), "1 bob@b.org\nSubject: a\n\n. \nend\n\nCc: carl\n");
+    ASSERT_TRUE(write_mail("bob", "@b.org", "Subject: a\n\n.\n~!id\nend", true));
+    EXPECT_EQ(got(sendmaildir + ".got"), "1 bob@b.org\nSubject: a\n\n. \n ~!id\nend\n\nCc: carl\n");
 
     put(root + "mail/bob", "Forward to carl\n");
     ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));

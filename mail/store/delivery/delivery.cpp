@@ -84,11 +84,14 @@ std::vector<pid_t> sessions_of(const std::string& user) {
     return sessions;
 }
 
-// A line of a single full stop would end the message there.
+// A line of a single full stop would end the message there. And some of the mailers that stand in for a
+// transfer program run what follows a tilde.
 std::string for_transfer_program(std::string_view text) {
+    const bool may_obey = !sendmaildir.ends_with("/sendmail");
     std::string result;
     while (!text.empty()) {
         const mail_line line = take_line(text);
+        if (may_obey && line.starts_with('~')) result += ' ';
         result += line == ".\n" || line == ".\r\n" ? ". \n" : line;
     }
     return result;
