@@ -51,8 +51,12 @@ local_peer find_local_peer(int socket) {
     return {};
 }
 
-bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped) {
+bool local_peer::may_serve(uid_t user) const {
     constexpr uid_t first_person = 1000;
+    return may_speak_for(user) || (connected && owner < first_person);
+}
+
+bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped) {
     pollfd first_bytes{socket, POLLIN, 0};
     while (poll(&first_bytes, 1, 1000) <= 0)
         if (stopped) return false;
@@ -64,7 +68,7 @@ bool is_rightful_server(int socket, const std::string& user, const volatile std:
     // One that sends and vanishes has left the tables: on this host both ends have the same address.
     if (!peer.found) return ends.own.sin_addr.s_addr != ends.peer.sin_addr.s_addr;
     if (!peer.connected) return false;
-    if (peer.may_speak_for(geteuid()) || peer.owner < first_person) return true;
+    if (peer.may_serve(geteuid())) return true;
     const std::optional<account> named = user.empty() ? std::nullopt : find_account(user);
     return named && named->user == peer.owner;
 }

@@ -13,6 +13,7 @@ struct local_peer {
     uid_t owner = 0;
 
     bool may_speak_for(uid_t user) const { return connected && (owner == user || owner == 0); }
+    bool may_serve(uid_t user) const;  // he himself, or an account of the system's
 };
 
 local_peer find_local_peer(int socket);

@@ -17,6 +17,7 @@
 #include <ctime>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_connection.h"
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/server_proof.h"
@@ -159,7 +160,10 @@ static int net_login(std::string_view host) {
     net_send(message);
     std::array<std::uint8_t, 2> status;
     net_recv(status);
-    return get_be16(status.data());
+    if (const int refusal = get_be16(status.data())) return refusal;
+    // On this host a colleague may have taken the port while the server was away.
+    const local_peer server = find_local_peer(net_slots[net_slot].socket);
+    return server.found && !server.may_serve(getuid()) ? EACCES : 0;
 }
 
 // Only servers that know field lists and row identifiers will do.

@@ -274,3 +274,21 @@ zornotify $called USR2)");
     carl.hang_up();
     carl.wait_for_end();
 }
+
+TEST_F(rights, nobody_poses_as_the_file_server_while_it_is_away) {
+    site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
+    site().as("ann", R"(python3 - > ~/served 2>&1 << END &
+import socket
+listening = socket.create_server(('127.0.0.1', 6996))
+open('../home/ann/ready', 'w')
+client = listening.accept()[0]
+client.recv(4096)
+client.send(bytes(2))
+print(len(client.recv(4096)))
+END)");
+    site().wait_until_true("[ -e ../home/ann/ready ]");
+    EXPECT_HOLDS(site().as("carl", "ZORSERVER=localhost zorspl -b 0 read_notes 2>&1; true"),
+                 "user validation");
+    site().wait_until_true("[ -s ../home/ann/served ]");
+    EXPECT_EQ(text_of(site().directory / "../home/ann/served"), "0\n");
+}
