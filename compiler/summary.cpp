@@ -1,6 +1,4 @@
 // What the compiler shows when a source is done.
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cstdio>
 
@@ -8,8 +6,7 @@
 #include "compiler/driver.h"
 #include "language/compile_messages.h"
 #include "language/scanner.h"
-#include "lib/descriptor.h"
-#include "lib/rightful_names.h"
+#include "lib/new_file.h"
 #include "lib/text.h"
 
 static const char* success() {
@@ -25,15 +22,10 @@ void show_result() {
 }
 
 static void write_statistics() {
-    const file_descriptor file(open_rightly_named("zorcmp.out", O_WRONLY | O_CREAT | O_TRUNC));
-    if (!file) {
-        show_report("Count not create zorcmp.out");
-        return;
-    }
     std::string counts;
     for (std::size_t code = 0; code < opcnt.size(); code++)
         if (opcnt[code] > 0) counts += text_format("op=%zu, cnt=%u\n", code, opcnt[code]);
-    write_all(file.get(), counts);
+    if (!write_named_output("zorcmp.out", counts)) show_report("Count not create zorcmp.out");
 }
 
 void show_summary(int seconds) {

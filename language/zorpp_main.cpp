@@ -1,16 +1,13 @@
 // The preprocessor of 4GL and enquiry sources, started by the compiler and the enquiry runner.
 //   zorpp [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
 // Ends with 0 when the output is complete. The error file appears with the first message.
-#include <fcntl.h>
-
 #include <cstdio>
 #include <string_view>
 
 #include "language/compile_messages.h"
 #include "language/preprocessor.h"
 #include "language/scanner.h"
-#include "lib/descriptor.h"
-#include "lib/rightful_names.h"
+#include "lib/new_file.h"
 #include "lib/standard_files.h"
 
 namespace {
@@ -45,11 +42,6 @@ bool take_options(preprocessor& work, int argc, char** argv, int& next) {
     return next + 2 == argc;
 }
 
-bool write_output(const char* path, const std::string& text) {
-    file_descriptor file(open_rightly_named(path, O_WRONLY | O_CREAT | O_TRUNC));
-    return file && write_all(file.get(), text) && file.close();
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -61,7 +53,7 @@ int main(int argc, char** argv) {
         return 1;
     }
     preprocess(work, argv[next]);
-    if (errflg == 0 && !write_output(argv[next + 1], work.output))
+    if (errflg == 0 && !write_named_output(argv[next + 1], work.output))
         err_msg("Can't write file", argv[next + 1]);
     if (errflg != 0) err_print("\n");
     close_err_file();

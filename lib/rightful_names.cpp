@@ -136,12 +136,3 @@ bool is_rightly_named(int file, const std::string& name) {
     return named && fstat(file, &opened) == 0 && fstat(named.get(), &found) == 0 &&
            opened.st_dev == found.st_dev && opened.st_ino == found.st_ino;
 }
-
-bool is_users_own_work(const std::string& path) {
-    const auto is_closed = [](const std::string& place, mode_t safe_mode) {
-        struct stat status {};
-        return stat(place.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
-               (!(status.st_mode & (S_IWGRP | S_IWOTH)) || (status.st_mode & safe_mode));
-    };
-    return is_closed(path, 0) && is_closed(path.substr(0, path.rfind('/') + 1) + '.', S_ISVTX);
-}

@@ -12,7 +12,3 @@ int open_rightly_named(std::string path, int flags, mode_t mode = 0666);
 
 // Does the name lead to this open file by such links only?
 bool is_rightly_named(int file, const std::string& name);
-
-// Whether only the user or the super-user can have written the file. Where others may write to its directory
-// they can exchange it.
-bool is_users_own_work(const std::string& path);

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"

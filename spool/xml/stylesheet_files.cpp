@@ -8,7 +8,6 @@
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
-#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
