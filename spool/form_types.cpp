@@ -31,13 +31,17 @@ struct form_file {
         return access(path.c_str(), F_OK) == 0 ? form_type_status::no_access : form_type_status::no_file;
     }
 
-    // Whether the printer has a record. `place` is where it stands, or where it is to go.
+    // Whether the printer has a record. `place` is where it stands, or where it is to go: behind the last one
+    // with a name, as anybody can make the file as long as he likes.
     bool find(std::string_view printer, form_record& record, off_t& place) const {
-        for (place = 0; pread(fd, record.data(), record.size(), place) == std::ssize(record);
-             place += record.size())
-            if (get_text(std::span(record).first(form_printer_bytes)) ==
-                printer.substr(0, form_printer_bytes))
-                return true;
+        constexpr off_t longest = 1 << 20;
+        for (place = 0;
+             place < longest && pread(fd, record.data(), record.size(), place) == std::ssize(record);
+             place += record.size()) {
+            const std::string_view name = get_text(std::span(record).first(form_printer_bytes));
+            if (name == printer.substr(0, form_printer_bytes)) return true;
+            if (name.empty()) return false;
+        }
         return false;
     }
 };

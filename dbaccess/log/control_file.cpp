@@ -149,6 +149,8 @@ int zor_db() {
     struct stat status;  // a pipe or a device might never come to an end
     if (stat(zor_db_file, &status) == 0 && !S_ISREG(status.st_mode))
         return refuse_changes(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
+    constexpr off_t longest = 1 << 16;  // nor does a file without end fit into the memory
+    if (stat(zor_db_file, &status) == 0 && status.st_size > longest) return refuse_changes(EFBIG);
     errno = 0;
     std::ifstream file(zor_db_file);
     if (!file && errno == ENOENT) {

@@ -29,6 +29,9 @@ TEST_F(control_file, says_what_is_locked_and_logged) {
         EXPECT_EQ(_db_lck_reason, file.reason);
         EXPECT_EQ(_trans_def ? _trans_def->path : "", file.log ? file.log : "");
     }
+    std::filesystem::resize_file(".zor_db", std::uintmax_t{1} << 40);  // it would fill the memory
+    EXPECT_EQ(zor_db(), -1);
+    EXPECT_EQ(_db_locked, 2);
     std::filesystem::remove(".zor_db");
     EXPECT_EQ(zor_db(), 0);
     EXPECT_EQ(_db_locked, 0);

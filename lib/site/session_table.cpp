@@ -92,6 +92,14 @@ std::string terminal_name() {
     return std::string(name ? name : "").substr(0, utab_tty_bytes);
 }
 
+// Anybody can make the table as long as he likes. It ends at the first record without a terminal, which no
+// session writes, or after more sessions than a machine has.
+constexpr off_t longest_table = off_t{1 << 16} * utab_bytes;
+
+bool ends_table(const utab_record& record, off_t at) {
+    return terminal_of(record).empty() || at >= longest_table;
+}
+
 // Finds the session's slot; true when it holds the record of a live session on the same terminal, which
 // becomes `tab_rec`. Terminals reuse their own record only, batch and API sessions a free one of their kind,
 // and others none: they make the table long, so it is read in blocks.
@@ -101,11 +109,15 @@ bool find_slot(const locked_table& table, const std::string& terminal) {
     slot = -1;
     std::vector<utab_record> block(256);
     off_t at = 0;
-    for (bool more = !wanted.empty(); more;) {
+    for (bool more = true; more;) {
         const std::size_t count = table.read_block(at, block);
         more = count == block.size();
         for (std::size_t i = 0; i < count; ++i, at += utab_bytes) {
             const utab_record& record = block[i];
+            if (ends_table(record, at)) {
+                if (slot < 0) slot = at;
+                return false;
+            }
             if (terminal_of(record) != wanted) continue;
             const bool free = is_free(record);
             if (shares_records) {
@@ -216,8 +228,11 @@ std::optional<std::vector<utab_entry>> read_session_table() {
     const file_descriptor table(locked_table::path(), O_RDONLY);
     if (!table) return std::nullopt;
     std::vector<utab_entry> entries;
-    for (utab_record record; read(table.get(), record.data(), utab_bytes) == utab_bytes;)
+    off_t at = 0;
+    for (utab_record record; read(table.get(), record.data(), utab_bytes) == utab_bytes; at += utab_bytes) {
+        if (ends_table(record, at)) break;
         entries.push_back(get_utab_entry(record));
+    }
     return entries;
 }
 

@@ -3,6 +3,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "tests/support/installation_fixture.h"
@@ -81,6 +83,16 @@ TEST_F(sessions, free_records_are_reused_by_their_kind_only) {
     zor_utab("service", "/");
     EXPECT_EQ(entry(1).program, "service");
     EXPECT_EQ(table().size(), std::size_t{3 * utab_bytes});
+}
+
+TEST_F(sessions, a_table_that_somebody_has_made_endless_ends_behind_its_last_record) {
+    write_file("lib/zorutab", record(0, "/dev/tty1"));
+    std::filesystem::resize_file(directory + "/lib/zorutab", std::uintmax_t{1} << 40);
+    set_utab_tty("/dev/tty7");
+    zor_utab("prog", "/data");
+    const std::vector<utab_entry> found = read_session_table().value();
+    ASSERT_EQ(found.size(), 2U);
+    EXPECT_EQ(found[1].tty, "/dev/tty7");
 }
 
 TEST_F(sessions, remote_data_is_recorded_with_its_host) {

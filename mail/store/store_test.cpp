@@ -369,6 +369,10 @@ TEST_F(mail_store, forwarded_and_internet_mail_takes_its_road) {
     ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));
     EXPECT_TRUE(got(sendmaildir + ".got").starts_with("1 carl\nFrom ann "));
 
+    put(root + "mail/bob", "");
+    fs::resize_file(root + "mail/bob", std::uintmax_t{1} << 40);  // whose first line never ends
+    EXPECT_EQ(check_forward("bob"), "");
+
     put(root + "mail/bob", "Reply-To: carl\n");
     ASSERT_TRUE(write_mail("bob", "", "Subject: a\n\n", false));
     EXPECT_NE(got(root + "mail/carl").find("\nForwarded by bob\nDate: "), std::string::npos);

@@ -1,6 +1,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <filesystem>
 #include <random>
 
 #include "spool/form_types.h"
@@ -156,4 +157,11 @@ TEST_F(text_report, form_types_are_kept_for_each_printer) {
     EXPECT_EQ(read_form_type("lp").form_type, "a4");
     EXPECT_EQ(read_form_type("lp2").form_type, std::string(49, 'x'));
     EXPECT_EQ(contents(form_types_path()).size(), 160u);
+
+    // Anybody may write to the file, and make it endless.
+    std::filesystem::resize_file(form_types_path(), std::uintmax_t{1} << 40);
+    EXPECT_FALSE(read_form_type("lp3").form_type);
+    write_form_type("lp3", "labels");
+    EXPECT_EQ(read_form_type("lp3").form_type, "labels");
+    EXPECT_EQ(read_form_type("lp").form_type, "a4");
 }
