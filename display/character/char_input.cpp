@@ -42,7 +42,8 @@ struct line_editor {
     std::size_t first_typed = std::string::npos;  // in the text: what is before it was copied
     int inserting = 0;  // 0 overwrite, 1 insert, above 1 that many less one characters overwrite first
     typed_bytes typed{};
-    std::string past_end{};  // typed when the text was full, and not corrected since
+    std::string past_end{};       // typed when the text was full, and not corrected since
+    int patience = temp_timeout;  // for each key
 
     bool is_full() const { return static_cast<int>(text.size()) >= maximum; }
 
@@ -75,6 +76,7 @@ struct line_editor {
         current_input.col = draw();
         wmove(window, row, current_input.col);
         wrefresh(window);
+        temp_timeout = patience;
         return get_a_chr();
     }
 

@@ -164,7 +164,7 @@ TEST(field_entry, runs_the_statements_of_its_clauses) {
     expect_message(user, "\r60\r", "Not 60");
     expect_message(user, "11\r", "At most 10");
     expect_message(user, down, "Re-entry of field is mandatory");
-    user.type("7\r");
+    user.type("7\r1");
     user.wait_for("Too late for  7 of   1");
 }
 
