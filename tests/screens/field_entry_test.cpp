@@ -291,6 +291,47 @@ TEST(field_entry, a_text_that_is_longer_than_its_place_moves_under_the_cursor) {
     user.wait_for("<abcde1234567ab23456789 and more");
 }
 
+TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_to_change) {
+    const std::string rest = "\33[23~";
+    const struct {
+        std::string field, typed, stored;
+    } cases[] = {{"born", "15/01/24\r", "15-JAN-1924"},
+                 {"born", "15/1/2024\r", "15-JAN-2024"},
+                 {"born", "03/01/25\r", "03-JAN-2025"},
+                 {"opens", "14:15\r", "14:15:00"},
+                 {"opens", "05\r", "05:00:00"},
+                 {"opens", "13:05\r", "13:05:30"},
+                 {"opens", "13:05:00\r", "13:05:00"},
+                 {"opens", "14" + rest, "14:05:30"},
+                 {"opens", "13:1" + rest, "13:15:00"},
+                 {"visit", "15/01/2024\r", "15-JAN-2024 13:05:30"},
+                 {"visit", "15/01/2024 9:00\r", "15-JAN-2024 09:00:00"}};
+    screen_program program(R"(
+        FIELD born TYPE DATE  opens TYPE TIME  visit TYPE LOCAL-DATE-TIME
+        SCREEN main ALLOW correct
+        DETAIL
+            SET born = 3-JAN-1924  SET opens = 47130  SET visit = date-time(3-JAN-2024, opens, FALSE)
+            ACCEPT born @ 2,10 PIC "dd/mm/yy"
+            ACCEPT opens @ 3,10 PIC "hh:mm"
+            ACCEPT visit @ 4,10 PIC "dd/mm/yyyy"
+            CONFIRM AUTO MESSAGE "<" born "|" opens "|" visit ">"  DO main END-CONFIRM
+        END-SCREEN
+        MODE correct)");
+    terminal user = program.start();
+    for (const auto& [field, typed, stored] : cases) {
+        const auto value = [&](const std::string& name, const std::string& before) {
+            return name == field ? stored : before;
+        };
+        expect_message(user,
+                       (field == "born"    ? ""
+                        : field == "opens" ? "\r"
+                                           : "\r\r") +
+                           typed + finish,
+                       "<" + value("born", "03-JAN-1924") + "|" + value("opens", "13:05:30") + "|" +
+                           value("visit", "03-JAN-2024 13:05:30") + ">");
+    }
+}
+
 TEST(field_entry, an_interrupt_asks_at_once_and_no_leads_back_into_the_text) {
     screen_program program(R"(
         FIELD town PIC X(9)

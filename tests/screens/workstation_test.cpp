@@ -114,18 +114,21 @@ TEST(workstation, ok_and_cancel_take_the_place_of_the_mode_bar_and_of_the_questi
 
 TEST(workstation, a_value_keeps_what_its_field_hides) {
     const customers shop(0, R"(
-        FIELD born TYPE DATE  owed PIC 999.99
+        FIELD born TYPE DATE  owed PIC 999.99  opens TYPE TIME  shuts TYPE TIME
         SCREEN main ALLOW correct
-        BEFORE SET born = 3-JAN-1924  SET owed = 5.25
+        BEFORE SET born = 3-JAN-1924  SET owed = 5.25  SET opens = 47130  SET shuts = 47130
         DETAIL
             ACCEPT born @ 2,10 PIC "dd/mm/yy"  ACCEPT owed @ 3,10 PIC "zz9.9"
-            CONFIRM CONFIRMED MESSAGE born owed END-CONFIRM
+            ACCEPT opens @ 4,10 PIC "hh:mm"  ACCEPT shuts @ 5,10 PIC "hh:mm"
+            CONFIRM CONFIRMED MESSAGE born owed " " opens " " shuts END-CONFIRM
         END-SCREEN
         MODE correct)");
-    expect_dialogue(shop, {{">03/01/24 5.3 OK Cancel", "=15/01/24"},
-                           {"15/01/24 >5.3 OK Cancel", "=5.3"},
-                           {"15/01/24 5.3 >OK Cancel", "enter"},
-                           {"15-JAN-1924  5.25 >OK", "enter"}});
+    expect_dialogue(shop, {{">03/01/24 5.3 13:05 13:05 OK Cancel", "=15/01/24"},
+                           {"15/01/24 >5.3 13:05 13:05 OK Cancel", "=5.3"},
+                           {"15/01/24 5.3 >13:05 13:05 OK Cancel", "=14:15"},
+                           {"15/01/24 5.3 14:15 >13:05 OK Cancel", "=13:05"},
+                           {"15/01/24 5.3 14:15 13:05 >OK Cancel", "enter"},
+                           {"15-JAN-1924  5.25 14:15:00 13:05:30 >OK", "enter"}});
 }
 
 TEST(workstation, a_form_follows_its_conditions_and_checks_all_fields_on_ok) {

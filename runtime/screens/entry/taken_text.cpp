@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "curses/client_mode.h"
+#include "lib/ascii.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
+#include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/table_access.h"
@@ -13,41 +17,79 @@ static std::string with_end_of(std::string_view stored, std::string text, std::s
     return text.replace(text.size() - taken, taken, stored.substr(stored.size() - taken));
 }
 
-// Columns of a part of an edit mask.
-static std::size_t width_of(char part) {
-    return part == 'y'                                                         ? 4
-           : part == 'm'                                                       ? 3
-           : std::string_view("DMYHhISP").find(part) != std::string_view::npos ? 2
-                                                                               : 1;
+static bool has(std::string_view text, std::string_view any_of) {
+    return text.find_first_of(any_of) != text.npos;
 }
 
-// `whole` is the value as "21-JUN-2000", "13:05:30" or both.
-static std::string with_parts_of(std::string_view whole, std::string_view mask, std::string text,
+// A date and a time of day, as far as the type has them, in local time.
+struct moment {
+    std::int32_t day = 0, time = 0;
+};
+
+static moment moment_of(std::int64_t value, char type) {
+    const auto day = static_cast<std::int32_t>(value / seconds_per_day),
+               rest = static_cast<std::int32_t>(value % seconds_per_day);
+    if (type == 'D') return {.day = static_cast<std::int32_t>(value)};
+    return type == 'T' ? moment{.time = rest} : moment{day + day_of_1970, rest};
+}
+
+static std::string text_of(const moment& value, char type) {
+    const std::int64_t date_time = std::int64_t{value.day - day_of_1970} * seconds_per_day + value.time;
+    const double number = type == 'D' ? value.day : type == 'T' ? value.time : static_cast<double>(date_time);
+    return fmt_val(number, fd_float, type == 'J' ? 'L' : type);
+}
+
+// A year that is typed with two digits, and had these before, keeps its century.
+static std::int32_t in_old_century(std::int32_t day, std::int32_t old, const std::string& text) {
+    const calendar_date date = convdate(static_cast<std::uint16_t>(day)),
+                        before = convdate(static_cast<std::uint16_t>(old));
+    const bool is_whole = text.find(std::to_string(date.year + _zor_year_offset)) != text.npos;
+    if (is_whole || date.year % 100 != before.year % 100 || date.day > days_in_mth(date.month, before.year))
+        return day;
+    return julian(date.day, date.month, before.year);
+}
+
+// Hours, minutes and seconds that a text has.
+static std::size_t parts_of_time(std::string_view text) {
+    std::size_t parts = 0;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        parts += is_digit(text[i]) && (i == 0 || !is_digit(text[i - 1]));
+    return parts;
+}
+
+// A time that reads as before, or has taken over its last part, keeps what follows that.
+static std::int32_t with_old_seconds(std::int32_t time, std::int32_t old, std::string_view mask,
+                                     std::string_view text, std::size_t taken) {
+    constexpr std::int32_t seconds_in_last_part[] = {seconds_per_day, 3600, 60, 1};
+    const std::size_t shown = has(mask, "S") ? 3 : has(mask, "I") ? 2 : has(mask, "Hh") ? 1 : 0;
+    const std::int32_t hidden = old % seconds_in_last_part[shown];
+    const std::size_t last_part = text.size() - (text.find_last_of(":;.,") + 1);
+    const bool stays = time == old - hidden || (taken > 0 && taken >= last_part);
+    return stays && parts_of_time(text) <= shown ? time + hidden : time;
+}
+
+static std::string with_parts_of(const moment& old, const accept_desc& input, const std::string& text,
                                  std::size_t taken) {
-    const std::string_view century = whole.substr(whole.find_last_of('-') + 1, 2);
-    const std::string_view time = whole.substr(whole.size() - std::min<std::size_t>(whole.size(), 8));
-    const std::size_t last_of_time = mask.find_last_of("HhIS");
-    std::size_t behind = 0, added = 0;  // columns
-    const auto insert = [&](std::string_view part) {
-        text.insert(text.size() - behind - added, part);
-        added += part.size();
-    };
-    if (whole.size() > 11 && last_of_time == mask.npos) insert(' ' + std::string(time));
-    for (std::size_t i = mask.find_last_not_of(" b") + 1; i-- > 0 && behind <= taken;) {
-        if (i == last_of_time && mask[i] != 'S') insert(time.substr(mask[i] == 'I' ? 5 : 2));
-        behind += width_of(mask[i]);
-        if (mask[i] == 'Y' && behind <= taken) insert(century);
-    }
-    return text;
+    const char type = type_letter(input.field());
+    std::size_t time_at = type == 'D' ? text.size() : 0;
+    moment typed;
+    if (type != 'T' && (typed.day = type == 'D' ? checkdate(text) : parse_date(text, time_at)) <= 0)
+        return text;
+    const std::string_view time = std::string_view(text).substr(time_at);
+    if ((typed.time = checktime(time)) < 0) return text;
+    if (type != 'T' && !has(input.edit_mask, "y")) typed.day = in_old_century(typed.day, old.day, text);
+    if (type != 'D') typed.time = with_old_seconds(typed.time, old.time, input.edit_mask, time, taken);
+    return text_of(typed, type);
 }
 
 std::string with_hidden_parts(const accept_desc& input, std::string text, std::size_t taken) {
-    if (taken == 0) return text;
     const checked_value value = stored_value(input);
-    if (!value.numeric) return with_end_of(value.text, std::move(text), taken);
+    if (!value.numeric) return taken == 0 ? text : with_end_of(value.text, std::move(text), taken);
     const char type = type_letter(input.field());
     const bool is_moment = type == 'D' || type == 'T' || type == 'J' || type == 'L';
-    if (!is_moment || input.edit_mask.empty()) return text;
-    return with_parts_of(fmt_val(value.number, descriptor(input.field()), type), input.edit_mask,
-                         std::move(text), taken);
+    if (!is_moment || input.edit_mask.empty() || value.number == 0) return text;
+    const auto stored = static_cast<std::int64_t>(value.number);
+    // The workstation client sends the whole field back, so nobody knows what was typed again.
+    return with_parts_of(moment_of(type == 'J' ? to_local_time(stored) : stored, type), input, text,
+                         zorclient_mode ? 0 : taken);
 }

@@ -1,9 +1,9 @@
-// A field may hold more than its picture shows: letters, a century, seconds. When the user types over its
-// start and takes over the rest, these belong to it.
+// A field may hold more than its picture shows: letters, a century, seconds. These stay when the user types
+// over a part of the value and leaves the one that hides them.
 #pragma once
 
 #include "runtime/screens/entry/accept_desc.h"
 
-// `text`, whose last `taken` characters the field has shown of its value, with what it has hidden of these.
-// Of a number only the digits shown count.
+// What the field is to hold for a typed text, of whose end so much was taken over from what the field has
+// shown. Of a number only the digits shown count.
 std::string with_hidden_parts(const accept_desc& input, std::string text, std::size_t taken);
