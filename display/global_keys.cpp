@@ -1,5 +1,6 @@
 // The keys that work wherever the user is: help, commands, printing, mail, information, stop all.
 #include "display/internal.h"
+#include "display/kept_message.h"
 #include "display/process/notifications.h"
 #include "display/widgets/command_window.h"
 #include "lib/program_hooks.h"

@@ -76,19 +76,6 @@ void di_end_batch_line();
 void di_erase_message();
 extern bool di_message_erased;
 
-// The information or help that the message line shows. It comes back at the end of the scope, unless there is
-// a newer one.
-class di_kept_message {
-  public:
-    di_kept_message();
-    ~di_kept_message();
-    di_kept_message(const di_kept_message&) = delete;
-    di_kept_message& operator=(const di_kept_message&) = delete;
-
-  private:
-    const std::string text;
-};
-
 int di_wait_for_child(int child);  // its wait status, 0 when it can't be waited for
 
 // On a terminal, pressing the mouse's button takes a typed text as Enter does, instead of dropping it.

@@ -4,6 +4,7 @@
 
 #include "display/client/client_info.h"
 #include "display/internal.h"
+#include "display/kept_message.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"

@@ -10,6 +10,7 @@
 #include "curses/curses.h"
 #include "display/client/client_info.h"
 #include "display/display.h"
+#include "display/kept_message.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/scoped_value.h"
@@ -68,7 +69,8 @@ static bool user_wants_to_abort() {
     static bool asked = false;
     if (_batched || asked || DISP_COLS < columns) return true;
     const scoped_value asking(asked, true);
-    const std::string help = msgflag < 0 ? oldhelpline : std::string();
+    const di_kept_message message;
+    const scoped_value last_help(oldhelpline);
     clrmsg();
     di_window* const window = define_window(main_win, di_win_dialog, 3, columns, main_win->height - 5, 14);
     if (!window) return true;
@@ -82,7 +84,6 @@ static bool user_wants_to_abort() {
     di_input(window, 0, 1, 31, answer, 1);
     temp_timeout = timeout;
     destroy_window(window);
-    if (!help.empty()) info_str(oldhelpline = help);
     disp_flush();
     return answer[0] == 'Y' || answer[0] == 'y';
 }

@@ -1,6 +1,9 @@
 // A program that runs in a process of its own shares the terminal with its caller.
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <utility>
+
 #include "tests/support/screen_program.h"
 
 TEST(outside_programs, take_the_screen_over_and_hand_it_back) {
@@ -20,32 +23,39 @@ TEST(outside_programs, take_the_screen_over_and_hand_it_back) {
     EXPECT_EQ(program.run("find $TMPDIR -type f"), "");
 }
 
-// Keys that lead away from the screen, what appears there, and what leads back.
+// What leads away from the screen, what appears there, and what leads back.
 struct way_out {
-    std::string key, awaited, back;
+    std::string key;  // empty: an interrupt
+    std::string awaited, back;
 };
 
 TEST(outside_programs, leave_windows_and_help_line_as_they_were) {
     screen_program program(R"(FIELD answer PIC X
+        MODE go PROMPT "Go" HELP "Go on"
+        MODE halt PROMPT "Halt"
         PROCEDURE main DISPLAY "caller" @ 20,1 DO small END-PROCEDURE
         PROCEDURE small WINDOW @ 3,3 TO @ 8,30 DISPLAY "small" @ 4,5 ACCEPT answer @ 5,5 HELP "One letter"
-            CONFIRM PROMPT "Good?" WINDOW END-CONFIRM
-        END-PROCEDURE)");
+            CONFIRM PROMPT "Good?" WINDOW CONFIRMED DO modes-of-small END-CONFIRM
+        END-PROCEDURE
+        SCREEN modes-of-small ALLOW go halt DETAIL DISPLAY answer @ 6,5 END-SCREEN)");
     terminal user = program.start();
-    user.wait_for("One letter");
     const way_out ways[] = {{keys::command, "Shell", keys::cancel},
                             {"\33[15~", "Print", keys::cancel},
                             {keys::info, "TTY", keys::cancel},
-                            {"\33[24~", "Mail", keys::cancel}};
-    for (const bool at_question : {false, true}) {
-        if (at_question) press(user, "x" + keys::enter, "Enter 'Y' to confirm");
+                            {"\33[24~", "Mail", keys::cancel},
+                            {"", "Enter Y to ABORT program", "n" + keys::enter}};
+    const std::pair<std::string, std::string> places[] = {
+        {"", "One letter"}, {"x" + keys::enter, "Enter 'Y' to confirm"}, {"y" + keys::enter, "Go on"}};
+    for (const auto& [typed, help] : places) {
+        press(user, typed, help);
         const std::string before = user.screen();
         for (const way_out& way : ways) {
+            if (way.key.empty()) kill(user.process(), SIGINT);
             press(user, way.key, way.awaited);
             user.type(way.back);
             user.wait_until([&] { return user.screen() == before; }, "this screen:\n" + before);
         }
     }
-    user.type("y" + keys::enter);
+    user.type(keys::cancel);
     EXPECT_EQ(user.wait_for_end(), 0);
 }
