@@ -98,6 +98,16 @@ TEST(lists, keep_the_users_place) {
                                                               {"e" + cancel, "50 60 70 >80"}});
 }
 
+TEST(lists, draw_no_row_again_for_page_keys_held_at_their_ends) {
+    list_user list(customers(9, list_screen("PRIMARY cust")));
+    for (const std::string& key : {finish, page_up}) {
+        list.press(key + key + key);
+        const std::size_t before = list.user.bytes().size();
+        list.press(key + key);
+        EXPECT_EQ(list.user.bytes().find("town", before), std::string::npos) << list.user.screen();
+    }
+}
+
 TEST(lists, start_where_the_screen_says) {
     expect_moves(customers(6, list_screen("REVIEW-FROM-END PRIMARY cust")),
                  {{"", "30 40 50 >60"}, {"e35\rnew\r\r" + cancel, "10 20 30 >35"}});
@@ -121,8 +131,8 @@ TEST(lists, find_by_a_key_of_two_parts_in_a_sorted_selection) {
 
 TEST(lists, go_on_correcting_with_the_row_behind_one_that_leaves) {
     const customers shop(5, list_screen("PRIMARY cust WHERE credit < 50 STAY-IN-CORRECT"));
-    expect_moves(shop, {{"c\r\r60\r\rnext\r\r" + cancel, "20 >30 40 50"},
-                        {finish + "c\r\r60\r", "20 30 >40 -"}});
+    expect_moves(shop,
+                 {{"c\r\r60\r\rnext\r\r" + cancel, "20 >30 40 50"}, {finish + "c\r\r60\r", "20 30 >40 -"}});
     EXPECT_EQ(shop.stored(),
               " 10 town10   60\n 20 next      5\n 30 town30    5\n 40 town40    5\n 50 town50   60\n");
 }
@@ -159,16 +169,20 @@ struct list_kind {
     enum { by_code, by_code_down, by_town } order = by_code;
     int lines_of_one = 1;
     bool at_foot = false;  // where a short list stands
+    bool joined = false;   // its rows are no records that the user could change
 };
 void PrintTo(const list_kind& kind, std::ostream* out) {
     *out << kind.clauses;
 }
 
 const std::string selected = " WHERE code >= :least AND credit < 50 ";
+const std::string in_window = "WINDOW @ 2,2 TO @ 23,60 ";  // over the start of what its caller shows
 
 // Besides the modes that every list may have, the program inserts, deletes and selects by itself.
 std::string busy_list(const list_kind& kind) {
+    const std::string modes = kind.joined ? "search" : "search entry correct remove add scrap";
     return R"(
+        OBJECT twins LIKE cust NO-JOINS
         FIELD told PIC 9999 least PIC 999 wanted PIC 999
         MODE tell PROMPT "Tell" PERFORM telling
         MODE add PROMPT "Add" PERFORM adding
@@ -177,7 +191,8 @@ std::string busy_list(const list_kind& kind) {
         MODE choose-anew PROMPT "New" PERFORM choosing
         SCREEN main )" +
            kind.clauses + " REVIEW OCCURS 4 BY " + std::to_string(kind.lines_of_one) + R"(
-            ALLOW search entry correct remove tell add scrap choose choose-anew
+            ALLOW )" +
+           modes + R"( tell choose choose-anew
         DETAIL
             ACCEPT code @ 3,3
             ACCEPT town @ )" +
@@ -251,6 +266,26 @@ class random_list : public testing::TestWithParam<list_kind> {
         return codes;
     }
 
+    std::string find_keys(int code) const {
+        return "f" + (kind.order == list_kind::by_town ? file.at(code).town : std::to_string(code)) + "\r";
+    }
+
+    void change_elsewhere(int code) {
+        const bool is_new = !file.contains(code);
+        press(other, std::to_string(code) + (is_new ? "\r0\r" : "\r1\r"),
+              "done " + std::to_string(++done) + ".");
+        is_new ? void(file[code] = {"o" + std::to_string(code), 5}) : void(file.erase(code));
+    }
+    // The colleague removes the next row, or inserts one before it.
+    std::string step_onto_change(const std::vector<int>& codes, int current) {
+        const bool goes_down = any(2);
+        const auto place = std::ranges::find(codes, current) - codes.begin() + (goes_down ? 1 : -1);
+        const bool removes = any(2) && place >= 0 && place < std::ssize(codes);
+        const int beside = current + (goes_down == (kind.order == list_kind::by_code) ? 1 : -1);
+        change_elsewhere(removes ? codes[static_cast<std::size_t>(place)] : std::max(beside, 1));
+        return goes_down ? down : up;
+    }
+
     // What the user types next; the model does the same.
     std::string next_keys(int turn) {
         const std::vector<int> codes = selection();
@@ -258,14 +293,15 @@ class random_list : public testing::TestWithParam<list_kind> {
         const std::string number = std::to_string(fresh), town = "t" + std::to_string(100 + turn);
         const std::string credit = any(4) == 0 ? "60" : "5";
         const int kind_of_turn = any(16);
-        if (kind_of_turn < 3) return any(2) ? up : down;
+        const bool changes_row = (kind_of_turn >= 4 && kind_of_turn <= 10) || kind_of_turn == 14;
+        if (kind_of_turn < 3 || (changes_row && kind.joined)) return any(2) ? up : down;
         if (kind_of_turn == 3 && current != 0) {
             found = true;
             const int wanted = codes[static_cast<std::size_t>(any(static_cast<int>(codes.size())))];
-            return "f" + (kind.order == list_kind::by_town ? file.at(wanted).town : std::to_string(wanted)) +
-                   "\r";
+            return find_keys(wanted);
         }
-        if (kind_of_turn == 4 && current != 0) {  // in its place, unless the town is the list's order
+        if (kind_of_turn == 4 && current != 0 &&
+            !kind.joined) {  // in its place, unless the town is the list's order
             found = found && kind.order != list_kind::by_town;
             file[current].town = town;
             return "c\r" + town + "\r\r";
@@ -284,6 +320,12 @@ class random_list : public testing::TestWithParam<list_kind> {
             case 7:
             case 8:
                 if (current == 0) break;
+                if (any(3) == 0) {  // the last one
+                    const int last = codes.back();
+                    const std::string key = find_keys(last);
+                    file.erase(last);
+                    return key + "ry\r";
+                }
                 file.erase(current);
                 return kind_of_turn == 7 ? "ry\r" : "d";
             case 9:
@@ -302,9 +344,11 @@ class random_list : public testing::TestWithParam<list_kind> {
                 return (kind_of_turn == 11 ? "s" : "n") + std::to_string(least) + "\r";
             case 13:
                 if (kind.order == list_kind::by_town) break;  // a sorted list doesn't learn of it
-                press(other, number + "\r" + (is_new ? "0" : "1") + "\r",
-                      "done " + std::to_string(++done) + ".");
-                is_new ? void(file[fresh] = {"o" + number, 5}) : void(file.erase(fresh));
+                if (current > 1 && any(2)) {
+                    found = was_found;
+                    return step_onto_change(codes, current);
+                }
+                change_elsewhere(fresh);
                 break;
             case 14: return "e" + cancel;
             default: break;
@@ -330,7 +374,7 @@ class random_list : public testing::TestWithParam<list_kind> {
             ASSERT_TRUE(run.empty() || last_used == line - 1);
             last_used = line;
             run.push_back(code);
-            if (user.line(row).starts_with(marker)) marked = code;
+            if (user.line(row).find(marker) < 3) marked = code;
             ASSERT_TRUE(file.contains(code)) << code;
             const std::string town = user.text(row + kind.lines_of_one - 1, 9, 9);
             ASSERT_TRUE(town.starts_with(file.at(code).town + " ")) << town;
@@ -363,11 +407,15 @@ TEST_P(random_list, shows_a_full_page_of_neighbours_and_marks_the_current_record
 
 INSTANTIATE_TEST_SUITE_P(
     kinds, random_list,
-    testing::Values(list_kind{"PRIMARY cust REVIEW-FROM-START"},
-                    list_kind{"PRIMARY cust REVIEW-BOTTOM-TO-TOP", list_kind::by_code_down, 1, true},
-                    list_kind{"PRIMARY cust" + selected},
-                    list_kind{"PRIMARY cust" + selected + "REVIEW-FROM-END", list_kind::by_code, 1, true},
-                    list_kind{"SELECT * FROM cust" + selected + "ORDER BY code DESC FOR UPDATE",
-                              list_kind::by_code_down, 2},
-                    list_kind{"SELECT * FROM cust" + selected + "ORDER BY town FOR UPDATE",
-                              list_kind::by_town}));
+    testing::Values(
+        list_kind{"PRIMARY cust REVIEW-FROM-START"},
+        list_kind{"PRIMARY cust REVIEW-BOTTOM-TO-TOP", list_kind::by_code_down, 1, true},
+        list_kind{"PRIMARY cust" + selected},
+        list_kind{"PRIMARY cust" + selected + "REVIEW-FROM-END", list_kind::by_code, 1, true},
+        list_kind{"SELECT * FROM cust" + selected + "ORDER BY code DESC FOR UPDATE", list_kind::by_code_down,
+                  2},
+        list_kind{"SELECT * FROM cust" + selected + "ORDER BY town FOR UPDATE", list_kind::by_town},
+        list_kind{in_window + "PRIMARY cust" + selected + "REVIEW-FROM-END", list_kind::by_code, 2, true},
+        list_kind{in_window + "SELECT cust.* FROM cust, twins WHERE cust.code >= :least AND cust.credit < 50 "
+                              "AND twins.code = cust.code ORDER BY cust.code",
+                  list_kind::by_code, 1, false, true}));

@@ -11,7 +11,14 @@
 #include "runtime/screens/showing/show.h"
 
 int show_row(op_link routine) {
+    note_row_on_line(routine);
     return show(routine, table_get(routine, screen_rec::s_detail));
+}
+
+int show_step(op_link routine, row_step step, bool down) {
+    const int line = scr->review_line, beyond = line + (down ? 1 : -1);
+    if (is_outdated(step == same_row ? beyond : line, step == new_row)) return show_page(routine, line);
+    return step == no_row ? 0 : show_row(routine);
 }
 
 void withdraw_quick_links() {
@@ -138,8 +145,9 @@ static filling show_lines(op_link routine, bool down, bool from_current, int cou
 }
 
 // Shows up to `count` rows from `first_line` on, and empties all other lines. The last one shown is current,
-// or the one before a row that refused to be shown.
-static filling fill(op_link routine, bool down, bool from_current, int first_line, int count) {
+// or the one before a row that refused to be shown. Who draws a short page anew wants neither.
+static filling fill(op_link routine, bool down, bool from_current, int first_line, int count,
+                    bool leaves_short_page = false) {
     const int last = last_line(routine);
     const scoped_value mode(scr->mode);
     mode_np(down ? mode_rec::next_scr : mode_rec::prev_scr, true);
@@ -148,8 +156,9 @@ static filling fill(op_link routine, bool down, bool from_current, int first_lin
     set_review_line(first_line);
     down ? clear_lines(routine, 0, first_line - 1) : clear_lines(routine, first_line + 1, last);
     const filling filled = show_lines(routine, down, from_current && has_current_row(routine), count);
-    down ? clear_lines(routine, scr->review_line, last) : clear_lines(routine, 0, scr->review_line);
     scr->flags &= ~frame_filling;
+    if (leaves_short_page && filled.stop == 0 && filled.shown < count) return filled;
+    down ? clear_lines(routine, scr->review_line, last) : clear_lines(routine, 0, scr->review_line);
 
     const int room = filled.stop != 0 ? 1 : 0;  // for the step back, which mustn't scroll
     set_review_line(down ? std::max(scr->review_line - 1, room)
@@ -231,10 +240,14 @@ int turn_page(op_link routine, bool down) {
     if (!scr->selection) return -1;
     const int last = last_line(routine), shown_beyond = down ? last - scr->review_line : scr->review_line;
     const int to_pass = has_current_row(routine) ? shown_beyond : 0;
-    if (pass_rows(routine, down, to_pass) == to_pass) {
-        const filling filled = fill(routine, down, false, down ? 0 : last, last + 1);
+    int reason = 0;
+    if (pass_rows(routine, down, to_pass) < to_pass) {
+        reason = iserrno;
+    } else {
+        const filling filled = fill(routine, down, false, down ? 0 : last, last + 1, true);
         if (filled.stop != 0 || filled.shown > last) return filled.stop;
-        iserrno = filled.reason;
+        reason = filled.reason;
     }
-    return restarts_at_end(routine, down, iserrno) ? 0 : show_page(routine, down ? last : 0);
+    const int stop = show_page(routine, down ? last : 0);
+    return restarts_at_end(routine, down, reason) ? 0 : stop;
 }

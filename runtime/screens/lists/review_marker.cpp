@@ -2,6 +2,7 @@
 
 #include "display/widgets/review_list.h"
 #include "runtime/screens/showing/drawing.h"
+#include "runtime/select/select.h"
 
 int row_of_review_line(op_link routine, int line) {
     const int rows_of_one = std::max<int>(table_get(routine, screen_rec::s_lines), 1);
@@ -30,7 +31,28 @@ void arrowoff(op_link routine) {
     disp_refresh(scr->window);
 }
 
+// A row that stands for no record is known by its values.
+static std::string identity_of_row(const sel_state& select) {
+    const std::size_t length = select.has(sel_rowid_mode) ? sizeof(row_id) : select.joined_row.size();
+    return {reinterpret_cast<const char*>(select.row), length};
+}
+
+void note_row_on_line(op_link routine) {
+    if (!has_marker_line(routine) || !scr->selection) return;
+    scr->review_rows.resize(static_cast<std::size_t>(review_occurs(routine)));
+    scr->review_rows[static_cast<std::size_t>(scr->review_line)] = identity_of_row(*scr->selection);
+}
+
+bool is_outdated(int line, bool belongs_to_current) {
+    if (line < 0 || line >= std::ssize(scr->review_rows)) return false;
+    const std::string& shown = scr->review_rows[static_cast<std::size_t>(line)];
+    return !shown.empty() && !(belongs_to_current && shown == identity_of_row(*scr->selection));
+}
+
 void clr_rev(op_link routine, int first_line, int last_line) {
+    for (auto line = static_cast<std::size_t>(first_line);
+         line <= static_cast<std::size_t>(last_line) && line < scr->review_rows.size(); ++line)
+        scr->review_rows[line] = {};
     if (is_data_grid(routine)) return disp_rev_clear(scr->window, nullptr, first_line + 1, last_line + 1);
     const int top = row_in_window(routine, first_line);
     disp_clear_area_ex(scr->window, top, 0, row_in_window(routine, last_line + 1) - top, scr->window->width,

@@ -7,6 +7,10 @@ void arrowon(op_link routine);
 void arrowoff(op_link routine);
 void clr_rev(op_link routine, int first_line, int last_line);
 
+void note_row_on_line(op_link routine);  // that the review line now shows the current row
+// Whether a line shows a row that doesn't belong there any more, but the current one or none.
+bool is_outdated(int line, bool belongs_to_current);
+
 inline void set_review_line(int line) {
     scr->review_line = static_cast<std::int16_t>(line);
 }

@@ -39,7 +39,7 @@ static int run_on_following_rows(op_link routine, int flags) {
     for (;;) {
         if (!(scr->flags & frame_gap_closed)) {
             const row_step step = get_next_row(routine);
-            if (step != no_row) show_row(routine);
+            show_step(routine, step, true);
             if (step != new_row) return backed_out;
         }
         scr->flags &= ~frame_gap_closed;
@@ -81,8 +81,7 @@ static row_step step_row(op_link routine, bool down) {
 }
 
 int step_and_show(op_link routine, bool down) {
-    if (step_row(routine, down) == no_row) return 0;
-    const int stop = show_row(routine);
+    const int stop = show_step(routine, step_row(routine, down), down);
     if (stop == 0) return 0;
     scr->flags &= ~frame_filling;
     if (step_row(routine, !down) != no_row) show_row(routine);

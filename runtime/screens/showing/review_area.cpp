@@ -76,6 +76,10 @@ static void scroll_rows(op_link routine, int first_line, bool up) {
 void scroll_up(op_link routine, bool from_current_line) {
     const int first_line = from_current_line ? scr->review_line : 0;
     if (exporting()) return;
+    if (auto& rows = scr->review_rows; first_line < std::ssize(rows)) {
+        rows.erase(rows.begin() + first_line);
+        rows.emplace_back();
+    }
     if (is_data_grid(routine))
         return disp_rev_scroll(scr->window, nullptr, first_line + 1, review_occurs(routine), 1);
     scroll_rows(routine, first_line, true);
@@ -83,6 +87,10 @@ void scroll_up(op_link routine, bool from_current_line) {
 
 void scroll_dn(op_link routine) {
     if (exporting()) return;
+    if (auto& rows = scr->review_rows; !rows.empty()) {
+        rows.pop_back();
+        rows.emplace(rows.begin());
+    }
     if (is_data_grid(routine))
         return disp_rev_scroll(scr->window, nullptr, scr->review_line + 1, review_occurs(routine), 0);
     scroll_rows(routine, 0, false);
