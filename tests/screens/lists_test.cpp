@@ -137,6 +137,18 @@ TEST(lists, go_on_correcting_with_the_row_behind_one_that_leaves) {
               " 10 town10   60\n 20 next      5\n 30 town30    5\n 40 town40    5\n 50 town50   60\n");
 }
 
+TEST(lists, go_on_correcting_with_the_next_row_when_the_corrected_one_has_moved) {
+    const customers shop(5, list_screen("PRIMARY cust STAY-IN-CORRECT"));
+    expect_moves(shop,
+                 {{"c35\r\r\r\rsecond\r\r" + cancel, "20 >30 35 40"}, {finish + "c7\r\r\r", "20 30 35 >40"}});
+    EXPECT_EQ(shop.stored(),
+              "  7 town50    5\n 20 second    5\n 30 town30    5\n 35 town10    5\n 40 town40    5\n");
+    expect_moves(
+        customers(
+            5, list_screen("SELECT * FROM cust ORDER BY town FOR UPDATE STAY-IN-CORRECT REVIEW-FROM-START")),
+        {{"c\rtown35\r\r\rsecond\r\r" + cancel, ">30 10 40 50"}});
+}
+
 // A union can't be read backwards, so its list knows only the rows since the last FIND.
 TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     const customers shop(4, R"(

@@ -49,6 +49,15 @@ bool is_outdated(int line, bool belongs_to_current) {
     return !shown.empty() && !(belongs_to_current && shown == identity_of_row(*scr->selection));
 }
 
+std::optional<row_id> record_on_line(int line) {
+    if (line < 0 || line >= std::ssize(scr->review_rows) || !scr->selection->has(sel_rowid_mode)) return {};
+    const std::string& shown = scr->review_rows[static_cast<std::size_t>(line)];
+    if (shown.size() != sizeof(row_id)) return {};
+    row_id record;
+    std::ranges::copy(shown, record.begin());
+    return record;
+}
+
 void clr_rev(op_link routine, int first_line, int last_line) {
     for (auto line = static_cast<std::size_t>(first_line);
          line <= static_cast<std::size_t>(last_line) && line < scr->review_rows.size(); ++line)

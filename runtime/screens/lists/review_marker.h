@@ -1,6 +1,8 @@
 // The lines of a screen's review area, counted from 0, and the mark on the current one.
 #pragma once
 
+#include <optional>
+
 #include "runtime/program/program_state.h"
 
 void arrowon(op_link routine);
@@ -10,6 +12,7 @@ void clr_rev(op_link routine, int first_line, int last_line);
 void note_row_on_line(op_link routine);  // that the review line now shows the current row
 // Whether a line shows a row that doesn't belong there any more, but the current one or none.
 bool is_outdated(int line, bool belongs_to_current);
+std::optional<row_id> record_on_line(int line);  // none where no record is known
 
 inline void set_review_line(int line) {
     scr->review_line = static_cast<std::int16_t>(line);

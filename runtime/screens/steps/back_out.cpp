@@ -126,6 +126,32 @@ static void close_gap(op_link routine) {
     show_page(routine, scr->review_line);
 }
 
+// The row that a line of the page shows becomes the current one.
+static bool go_to_line(object_info& object, int line) {
+    const std::optional<row_id> shown = record_on_line(line);
+    if (!shown) return false;
+    isrowid = *shown;
+    if (set_rowid(object, 0, true) != 0 || reread(object, 0) != 0) return false;
+    copyout(object);
+    return sel_find(scr->selection, false, true, true) == 0;
+}
+
+// STAY-IN-CORRECT goes on with the next row on the page, also where the corrected one now stands elsewhere.
+static bool leave_moved_row(op_link routine, object_info& object, int mode_flags) {
+    if (!(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct) ||
+        !has_all(mode_flags, mode_rec::correct | mode_rec::current))
+        return false;
+    const int line = scr->review_line;
+    if (go_to_line(object, line + 1))
+        scr->flags |= frame_gap_closed;
+    else if (go_to_line(object, line - 1))
+        set_review_line(line - 1);  // the run steps on from there
+    else
+        return false;
+    show_page(routine, scr->review_line);
+    return true;
+}
+
 // An updated record may no longer be one that the screen selects.
 static bool has_left_list(op_link routine) {
     return scr->selection && scr->selection->has(sel_rowid_mode) && !reread_row(routine, false) &&
@@ -138,7 +164,10 @@ void fin_review(op_link routine, int mode_flags) {
     if (!object && !(scr->selection && ref_rev)) return;
     const std::uint32_t changes = object ? changes_of(routine, *object) : 0;
     if (ref_rev || (changes & ob_moved)) {
-        only_enters(mode_flags) ? void(show_row(routine)) : redraw_rows(routine);
+        if (only_enters(mode_flags))
+            show_row(routine);
+        else if (!object || !leave_moved_row(routine, *object, mode_flags))
+            redraw_rows(routine);
     } else if ((changes & ob_updated) && has_left_list(routine)) {
         close_gap(routine);
     } else if ((changes & ob_updated) && !(mode_flags & mode_rec::correct)) {
