@@ -138,8 +138,7 @@ bool verify_indexes(isam_file& file, const check_listener& tell, int* duplicates
         return report("The index file is too short"), false;
     std::uint32_t records = count_records(view, slots, room);
     if (records != get_be32(meta + meta_page::records)) report("The number of records is wrong");
-    if (count_records(view, stored, room) != records)
-        report("There are records that no index knows");
+    if (count_records(view, stored, room) != records) report("There are records that no index knows");
     std::vector<bool> seen(pages);
     for (int number = 0; number <= static_cast<int>(file.keys.size()); number++) {
         const index_key* key = number == 0 ? nullptr : &file.keys[static_cast<std::size_t>(number) - 1];

@@ -54,8 +54,8 @@ bool lock_index(const mapped_file& index, byte_mode mode) {
 
 bool keep_unchanged(const mapped_file& index) {
     struct flock others = byte_range(control_byte::writers, byte_mode::alone, 0);
-    return lock_index(index, byte_mode::shared) &&
-           fcntl(index.descriptor, F_OFD_GETLK, &others) == 0 && others.l_type == F_UNLCK;
+    return lock_index(index, byte_mode::shared) && fcntl(index.descriptor, F_OFD_GETLK, &others) == 0 &&
+           others.l_type == F_UNLCK;
 }
 
 static std::uint64_t progress_of(const shared_control& control) {
