@@ -28,7 +28,8 @@ struct runner_run {
     std::string preprocessed, extract, unfinished_spool_file, unfinished_stylesheet;
     bool is_found = false;  // the enquiry file
     bool has_run = false;
-    int cut_by = 0;  // the signal that left a change or an export half done, which is no success
+    int cut_by = 0;         // the signal that left a change or an export half done, which is no success
+    std::string cut_field;  // one that was too short for a text
 
     const std::string& shown_name() const { return display_name.empty() ? filename : display_name; }
     bool is_filter() const {

@@ -111,6 +111,7 @@ static void run_enquiry() {
         end_enquiry(0);
     }
     extract();
+    if (!run.cut_field.empty()) show_failure("Texts were cut to the length of '" + run.cut_field + "'");
     if (selects && is_printed() && !run.is_filter()) start_generator_on_extract();
 }
 
@@ -140,5 +141,6 @@ int main(int argc, char** argv) {
     end_compile_reports();
     if (errflg == 0) run.checks_text_only() ? check_enquiry() : run_enquiry();
     if (!run.checks_text_only()) write_cpu_stats(directory);
-    end_enquiry(run.cut_by != 0 ? run.cut_by : error_status());
+    if (run.cut_by != 0) end_enquiry(run.cut_by);
+    end_enquiry(run.cut_field.empty() ? error_status() : -1);
 }

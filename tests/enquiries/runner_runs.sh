@@ -96,6 +96,13 @@ says 'select town from customers format is excel' 'Can not connect to DDE/*teste
 says 'select town from customers where town = input "Town"' "INPUT can't be answered in batch*/255"
 says 'insert into customers select * from customers' 'Operation : INSERT/*Key is :/ cust-no: 1001/255'
 
+# --- values that don't fit
+says 'update plans set sales[1] = slot * 30000' 'Operation : UPDATE sales/*out of range*/255'
+says 'insert into plans (slot) select 0 - nr from many where nr < 2' 'Operation : INSERT slot/*/255'
+gives 'select slot from plans where sales[1] <> slot' 1/2/0
+says 'update plans set note = "shortened", sales[1] = slot' "length of 'note'/255"
+gives 'update plans set note = "n     " where note = "shorte"' 0
+
 # --- changes meet each record once
 gives 'update plans set sales[3] = slot + 1 note = "u" where slot > 2' 0
 gives 'insert into plans (slot sales[2]) select slot + 10, sales[3] from plans where slot > 3' 0

@@ -1,6 +1,7 @@
 // UPDATE, DELETE and INSERT. A statement never sees its own changes: where it could, all is read first and
 // changed afterwards.
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 #include "dbaccess/dbaccess.h"
@@ -9,6 +10,7 @@
 #include "enquiry/runner/selection/values.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
+#include "lib/values/value_stack.h"
 
 namespace {
 
@@ -25,6 +27,17 @@ bool moves_in_index(const query_head& head, const query_object& object) {
         for (const field_assignment& set : head.assignments)
             if (set.field->name == object.layout.find(part.field)->name) return true;
     return false;
+}
+
+// Before the record is written, so it stays as it was.
+[[noreturn]] void value_failure(runner_text operation, std::string_view field, const query_object& object) {
+    iserrno = ERANGE;
+    data_failure(std::string(text_of(operation)).append(1, ' ').append(field).c_str(), object, true);
+}
+
+void assign_all(const query_head& head, const query_object& object) {
+    for (const field_assignment& set : head.assignments)
+        if (!assign(set)) value_failure(runner_text::update_operation, set.field->name, object);
 }
 
 void write_change(const query_head& head, query_object& object) {
@@ -49,7 +62,7 @@ class planned_changes {
         if (get_rowid(*object.file) < 0) data_failure("READ", object, true);
         std::ranges::copy(isrowid, entry.begin());
         std::memcpy(&entry[sizeof(row_id)], object.cursor.record(), size);
-        std::ranges::for_each(head.assignments, assign);
+        assign_all(head, object);
         std::memcpy(&entry[sizeof(row_id) + size], object.cursor.record(), size);
         entries.add(entry.data());
     }
@@ -76,7 +89,7 @@ class planned_changes {
             return true;
         }
         if (!passes_where(head)) return false;
-        std::ranges::for_each(head.assignments, assign);
+        assign_all(head, object);
         return true;
     }
 
@@ -109,9 +122,12 @@ class insertion final : public row_output {
         for (std::size_t i = 0; i < head.selected.size(); ++i) {
             const query_field& from = *head.selected[i];
             const object_field& to = head.target_fields[i];
-            for (int element = 0; element < to.occurs; ++element)
-                moveval(row + from.offset + element * from.length, from.desc, from.type,
-                        record + to.offset + element * to.size, to.desc, to.type);
+            for (int element = 0; element < to.occurs; ++element) {
+                sp = -1;
+                pushfld(row + from.offset + element * from.length, from.desc, from.type);
+                if (!put_top_value(record + to.offset + element * to.size, to.desc, to.type, to.name))
+                    value_failure(runner_text::insert_operation, to.name, target);
+            }
         }
         if (insert(*target.file, 0) != 0) data_failure(text_of(runner_text::insert_operation), target, true);
         ++changed;
@@ -138,7 +154,7 @@ void change_records(query_head& head, long& changed) {
     }
     head.read_lock = get_lock;
     read_objects(head, [&] {
-        std::ranges::for_each(head.assignments, assign);
+        assign_all(head, object);
         write_change(head, object);
         ++changed;
         return true;

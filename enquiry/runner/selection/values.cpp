@@ -68,16 +68,20 @@ const program_values enquiry_values{
     .own_operation = pushselect,
 };
 
-bool calculate_column(query_field& column, std::uint8_t* row) {
+// Whether a stored number is the one wanted, but for its decimals.
+static bool holds(const std::uint8_t* place, field_desc desc, double wanted) {
     constexpr double precision = 1e-12;  // with room for what a conversion loses
+    double stored;
+    get_val(place, desc, stored);
+    return std::fabs(stored - wanted) < 1 / power10(decimals(desc)) + std::fabs(wanted) * precision;
+}
+
+bool calculate_column(query_field& column, std::uint8_t* row) {
     evaluate(column.expression);
     const double wanted = is_numeric(column.desc) ? stack[sp].number : 0;
     store(row + column.offset, column.desc, column.type);
     if (!is_numeric(column.desc)) return true;
-    double stored;
-    get_val(row + column.offset, column.desc, stored);
-    const bool fits =
-        std::fabs(stored - wanted) < 1 / power10(decimals(column.desc)) + std::fabs(wanted) * precision;
+    const bool fits = holds(row + column.offset, column.desc, wanted);
     column.excess = fits ? std::nullopt : std::optional(wanted);
     return fits;
 }
@@ -88,9 +92,17 @@ void column_overflow(const query_field& column) {
     fail("Value does not fit in column " + (column.name.empty() ? number : '\'' + column.name + '\''));
 }
 
-void assign(const field_assignment& set) {
+bool put_top_value(std::uint8_t* place, field_desc desc, char type, std::string_view name) {
+    const double number = is_numeric(desc) ? stack[sp].number : 0;
+    if (!is_numeric(desc) && strip_trail(get_text({stack[sp].text, st_desc[sp]})).size() > desc)
+        run.cut_field = name;
+    store(place, desc, type);
+    return !is_numeric(desc) || holds(place, desc, number);
+}
+
+bool assign(const field_assignment& set) {
     sp = -1;
     std::uint8_t* const element = set.field->place + element_offset(*set.field, set.subscript);
     evaluate(set.value);
-    store(element, set.field->desc, set.field->type);
+    return put_top_value(element, set.field->desc, set.field->type, set.field->name);
 }

@@ -20,4 +20,7 @@ inline const std::uint8_t* value_of(const query_field& field) {
 bool calculate_column(query_field& column, std::uint8_t* row);
 [[noreturn]] void column_overflow(const query_field& column);
 
-void assign(const field_assignment& set);
+// Takes the value off the stack into a field. False when that can't hold the number; a text is cut, and
+// `run.cut_field` tells.
+bool put_top_value(std::uint8_t* place, field_desc desc, char type, std::string_view name);
+bool assign(const field_assignment& set);  // the same
