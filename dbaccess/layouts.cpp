@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "lib/program_hooks.h"
+#include "lib/site/settings.h"
 #include "lib/table/table_view.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
@@ -22,12 +23,32 @@ static void note_misfit(decltype(line_fit::state) state, std::string_view field,
     if (last_line.state < state) last_line = {state, field, std::string(trimmed(value))};
 }
 
-// A value that is not what its type asks for becomes the empty value.
+// "12,50" is not 1250: a comma that parts no thousands was the decimal point where the line comes from. Some
+// countries part the digits before these by twos. With a comma for the point, `get_num` tells them apart.
+static bool has_odd_commas(std::string_view text) {
+    if (dec_point != '.') return false;
+    const std::size_t point = std::min(text.find('.'), text.size());
+    int digits = 0;
+    bool is_parted = false;
+    for (const char c : text.substr(0, point)) {
+        if (c != ',') {
+            digits += c >= '0' && c <= '9';
+            continue;
+        }
+        if (digits < (is_parted ? 2 : 1) || digits > 3) return true;
+        is_parted = true;
+        digits = 0;
+    }
+    return (is_parted && digits != 3) || text.find(',', point) != text.npos;
+}
+
+// A value that is not what its type asks for becomes the empty value. So does the very first moment.
 static double read_moment(std::string_view text, char type, bool& is_good) {
     const std::int64_t value = type == 'D'   ? checkdate(text)
                                : type == 'T' ? checktime(text)
                                              : check_date_time(text);
-    is_good = !(type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1);
+    is_good = !(type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1) &&
+              (value != 0 || text.find_first_of("123456789") == text.npos);
     if (!is_good || value == 0) return 0;
     return static_cast<double>(type == 'J' ? to_utc(value) : value);  // lines show local time
 }
@@ -53,7 +74,7 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     if (is_moment(field.type))
         number = read_moment(text, field.type, is_good);
     else
-        is_good = get_num(text, number, desc) == 0;
+        is_good = get_num(text, number, desc) == 0 && !has_odd_commas(text);
     push_number(number, field.type);
     store(to, field.desc, field.type);
     if (is_good ? !holds(to, field.desc, number) : !trimmed(text).empty())
@@ -134,7 +155,7 @@ static std::string_view next_prn_value(std::string_view& line, std::string& room
 void sep_prn(const object_layout& object, std::uint8_t* record, std::string_view line) {
     std::string room;
     last_line = {};
-    if (line.empty()) note_misfit(line_fit::no_record, "", "");
+    if (line.find_first_not_of(" ,") == line.npos) note_misfit(line_fit::no_record, "", "");
     for_each_value(object, [&](const object_field& field, int offset) {
         bool is_open = false;
         const std::string_view value = next_prn_value(line, room, is_open);

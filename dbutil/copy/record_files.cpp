@@ -38,6 +38,7 @@ bool record_reader::open(bool alone) {
 bool record_reader::start(bool from_the_end) {
     backwards = from_the_end;
     unread = mapped;
+    if (unread.starts_with("\xEF\xBB\xBF")) unread.remove_prefix(3);  // with which spreadsheets mark UTF-8
     number = 0;
     if (backwards && !mapped.empty()) number = std::ranges::count(mapped, '\n') + !mapped.ends_with('\n') + 1;
     std::vector<std::uint8_t> record = empty_record(layout);

@@ -133,14 +133,21 @@ cat > prices.txt << 'END'
 7,"Gus",99999999999,""
 8,"Hal",9.00,
 9,"Ida
+10,"Jo","12,50"
+11,"Kim","1.234,50"
+12,"Lea",1,1/1/1900
+,,,
+13,"Max","-1,234.50"
 END
+sed -i $'1s/^/\xEF\xBB\xBF/' prices.txt
 wrong="2: 'pr-fee' can't hold 'abc'|3 is empty|4: 'pr-due' can't hold '234.50'|5: 'pr-name' can't hold 'Emilia'"
 wrong+="|6: 'pr-due' can't hold '31-FEB-2024'|7: 'pr-fee' can't hold '99999999999'|9: 'pr-name' can't hold '\"Ida'|"
+wrong+="10: 'pr-fee' can't hold '12,50'|11: 'pr-fee' can't hold '1.234,50'|12: 'pr-due' can't hold '1/1/1900'|13 is empty|"
 said() { sed -n 's/^ *Line //p' <<< "$output" | "${@:-cat}" | tr '\n' '|'; }
 run zorcopy -bp - prices.txt prices
-says 'lines that do not fit' 1 '6 line(s) not copied' "/prices' = 3"
+says 'lines that do not fit' 1 '10 line(s) not copied' "/prices' = 4"
 check 'each is named' "$(said)" "$wrong"
-check 'the others are stored' "$(lines_of prices | tr '\n' ' ')" '1,"Ann",1234.50,"01-MAR-2024" 5,"Emili",1.00,"" 8,"Hal",9.00,"" '
+check 'the others are stored' "$(lines_of prices | tr '\n' ' ')" '1,"Ann",1234.50,"01-MAR-2024" 5,"Emili",1.00,"" 8,"Hal",9.00,"" 13,"Max",-1234.50,"" '
 run zorcopy -bptr - prices.txt prices
 check 'backwards' "$status $(said tac)" "1 $wrong"
 printf '%s\n' '1|Ann|1.00|' '2|Bob|1.00||x' '' '4||||' > prices.txt
