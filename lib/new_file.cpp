@@ -45,8 +45,24 @@ static file_descriptor open_unfinished(const std::string& name) {
     return file;
 }
 
+std::string behind_links(const std::string& path) {
+    std::error_code missing;
+    const std::string resolved = std::filesystem::canonical(path, missing);
+    struct stat status;
+    if (missing) {
+        const file_descriptor directory(open_rightly_named(directory_of(path), O_PATH));
+        return directory || errno != EACCES ? path : std::string();
+    }
+    if (stat(resolved.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) return path;
+    const file_descriptor found(resolved, O_PATH | O_NOFOLLOW);
+    if (S_ISREG(status.st_mode) && is_rightly_named(found.get(), path)) return resolved;
+    errno = S_ISREG(status.st_mode) ? EACCES : EINVAL;
+    return {};
+}
+
 // Always a file of its own: whoever has an earlier one open would see what is written now, or write to it.
-new_file::new_file(const std::string& final_path) : path(final_path) {
+new_file::new_file(const std::string& final_path) : path(behind_links(final_path)) {
+    if (path.empty()) return;
     const std::string name = working_name(path);
     constexpr std::chrono::minutes long_output{1};
     for (;;) {
@@ -102,27 +118,11 @@ bool overwrite_file(int file, std::string_view content) {
            ftruncate(file, std::ssize(content)) == 0 && fsync(file) == 0;
 }
 
-// Empty, with `errno` set, when another user's link leads there.
-static std::string behind_links(const std::string& path) {
-    std::error_code missing;
-    const std::string resolved = std::filesystem::canonical(path, missing);
-    if (missing) {
-        const file_descriptor directory(open_rightly_named(directory_of(path), O_PATH));
-        return directory || errno != EACCES ? path : std::string();
-    }
-    const file_descriptor found(resolved, O_PATH | O_NOFOLLOW);
-    if (is_rightly_named(found.get(), path)) return resolved;
-    errno = EACCES;
-    return {};
-}
-
 bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {
-    const std::string target = behind_links(path);
-    if (target.empty()) return false;
     int reason = 0;
     {
-        new_file file(target);
-        if (file && take_over_rights(file.descriptor(), target, new_mode) &&
+        new_file file(path);
+        if (file && take_over_rights(file.descriptor(), path, new_mode) &&
             write_all(file.descriptor(), content) && file.put_in_place())
             return true;
         reason = errno;

@@ -9,6 +9,9 @@
 #include "lib/descriptor.h"
 
 std::string working_name(const std::string& path);
+// Where a name leads: what is put in a file's place must not take the place of a link to it. Empty, with
+// `errno`, when another user's link leads there, and for devices, whose place nothing can take.
+std::string behind_links(const std::string& path);
 
 // Calls that fail leave the reason in `errno`.
 bool sync_file(const std::string& path);
@@ -24,7 +27,7 @@ class new_file {
     explicit operator bool() const { return static_cast<bool>(file); }
     int descriptor() const { return file.get(); }
     bool put_in_place();
-    void keep_aside() { file.close(); }
+    std::string keep_aside() { return file.close(), working_name(path); }
 
   private:
     std::string path;

@@ -13,6 +13,7 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "language/compile_messages.h"
 #include "lib/file_rights.h"
+#include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -109,8 +110,10 @@ static void write_area(int descriptor, const std::uint8_t* area, std::uint32_t l
     }
 }
 
-void write_optable(const std::string& path) {
+void write_optable(const std::string& name) {
     complete_table();
+    const std::string path = behind_links(name);
+    if (path.empty()) fail(text_format("can't create '%s' (errno=%d)", name.c_str(), errno));
     std::string temporary = path;
     // A name of its own: somebody else may compile the same program at the same time.
     change_ext(temporary, "." + std::to_string(getpid()) + ".tmp");

@@ -84,11 +84,17 @@ void record_reader::close() {
 
 // --- writing
 
+// Beside the file that it will replace, as a new_file is.
+static std::string name_beside(const data_file& target, const copy_side& destination) {
+    const bool is_one_file = target.is_local() && destination.layout.file_type != 'I';
+    return working_name(is_one_file ? behind_links(target.path()) : destination.file);
+}
+
 record_writer::record_writer(const copy_plan& what)
     : plan(what),
       layout(what.destination.layout),
       target(layout, what.destination.file),
-      working(layout, working_name(what.destination.file)) {}
+      working(layout, name_beside(target, what.destination)) {}
 
 record_writer::~record_writer() {
     discard();
@@ -137,6 +143,8 @@ bool record_writer::create() {
     const bool is_special =
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
     if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
+    const std::string old = target.path() + (is_indexed ? ".dat" : "");
+    if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
     if (!(is_indexed ? claim : plain).emplace(target.path())) return fail(errno);
     find_replaced();
     if (plain && !take_rights()) return false;
@@ -184,9 +192,9 @@ bool record_writer::finish() {
 std::string record_writer::keep_aside() {
     flush();
     if (written) written->close();
-    if (plain) plain->keep_aside();
     is_unfinished = false;
-    return plain || written == &working ? working.path() : target.path();
+    if (plain) return plain->keep_aside();
+    return written == &working ? working.path() : target.path();
 }
 
 bool record_writer::discard() {

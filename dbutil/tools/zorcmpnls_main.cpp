@@ -1,5 +1,7 @@
 // zorcmpnls [-v|-x] PROGRAM...: looks the texts of compiled programs up in the files of ZORLANGDIR and writes
 // their translations into the language file beside each. -v lists the translated texts, -x all.
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -7,6 +9,7 @@
 #include "compiler/output/language_capture.h"
 #include "dbaccess/dbaccess.h"
 #include "dbutil/tools/table_file.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -51,10 +54,12 @@ static std::vector<std::uint8_t> translate(const table_view& table) {
     return image;
 }
 
-// Running programs have the old file mapped, and keep it.
+// Running programs have the old file mapped, and keep it. Like a compiled program, the new one takes its
+// place whoever has made it.
 static bool nls_write_file(const std::string& path, const std::vector<std::uint8_t>& image) {
     new_file file(path);
-    if (!file)
+    struct stat replaced;
+    if (!file || (stat(path.c_str(), &replaced) == 0 && !give_rights_of(replaced, file.descriptor())))
         std::printf("Can't create '%s' (errno=%d)\n", path.c_str(), errno);
     else if (!write_all(file.descriptor(), text_view(image.data(), static_cast<int>(image.size()))) ||
              !file.put_in_place())
@@ -82,17 +87,19 @@ static bool is_usable(const table_file& file) {
     return false;
 }
 
-// False when the run must end.
-static bool nls_compile(const char* program) {
+enum class outcome { written, left_out, must_end };
+
+static outcome nls_compile(const char* program) {
     const table_file file(program);
-    if (!is_usable(file)) return true;
+    if (!is_usable(file)) return outcome::left_out;
     try {
         const table_view table = file.view();
         lang_set_sys_prog(table.text(table.header(op_header::h_sysname)), file.path);
-        return nls_write_file(nls_file_name(file.path, environment_text("ZORLANGUAGE")), translate(table));
+        const std::string path = nls_file_name(file.path, environment_text("ZORLANGUAGE"));
+        return nls_write_file(path, translate(table)) ? outcome::written : outcome::must_end;
     } catch (const bad_table_link&) {
         report_format(file);
-        return true;
+        return outcome::left_out;
     }
 }
 
@@ -115,11 +122,11 @@ int main(int argc, char** argv) {
         if (letters.find_first_of("vV") != letters.npos) listed = std::max(listed, listing::translated);
     }
     const bool shows_names = listed != listing::nothing || argc - next > 1;
-    bool is_well = true;
-    for (; next < argc && is_well; ++next) {
+    outcome worst = outcome::written;
+    for (; next < argc && worst != outcome::must_end; ++next) {
         if (shows_names) std::printf("%s:\n", argv[next]);
-        is_well = nls_compile(argv[next]);
+        worst = std::max(worst, nls_compile(argv[next]));
     }
     close_language();
-    return io_terminate(is_well ? 0 : 1);
+    return io_terminate(worst == outcome::written ? 0 : 1);
 }

@@ -112,8 +112,8 @@ gives 'select filling from many where nr = 5002' 'Bolt M8, box of 100 Bolt M8, b
 says 'update customers set cust-no = cust-no + 10' '3 records updated (from 3 records tested)/0' -b
 gives 'select cust-no from customers' 1011/1012/1013/0
 
-# --- files that the user may only read; root is made to heed their modes
-[ "$(id -u)" != 0 ] || heeding='setpriv --bounding-set -dac_override --inh-caps -dac_override'
+# --- files that the user may only read
+heeding=$heeding_modes
 chmod a-w customers.* plans
 gives 'select cust-no slot from customers plans where slot = 1' '1011|1/1012|1/1013|1/0'
 gives 'insert into many select 5000 + cust-no, town from customers' 0

@@ -6,6 +6,10 @@ trap 'rm -rf "$work"' EXIT
 cd "$work" || exit 1
 failed=0
 
+# Before a command: root heeds the modes of files like everybody.
+heeding_modes=
+[ "$(id -u)" != 0 ] || heeding_modes='setpriv --bounding-set -dac_override --inh-caps -dac_override'
+
 check() { # WHAT GOT WANTED
     [ "$2" = "$3" ] && return
     printf '%s: got "%s", not "%s"\n' "$1" "$2" "$3"

@@ -31,8 +31,10 @@ PROCEDURE main
   EXTRACT texts LOCK DETAIL IF ours = "Good morning" SET theirs = "Bonjour" UPDATE texts END-IF END-EXTRACT
 END-PROCEDURE'
 zorspl -bc 0 translate
+chmod 664 common_fr.nls
 run zorcmpnls -v common
 says 'translated texts' 0 $'\'Good morning\'\n        \'Bonjour\''
+check 'for all who could read the old ones' "$(stat -c %a common_fr.nls)" 664
 check 'the program shows it' "$(zorspl -b 0 common | tr -d ' \n')" BonjourBye
 run env -u ZORLANGDIR zorcmpnls common
 says 'no language files' 1 'Language mapping not set up'
@@ -51,7 +53,7 @@ says 'opinfo on cut tables' 0 $'Error reading header\n' 'Error reading header in
 run opstat short zeros
 says 'opstat on cut tables' 0 'Error reading operations table' 'Not operations table format'
 run zorcmpnls cut
-says 'zorcmpnls on a cut table' 0 "Not the correct operation table format - 'cut.op6'"
+says 'zorcmpnls on a cut table' 1 "Not the correct operation table format - 'cut.op6'"
 RANDOM=7
 for number in $(seq 60); do
     cp common.op6 "bad$number.op6"
@@ -59,8 +61,8 @@ for number in $(seq 60); do
         printf "\\x$(printf %x $((RANDOM % 256)))" | dd of="bad$number.op6" bs=1 seek=$at conv=notrunc status=none
     done
 done
-for tool in 'opinfo -e' 'opinfo -a' opstat zorcmpnls; do
-    $tool bad*.op6 > messages
-    check "$tool on damaged tables" $? 0
+for tool in '0 opinfo -e' '0 opinfo -a' '0 opstat' '1 zorcmpnls'; do
+    ${tool#* } bad*.op6 > messages
+    check "${tool#* } on damaged tables" $? "${tool%% *}"
 done
 exit $failed

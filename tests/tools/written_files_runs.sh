@@ -1,0 +1,76 @@
+#!/usr/bin/env bash
+# What every program that writes a file does when one is there already: with its rights, with a link to it, with a
+# device, with a file that may only be read, and with what stood in it when the disk is full or the program is killed
+# half way.
+. "$(dirname "$0")/helpers.sh"
+export ZORDICT=$work/firm ZORLANGDIR=$work ZORLANGUAGE=de LC_ALL=C
+
+# --- something for all of them to read
+mkdir in && cd in || exit 1
+items='FIELD item PIC 9(4) FIELD what PIC X(30)
+    OBJECT items TYPE ISAM FILE "items" RECORD item what END-RECORD KEY IS item UNIQUE'
+print_items='EXTRACT items PRINT item what END-EXTRACT END-PROCEDURE'
+program make "$items PROCEDURE main OPEN items CREATE SET what = \"a thing\" FOR item = 1 TO 400 INSERT items END-FOR
+    REPORT \"All\" FILE \"paper.xml\" NO-MESSAGE $print_items"
+program report "$items PROCEDURE main REPORT FILE \"out\" NO-XML NO-MESSAGE $print_items"
+program lines "$items OBJECT result TYPE TEXT FILE \"out\" RECORD what END-RECORD
+    PROCEDURE main OPEN result TRUNCATE PERMANENT EXTRACT items INSERT result END-EXTRACT END-PROCEDURE"
+{
+    ZORXMLREPORTS=yes zorspl -b make && zordict create "$ZORDICT" && zordict load "$ZORDICT" make.op6 &&
+        xsltpage -Q -IN paper.xml -OUT paper.html && zorcmpnls make
+} > messages 2>&1 || { cat messages; failed=1; }
+echo 'select item what from items' > list.enq
+printf 'select item what from items\nformat is csv\n' > commas.enq
+printf 'select item what from items\nformat is external\n' > bars.enq
+yes 'a line of PCL' | head -n 400 > lines.pcl
+cd ..
+
+try() { # PREPARATION LINE: in a fresh copy of all that. Fills status
+    rm -rf try && cp -r in try && cd try || exit 1
+    eval "$1"
+    eval "$2" > messages 2>&1
+    status=$?
+    cd ..
+}
+
+# Name, output, and what a write that fails leaves there: the old file, or a part of the new one.
+while read -r out leaves line; do
+    try "rm -f $out" "$line"
+    check "$line" "$status" 0
+    cp "try/$out" wanted
+
+    try "mkdir kept; echo old > kept/old; chmod 600 kept/old; ln -sf kept/old $out" "$line"
+    check "$line, through a link to a private file" \
+        "$status $(readlink "try/$out") $(stat -c '%a %s' try/kept/old)" "0 kept/old 600 $(stat -c %s wanted)"
+
+    try "ln -sf /dev/full $out" "$line"
+    check "$line, to a full device" "$((status != 0)) $(readlink "try/$out")" '1 /dev/full'
+
+    # A program that is compiled again takes the place of a colleague's.
+    if [[ $line != zorcmp* ]]; then
+        try "echo old > $out; chmod 400 $out" "$heeding_modes bash -c '$line'"
+        check "$line, to a file that may only be read" "$((status != 0)) $(cat "try/$out")" '1 old'
+    fi
+
+    # The system kills whoever writes beyond the limit, unless he takes no notice.
+    for notice in "trap '' XFSZ;" ''; do
+        try "echo old > $out" "(${notice}ulimit -f 1; $line)"
+        left=$(cat "try/$out")
+        [[ $leaves = old || $(cat wanted) != "$left"* ]] || left=part
+        check "$line, ${notice:+on a full disk}${notice:-killed half way}" "$((status != 0)) $left" "1 $leaves"
+    done
+done << 'END'
+commas.prn  old   zorsql -b commas
+bars.txt    old   zorsql -b bars
+out         old   zorsql -b -H out list
+out         old   zorcopy -bpt items - out
+make.op6    old   zorcmp -ln make
+out         old   xsltpage -Q -IN paper.xml -OUT out
+out         old   pagetext -t paper.html out
+out         old   zorprint -t paper.xml out
+out         part  zorspl -b report
+out         part  zorspl -b lines
+out         part  pclconv lines.pcl > out
+out         part  zorsql -l list > out
+END
+exit $failed
