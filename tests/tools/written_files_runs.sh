@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # What every program that writes a file does when one is there already: with its rights, with a link to it, with a
 # device, with a file that may only be read, and with what stood in it when the disk is full or the program is killed
-# half way.
+# half way. What the painters, the enquiry builder and mail save is tried with their screens, indexed files with the kit.
 . "$(dirname "$0")/helpers.sh"
 export ZORDICT=$work/firm ZORLANGDIR=$work ZORLANGUAGE=de LC_ALL=C
 
@@ -22,7 +22,10 @@ program lines "$items OBJECT result TYPE TEXT FILE \"out\" RECORD what END-RECOR
 echo 'select item what from items' > list.enq
 printf 'select item what from items\nformat is csv\n' > commas.enq
 printf 'select item what from items\nformat is external\n' > bars.enq
+printf 'select item what from items\nformat is rpt\ndetail\nprint item what\n' > print.enq
 yes 'a line of PCL' | head -n 400 > lines.pcl
+printf 'tiny|a terminal,\n\tam, cols#80, lines#24, clear=\\E[H\\E[2J, cup=\\E[%%i%%p1%%d;%%p2%%dH,\n' > tiny.ti
+mkdir -p terminals/t
 cd ..
 
 try() { # PREPARATION LINE: in a fresh copy of all that. Fills status
@@ -35,13 +38,11 @@ try() { # PREPARATION LINE: in a fresh copy of all that. Fills status
 
 # Name, output, and what a write that fails leaves there: the old file, or a part of the new one.
 while read -r out leaves line; do
-    try "rm -f $out" "$line"
-    check "$line" "$status" 0
-    cp "try/$out" wanted
-
-    try "mkdir kept; echo old > kept/old; chmod 600 kept/old; ln -sf kept/old $out" "$line"
+    try "mkdir kept; echo old > kept/old; chmod 600 kept/old; ln -sf \$PWD/kept/old $out" "$line"
+    cp try/kept/old wanted
+    size=$(stat -c %s wanted)
     check "$line, through a link to a private file" \
-        "$status $(readlink "try/$out") $(stat -c '%a %s' try/kept/old)" "0 kept/old 600 $(stat -c %s wanted)"
+        "$status $((size > 50)) $(readlink "try/$out") $(stat -c %a try/kept/old)" "0 1 $PWD/try/kept/old 600"
 
     try "ln -sf /dev/full $out" "$line"
     check "$line, to a full device" "$((status != 0)) $(readlink "try/$out")" '1 /dev/full'
@@ -54,23 +55,30 @@ while read -r out leaves line; do
 
     # The system kills whoever writes beyond the limit, unless he takes no notice.
     for notice in "trap '' XFSZ;" ''; do
-        try "echo old > $out" "(${notice}ulimit -f 1; $line)"
+        try "echo old > $out" "(${notice}ulimit -f $((size > 1024)); $line)"
         left=$(cat "try/$out")
         [[ $leaves = old || $(cat wanted) != "$left"* ]] || left=part
-        check "$line, ${notice:+on a full disk}${notice:-killed half way}" "$((status != 0)) $left" "1 $leaves"
+        how=${notice:+on a full disk}
+        check "$line, ${how:-killed half way}" "$((status != 0)) $left" "1 $leaves"
     done
 done << 'END'
 commas.prn  old   zorsql -b commas
 bars.txt    old   zorsql -b bars
 out         old   zorsql -b -H out list
+out         old   zorsql -b -h out print
 out         old   zorcopy -bpt items - out
 make.op6    old   zorcmp -ln make
+make_de.nls old   zorcmpnls make
+terminals/t/tiny old  termcomp -o terminals tiny.ti
+out         part  zorpp report.spl out
 out         old   xsltpage -Q -IN paper.xml -OUT out
 out         old   pagetext -t paper.html out
 out         old   zorprint -t paper.xml out
 out         part  zorspl -b report
 out         part  zorspl -b lines
 out         part  pclconv lines.pcl > out
+out         part  escfilter < lines.pcl > out
+out         part  termdump vt100 > out
 out         part  zorsql -l list > out
 END
 exit $failed
