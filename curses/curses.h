@@ -147,12 +147,6 @@ extern cell ACS_BOARD, ACS_LANTERN, ACS_BLOCK;
 
 constexpr int NO_KEY = 65535;  // end of input, a read error (errno) or a wake-up (errno EINTR)
 
-// Bytes of the UTF-8 character that starts with this one; 1 for a byte that starts none.
-constexpr int utf8_length(int lead) {
-    lead &= 0xFF;
-    return lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC2 ? 2 : 1;
-}
-
 extern int x_mouse_row, x_mouse_col;  // position of the last mouse report
 extern std::uint8_t x_mouse_allowed;  // mouse reports are delivered
 

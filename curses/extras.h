@@ -1,6 +1,9 @@
 // The operations of the screen library that only code needs which draws with it directly.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "curses/curses.h"
 
 void wclrtobot(WINDOW* window);  // from the cursor to the window's end
@@ -12,6 +15,14 @@ inline void put_cell(WINDOW* window, int row, int col, cell character) {
     set_ch(window, row, col, character);
     window->line[static_cast<std::size_t>(row)][col] = character;
 }
+
+// What one column of the terminal shows. The right half of a wide character has no bytes.
+struct terminal_column {
+    std::string bytes;
+    cell attributes = 0;
+    int cell_index = 0;  // of the first byte
+};
+std::vector<terminal_column> columns_shown(const cell* line);  // of curscr
 
 void reset_shell_mode();  // the tty modes that the program was started with, and no attributes
 inline void resetterm() {

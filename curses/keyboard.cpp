@@ -15,6 +15,7 @@
 
 #include "curses/internal.h"
 #include "curses/pass_through.h"
+#include "lib/letters.h"
 #include "lib/program_hooks.h"
 
 std::vector<key_sequence> _keys;

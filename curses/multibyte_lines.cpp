@@ -6,19 +6,15 @@
 // keep their places.
 #include <algorithm>
 
+#include "curses/extras.h"
 #include "curses/internal.h"
+#include "lib/letters.h"
 
 namespace {
 
-// What one column of the terminal shows. The right half of a wide character has no bytes.
-struct column {
-    std::string bytes;
-    cell attributes = 0;
-    int cell_index = 0;  // of the first byte
-    friend bool operator==(const column& a, const column& b) {
-        return a.bytes == b.bytes && a.attributes == b.attributes;
-    }
-};
+bool is_same(const terminal_column& a, const terminal_column& b) {
+    return a.bytes == b.bytes && a.attributes == b.attributes;
+}
 
 bool is_glyph(cell character) {
     return character & A_ALTCHARSET;
@@ -52,8 +48,8 @@ bool text_ends(const cell* line, int at) {
     return (line[at] & A_CHARTEXT) == ' ' && at + 1 < curscr->cols && (line[at + 1] & A_CHARTEXT) == ' ';
 }
 
-std::vector<column> lay_out(const cell* line) {
-    std::vector<column> columns;
+std::vector<terminal_column> lay_out(const cell* line) {
+    std::vector<terminal_column> columns;
     int cols = screen_cols();
     for (int at = 0; at < cols;) {
         // Columns that characters of several bytes have left free.
@@ -62,9 +58,9 @@ std::vector<column> lay_out(const cell* line) {
             while (static_cast<int>(columns.size()) < at) columns.push_back({" ", attributes, at});
         }
         int length = character_length(line + at, cols - at);
-        column next{{}, static_cast<cell>(line[at] & A_ATTRIBUTES), at};
+        terminal_column next{{}, static_cast<cell>(line[at] & A_ATTRIBUTES), at};
         for (int i = 0; i < length; i++) next.bytes += static_cast<char>(line[at + i] & A_CHARTEXT);
-        if (length == 1 && is_multibyte(line[at])) next.bytes = "?";  // half typed, or no UTF-8
+        if (length == 1 && is_multibyte(line[at])) next.bytes = "?";                // half typed, or no UTF-8
         if (next.bytes >= "\xC2\x80" && next.bytes < "\xC2\xA0") next.bytes = "?";  // terminals obey these
         columns.push_back(next);
         if (is_wide(line + at, length)) columns.push_back({{}, next.attributes, at});
@@ -75,6 +71,14 @@ std::vector<column> lay_out(const cell* line) {
 }
 
 }  // namespace
+
+std::vector<terminal_column> columns_shown(const cell* line) {
+    if (output_encoding() == character_output::data_is_utf8) return lay_out(line);
+    std::vector<terminal_column> columns;
+    for (int at = 0; at < curscr->cols; ++at)
+        columns.push_back({{static_cast<char>(line[at])}, static_cast<cell>(line[at] & A_ATTRIBUTES), at});
+    return columns;
+}
 
 bool has_multibyte_text(const cell* line) {
     return std::any_of(line, line + curscr->cols, is_multibyte);
@@ -91,12 +95,12 @@ int column_of_cell(int row, int cell_index) {
 
 void update_multibyte_line(int row, const cell* wanted, bool redraw) {
     auto now = lay_out(wanted);
-    auto before = redraw ? std::vector<column>(now.size(), {" ", 0, 0}) : lay_out(curscr->line[row]);
+    auto before = redraw ? std::vector<terminal_column>(now.size(), {" ", 0, 0}) : lay_out(curscr->line[row]);
     std::copy_n(wanted, curscr->cols, curscr->line[row]);
     int end = screen_cols() - (row == screen_lines() - 1 ? 1 : 0);  // the corner would scroll
     for (int col = 0; col < end; col++) {
-        const column& next = now[static_cast<std::size_t>(col)];
-        if (next == before[static_cast<std::size_t>(col)] || next.bytes.empty()) continue;
+        const terminal_column& next = now[static_cast<std::size_t>(col)];
+        if (is_same(next, before[static_cast<std::size_t>(col)]) || next.bytes.empty()) continue;
         move_terminal_cursor(row, col);
         if ((next.attributes & _avail_attrs) != curscr->attrs) _attron(next.attributes);
         for (unsigned char byte : next.bytes) _putchar(byte);

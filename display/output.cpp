@@ -1,11 +1,13 @@
 // Texts, boxes and the text cursor: thin layers over fields.
+#include <algorithm>
+
 #include "curses/pass_through.h"
 #include "curses/x11/x11.h"
 #include "display/client/services.h"
 #include "display/internal.h"
-
 #include "lib/ascii.h"
 #include "lib/program_hooks.h"
+#include "lib/site/settings.h"
 #include "lib/text.h"
 
 int di_cmp_fp(double a, double b) {
@@ -21,6 +23,27 @@ void disp_text(di_window* window, std::uint32_t flags, int row, int col, std::st
 void disp_text_ex(di_window* window, std::uint32_t flags, int row, int col, std::string_view text, int length,
                   int size_percent, std::uint16_t foreground, std::uint16_t background) {
     disp_text_fp(window, flags, row, col, text, length, size_percent, foreground, background);
+}
+
+std::string shown_line(std::span<const column_letter> columns) {
+    if (zorclient_mode || _multi_byte_data != 'M') return text_in(columns);
+    std::string text;
+    std::size_t excess = 0;  // of cells over columns, so far
+    for (auto at = columns.begin(); at != columns.end();) {
+        const auto end = std::find_if(at, columns.end(), [](column_letter letter) { return letter != U' '; });
+        if (end == at) {
+            const std::size_t before = text.size();
+            append_letter(text, *at++);
+            excess += text.size() - before - 1;
+            continue;
+        }
+        const auto gap = static_cast<std::size_t>(end - at);
+        const std::size_t saved = std::min(excess, gap - 1);
+        text.append(gap - saved, ' ');
+        excess -= saved;
+        at = end;
+    }
+    return fitted(whole_characters(text, columns.size()), columns.size());
 }
 
 static void set_cursor(di_window* window, double row, double col) {

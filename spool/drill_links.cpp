@@ -39,8 +39,9 @@ report_link& add_link(spool_ctx& report, std::string_view name, std::string_view
     return link;
 }
 
-void mark_link(std::span<report_link*> columns, std::string_view text, report_link* link) {
-    const std::size_t first = text.find_first_not_of(' '), last = text.find_last_not_of(' ');
-    for (std::size_t at = 0; at < std::min(columns.size(), text.size()); ++at)
-        columns[at] = at >= first && at <= last ? link : nullptr;
+void mark_link(std::span<report_link*> links, std::span<const column_letter> text, report_link* link) {
+    const std::u32string_view letters(text.data(), text.size());
+    const std::size_t first = letters.find_first_not_of(U' '), last = letters.find_last_not_of(U' ');
+    for (std::size_t at = 0; at < std::min(links.size(), text.size()); ++at)
+        links[at] = at >= first && at <= last ? link : nullptr;
 }

@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/letters.h"
+
 struct spool_ctx;
 
 struct link_argument {
@@ -36,4 +38,4 @@ report_link& add_link(spool_ctx& report, std::string_view name, std::string_view
                       bool as_span = false);
 
 // Notes the link, or none, in the columns that a printed text covers. Blanks around the text get none.
-void mark_link(std::span<report_link*> columns, std::string_view text, report_link* link);
+void mark_link(std::span<report_link*> links, std::span<const column_letter> text, report_link* link);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "curses/curses.h"
+#include "curses/extras.h"
 #include "display/display.h"
 #include "display/process/child_process.h"
 #include "lib/program_hooks.h"
@@ -64,10 +64,15 @@ column column_for(cell shown) {
 void print_screen_lines(spool_ctx& report) {
     skip_sf(report, curscr->beg_row);
     for (const cell* line : curscr->line) {
-        for (int col = 0; col < std::min<int>(report.width, curscr->cols); ++col) {
-            const column printed = column_for(line[col]);
-            report.line[col] = printed.character;
-            report.line_attr[col] = printed.attributes;
+        int at = 0;
+        for (const terminal_column& shown : columns_shown(line)) {
+            if (shown.bytes.empty()) continue;
+            if (at == report.width) break;
+            const auto first = static_cast<unsigned char>(shown.bytes[0]);
+            const column printed = column_for(shown.attributes | first);
+            put_letters(report.line.subspan(at, 1),
+                        shown.bytes.size() > 1 ? shown.bytes : std::string(1, printed.character));
+            report.line_attr[at++] = printed.attributes;
         }
         put_sf(report);
         skip_sf(report, 1);

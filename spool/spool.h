@@ -2,7 +2,8 @@
 // its stylesheet, a file of plain text, a print job, or the contents of a window.
 //
 //   spool_ctx report;  report.width = 80;  spool(report, "Title");
-//   for each line: fill report.line;  put_sf(report);  skip_sf(report, 1);   between pages: page_sf(report);
+//   for each line: put_letters(report.line, text);  put_sf(report);  skip_sf(report, 1);
+//   between pages: page_sf(report);
 //   fin_sf(report);
 //
 // Calls give 0, or -1 with `errno` set. Once something was lost, every later write and `fin_sf` fail too, and
@@ -17,6 +18,7 @@
 #include <vector>
 
 #include "display/display.h"
+#include "lib/letters.h"
 #include "spool/drill_links.h"
 #include "spool/line_code.h"
 
@@ -73,7 +75,7 @@ struct spool_ctx {
     float pitch = 0, point = 0;                  // kept for the caller
 
     // The current line, `width` + 2 columns.
-    std::span<char> line;
+    std::span<column_letter> line;
     std::span<report_attr> line_attr;
     std::span<report_link*> line_link;
     std::int32_t page_no = 0, line_no = 0;  // from 1
@@ -96,7 +98,7 @@ struct spool_ctx {
     std::shared_ptr<report_screen> screen;
     std::string out_buf;
 
-    std::vector<char> page_line;  // one line, or with sf_full_page `length` of them
+    std::vector<column_letter> page_line;  // one line, or with sf_full_page `length` of them
     std::vector<report_attr> page_attr;
     std::vector<report_link*> page_link;
 

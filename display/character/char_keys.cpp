@@ -198,19 +198,6 @@ int get_a_chr() {
     }
 }
 
-bool continues_character(char byte) {
-    return _multi_byte_data == 'M' && (byte & 0xC0) == 0x80;
-}
-
-std::string_view whole_characters(std::string_view text, std::size_t size) {
-    text = text.substr(0, size);
-    std::size_t last = text.size();
-    while (last > 0 && continues_character(text[last - 1])) last--;
-    if (_multi_byte_data != 'M' || last == 0) return text;
-    bool complete = last - 1 + static_cast<std::size_t>(utf8_length(text[last - 1])) <= text.size();
-    return complete ? text : text.substr(0, last - 1);
-}
-
 bool typed_bytes::fit(char byte, std::size_t size, std::size_t maximum) {
     if (continues_character(byte)) return taken;
     int length = _multi_byte_data == 'M' ? utf8_length(byte) : 1;

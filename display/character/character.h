@@ -5,6 +5,7 @@
 
 #include "curses/curses.h"
 #include "display/backend.h"
+#include "lib/letters.h"
 
 struct key_meaning {
     int terminal_key;
@@ -59,8 +60,6 @@ void draw_button_label(WINDOW* window, std::string_view text, int width, button_
 cell editing_attributes();  // a field's look while it is edited
 
 // Where the data is UTF-8, a character has several bytes, and each comes as a key of its own.
-bool continues_character(char byte);
-std::string_view whole_characters(std::string_view text, std::size_t size);  // as many as fit
 struct typed_bytes {
     bool taken = false;
     bool fit(char byte, std::size_t size, std::size_t maximum);  // all of a character or none; beeps

@@ -142,14 +142,19 @@ static void take_product_name() {
     if (!name.empty()) hooks.di_talven_name(name);
 }
 
-void zor_ctrl() {
+bool zor_installed_settings() {
     if (talvendir.empty()) get_talven();
     const std::string record = file_start(talvenlib + "zorctrl", sysctrl_bytes);
-    if (record.size() != sysctrl_bytes) {
+    if (record.size() != sysctrl_bytes) return false;
+    take_control_record(record);
+    return true;
+}
+
+void zor_ctrl() {
+    if (!zor_installed_settings()) {
         hooks.message(lang_trans(common_text::not_installed));
         tidy_up(-1);
     }
-    take_control_record(record);
     get_ctrl_environs();
     set_file_mask();
     take_product_name();

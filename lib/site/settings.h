@@ -52,7 +52,8 @@ enum sysctrl_offset {
 
 // Every program starts with `zor_ctrl`, then `zor_user` (user_registration.h), then `zor_utab`
 // (session_table.h). Without a complete control file the program ends. `zor_init` is for programs that need
-// no control file.
+// no control file, `zor_installed_settings` for those that take one where there is one.
 void zor_ctrl();
+bool zor_installed_settings();
 void zor_init();
 void set_input_timeout(const std::string& minutes);  // keeps the timeout unless the number is above 0

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "lib/letters.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
@@ -108,7 +109,7 @@ std::string plain_number(double value) {
 }
 
 std::string fmt_alpha(std::string_view text, int width) {
-    std::string shown(text.substr(0, static_cast<std::size_t>(width)));
+    std::string shown(whole_characters(text, static_cast<std::size_t>(width)));
     for (char& c : shown) {
         if (c == '\0')
             c = ' ';

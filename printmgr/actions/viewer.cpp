@@ -78,11 +78,11 @@ void viewer::display_lines() const {
     const int scale = is_scaled && zorclient_mode ? uo.scale_in_use.number() : full_scale;
     for (int row = 0; row < window->height - 2; ++row) {
         const int index = row < hold ? row : first() + row - hold;
-        std::string text;
-        if (index < count() && start_col < std::ssize(lines[index]))
-            text = lines[index].substr(start_col, size_one);
-        text.resize(size_one, ' ');
-        disp_text_ex(window, 0, row + 1, 0, text, size_one, scale == full_scale ? 0 : scale);
+        std::u32string columns = index < count() ? letters_of(lines[index]) : U"";
+        columns.erase(0, start_col).resize(size_one, U' ');
+        const std::string text = shown_line(columns);
+        disp_text_ex(window, 0, row + 1, 0, text, static_cast<int>(text.size()),
+                     scale == full_scale ? 0 : scale);
     }
 }
 

@@ -2,10 +2,12 @@
 #include <algorithm>
 
 #include "lib/ascii.h"
+#include "lib/letters.h"
 #include "lib/text.h"
 #include "printmgr/reports/access.h"
 #include "printmgr/reports/report_file.h"
 #include "printmgr/texts.h"
+#include "spool/xml/xml_text.h"
 
 namespace {
 
@@ -39,16 +41,7 @@ report_state state_of(char mark, bool in_xml) {
 }
 
 std::string element_text(std::string_view rest) {
-    static constexpr std::pair<std::string_view, char> entities[] = {
-        {"&amp;", '&'}, {"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}};
-    std::string text;
-    while (!rest.empty() && rest[0] != '<' && text.size() < longest_value) {
-        const auto entity =
-            std::ranges::find_if(entities, [&](auto& each) { return take(rest, each.first); });
-        text += entity != std::end(entities) ? entity->second : rest[0];
-        if (entity == std::end(entities)) rest.remove_prefix(1);
-    }
-    return text;
+    return std::string(whole_characters(decode_references(rest.substr(0, rest.find('<'))), longest_value));
 }
 
 }  // namespace
@@ -74,7 +67,7 @@ void report_file::get_header() {
     if (!line.empty()) {
         status_offsets.push_back(0);
         facts.state = state_of(line[0], false);
-        facts.full_title = line.substr(1, longest_title);
+        facts.full_title = whole_characters(std::string_view(line).substr(1), longest_title);
     }
     if (!read_head_line(line)) return;
     facts.has_head = true;
@@ -83,7 +76,8 @@ void report_file::get_header() {
     take(figures, ",");
     facts.width = take_number(figures, largest_page);
     if (read_head_line(line)) facts.pages = take_number(figures = line, most_pages);
-    if (read_head_line(line) && !strip_trail(line).empty()) facts.form = line.substr(0, longest_value);
+    if (read_head_line(line) && !strip_trail(line).empty())
+        facts.form = whole_characters(line, longest_value);
     access_offset = position();
     if (read_head_line(line)) facts.user_access = line.substr(0, longest_access_list);
     facts.has_form_feeds = peek() == '\f';

@@ -4,6 +4,8 @@
 #include <random>
 #include <set>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "printmgr/output/conversion.h"
 #include "printmgr/reports/report_list.h"
 #include "printmgr/texts.h"
@@ -52,6 +54,14 @@ TEST_F(reports, a_head_may_end_early) {
                                                : ""),
                   read);
     }
+    const std::string titled =
+        "<report_info><title>&#220;ber &#321;&#243;d&#378;</title><form_type>&#220;</form_type>";
+    EXPECT_EQ(with("2.xml", titled).facts.title() + with("2.xml", titled).facts.form,
+              "\xDC"
+              "ber ?\xF3"
+              "d?\xDC");
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    EXPECT_EQ(with("2.xml", titled).facts.title() + with("2.xml", titled).facts.form, "Über ŁódźÜ");
     const report_facts xml =
         with("1.XmL", "<report_info><printed>y</printed>\n<title>&lt;b&gt; &x</title></report_info><width>5")
             .facts;

@@ -1,8 +1,10 @@
-// Characters beyond ASCII in HTML pages: how xsltpage writes them and pagetext reads them.
+// Characters beyond ASCII in HTML pages, as xsltpage writes them.
 #pragma once
 
 #include <string>
 #include <string_view>
+
+#include "lib/letters.h"
 
 // Turns UTF-8, which may come cut anywhere, into ASCII with references. A byte that belongs to no UTF-8
 // character counts as Latin-1.
@@ -12,9 +14,5 @@ class ascii_html {
     std::string finish();
 
   private:
-    std::string begun;  // the first bytes of a character
+    utf8_reader letters;
 };
-
-// A text with its references replaced by Latin-1 bytes; the euro sign is 0x80, what else Latin-1 lacks is
-// '?'.
-std::string decode_references(std::string_view text);

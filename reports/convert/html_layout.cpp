@@ -69,9 +69,9 @@ int column_in_cell(const html_place& cell, int right_edge, int length) {
 }
 
 void layout::place_block() {
-    std::u16string_view rest = block->text;
+    std::u32string_view rest = block->text;
     for (;; ++line) {
-        const std::u16string_view piece = rest.substr(0, rest.find(u'\n'));
+        const std::u32string_view piece = rest.substr(0, rest.find(U'\n'));
         page.put(line, column_in_box(block->place, visible_length(piece)), piece);
         if (piece.size() == rest.size()) break;
         rest.remove_prefix(piece.size() + 1);
@@ -81,7 +81,7 @@ void layout::place_block() {
 
 void layout::end_page() {
     if (block) {
-        block->text += u'\n';
+        block->text += U'\n';
         place_block();
     }
     page.put_break(line);
@@ -134,14 +134,15 @@ void layout::end_tag(html_name name) {
 
 void layout::put_text(const std::string& text) {
     if (text.find_first_not_of("\r\n") == text.npos) return;
-    const int length = static_cast<int>(text.size());
+    const marked_text marked_letters = marked(text);
+    const int length = visible_length(marked_letters);
     const html_place place = previous.name == a ? innermost().place : previous.place;
     if (previous.name == html_name::div || previous.name == a) {
-        page.put(place.top.value_or(line), column_in_box(place, length), marked(text));
+        page.put(place.top.value_or(line), column_in_box(place, length), marked_letters);
     } else if (previous.name == td) {
-        page.put(place.top.value_or(line), column_in_cell(place, cell_right, length), marked(text));
+        page.put(place.top.value_or(line), column_in_cell(place, cell_right, length), marked_letters);
     } else if (previous.name >= br && in_body) {
-        page.replace(line, marked(text));
+        page.replace(line, marked_letters);
     }
 }
 

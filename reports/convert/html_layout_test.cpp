@@ -4,6 +4,8 @@
 
 #include <sstream>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "reports/convert/html_characters.h"
 
 static std::string text_of(const std::string& html, bool plain) {
@@ -42,6 +44,15 @@ TEST(html_layout, texts_stand_where_their_tags_put_them) {
         {at("", "a") + "<div style=", "a\n"},
     };
     for (const auto& [html, text] : cases) EXPECT_EQ(text_of(html, true), text) << html;
+}
+
+TEST(html_layout, letters_of_utf8_data_take_a_column_each) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    EXPECT_EQ(text_of(at("", "&#321;&#243;d&#378;") +
+                          at("left:6.0ex;text-align:right;width:7.2ex", "&eacute;1&#194;&#153;") +
+                          "<br><pre>&ouml; x</pre>",
+                      true),
+              "Łódź   é1Â\xC2\x99\nö x\n");
 }
 
 TEST(html_layout, marks_take_no_room_and_stay_in_pairs) {

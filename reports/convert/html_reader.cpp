@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "lib/text.h"
-#include "reports/convert/html_characters.h"
+#include "spool/xml/xml_text.h"
 
 namespace {
 

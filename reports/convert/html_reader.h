@@ -45,7 +45,7 @@ struct html_token {
     enum { start_tag, end_tag, text } kind = start_tag;
     html_name name = html_name::none;
     html_place place = {};      // of a start tag
-    std::string contents = {};  // of a text, in Latin-1
+    std::string contents = {};  // of a text, in the code of the site's data
 };
 
 std::optional<html_token> read_html(std::istream& input);  // none at the end

@@ -1,11 +1,13 @@
 // pagetext [-t] html-file text-file
 //
 // Makes the HTML page of a report into lines of text: with marks for attributes and page breaks
-// (text_page.h), or with -t plain, with form feeds. After a failure an earlier text stays.
+// (text_page.h), or with -t plain, with form feeds, in the code of the site's data. After a failure an
+// earlier text stays.
 #include <cstdio>
 #include <fstream>
 
 #include "lib/new_file.h"
+#include "lib/site/settings.h"
 #include "lib/standard_files.h"
 #include "reports/convert/html_layout.h"
 
@@ -26,6 +28,7 @@ static std::string convert(const std::string& html_name, const std::string& text
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    zor_installed_settings();
     const bool plain = argc == 4 && std::string_view(argv[1]) == "-t";
     if (!plain && (argc != 3 || !*argv[1])) {
         std::fputs("Usage:\npagetext html-file text-file\npagetext -t html-file text-file\n", stdout);

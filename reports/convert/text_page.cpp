@@ -6,12 +6,12 @@
 namespace {
 
 // Each of `page_marks` has two codes, on and off.
-constexpr char16_t first_mark = 0x100, break_code = first_mark + 2 * std::size(page_marks);
+constexpr column_letter first_mark = 0xFF000000, break_code = first_mark + 2 * std::size(page_marks);
 
-bool is_mark(char16_t code) {
+bool is_mark(column_letter code) {
     return code >= first_mark;
 }
-bool is_off_mark(char16_t code) {
+bool is_off_mark(column_letter code) {
     return is_mark(code) && (code - first_mark) % 2 == 1;
 }
 
@@ -23,9 +23,9 @@ std::size_t position_of(const marked_text& line, int column) {
 }
 
 // The marks of a text that is taken away, without those that it both opens and closes.
-marked_text unpaired_marks(std::u16string_view text) {
+marked_text unpaired_marks(std::u32string_view text) {
     marked_text marks;
-    for (const char16_t code : text) {
+    for (const column_letter code : text) {
         const std::size_t opened = is_off_mark(code) ? marks.rfind(code - 1) : marks.npos;
         if (opened != marks.npos) {
             marks.erase(opened, 1);
@@ -36,7 +36,7 @@ marked_text unpaired_marks(std::u16string_view text) {
     return marks;
 }
 
-std::string_view spelling(char16_t mark, bool plain) {
+std::string_view spelling(column_letter mark, bool plain) {
     if (mark == break_code) return plain ? "\f" : page_break_mark;
     if (plain) return {};
     const page_mark& pair = page_marks[(mark - first_mark) / 2];
@@ -46,11 +46,13 @@ std::string_view spelling(char16_t mark, bool plain) {
 std::string file_line(const marked_text& line, bool plain) {
     constexpr std::string_view no_break_space = "&nbsp;";  // where a stylesheet has escaped it once more
     std::string bytes;
-    for (const char16_t code : line) {
+    for (const column_letter code : line) {
         if (is_mark(code)) {
             bytes += spelling(code, plain);
-        } else if ((bytes += static_cast<char>(code)).ends_with(no_break_space)) {
-            bytes.replace(bytes.size() - no_break_space.size(), bytes.npos, " ");
+        } else {
+            append_letter(bytes, code);
+            if (bytes.ends_with(no_break_space))
+                bytes.replace(bytes.size() - no_break_space.size(), bytes.npos, " ");
         }
     }
     return plain && bytes.ends_with('\f') ? bytes : bytes + '\n';
@@ -62,14 +64,13 @@ marked_text with_marks(std::string_view text, report_attr attributes) {
     marked_text marked, ends;
     for (std::size_t mark = 0; mark < std::size(page_marks); ++mark) {
         if (!(attributes & page_marks[mark].attribute)) continue;
-        marked += static_cast<char16_t>(first_mark + 2 * mark);
-        ends += static_cast<char16_t>(first_mark + 2 * mark + 1);
+        marked += static_cast<column_letter>(first_mark + 2 * mark);
+        ends += static_cast<column_letter>(first_mark + 2 * mark + 1);
     }
-    for (const unsigned char byte : text) marked += byte;
-    return marked + ends;
+    return marked + letters_of(text) + ends;
 }
 
-int visible_length(std::u16string_view text) {
+int visible_length(std::u32string_view text) {
     return static_cast<int>(text.size() - std::ranges::count_if(text, is_mark));
 }
 
@@ -78,17 +79,17 @@ marked_text& text_page::line_at(int line) {
     return lines[line];
 }
 
-void text_page::put(int line, int column, std::u16string_view text) {
+void text_page::put(int line, int column, std::u32string_view text) {
     if (text.empty()) return;
     marked_text& old = line_at(line);
     column = std::max(column, 0);
-    old.append(std::max(column - visible_length(old), 0), u' ');
+    old.append(std::max(column - visible_length(old), 0), U' ');
     const std::size_t from = position_of(old, column), to = position_of(old, column + visible_length(text));
-    const marked_text marks = unpaired_marks(std::u16string_view(old).substr(from, to - from));
+    const marked_text marks = unpaired_marks(std::u32string_view(old).substr(from, to - from));
     old.replace(from, to - from, to == old.size() ? marks + marked_text(text) : marked_text(text) + marks);
 }
 
-void text_page::replace(int line, std::u16string_view text) {
+void text_page::replace(int line, std::u32string_view text) {
     line_at(line) = text;
 }
 

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/letters.h"
 #include "spool/line_code.h"
 
 struct page_mark {
@@ -16,16 +17,16 @@ inline constexpr page_mark page_marks[] = {
     {attr_bold, "<B>", "<b>"}, {attr_underline, "<U>", "<u>"}, {attr_italic, "<I>", "<i>"}};
 inline constexpr std::string_view page_break_mark = "<br>";
 
-// Bytes, and above them the marks: so a text may look like a mark without being one.
-using marked_text = std::u16string;
+// Letters, and marks, which no letter's bytes could be: so a text may look like a mark without being one.
+using marked_text = std::u32string;
 marked_text with_marks(std::string_view text, report_attr attributes);
-int visible_length(std::u16string_view text);
+int visible_length(std::u32string_view text);
 
 class text_page {
   public:
     // Over what stands there; the rest of the line stays when it is longer.
-    void put(int line, int column, std::u16string_view text);
-    void replace(int line, std::u16string_view text);
+    void put(int line, int column, std::u32string_view text);
+    void replace(int line, std::u32string_view text);
     void put_break(int line);  // there, or below all texts
     // The lines as they go into a file, which empties the page. `plain`: no marks, a form feed for the break.
     std::string take(bool plain);

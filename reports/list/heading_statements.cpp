@@ -5,6 +5,7 @@
 
 #include "enquiry/common/generator.h"
 #include "language/compile_messages.h"
+#include "reports/list/list_output.h"
 #include "reports/list/list_section.h"
 #include "reports/list/section_words.h"
 
@@ -12,7 +13,7 @@
 static bool read_item(heading_line& line, int& used) {
     if (skip_word(w_string)) {
         if (used + std::ssize(word) >= longest_line) return reject(ce_title_line_overflow);
-        line.text.replace(used, word.size(), word);
+        overwrite(line.text, used, word);
         used += static_cast<int>(word.size());
         return true;
     }
@@ -27,7 +28,7 @@ static bool read_item(heading_line& line, int& used) {
 
 static void centre(heading_line& line, int used) {
     const int shift = std::max((sf.width - used) / 2, 0);
-    line.text.insert(0, shift, ' ').resize(longest_line);
+    line.text.insert(0, shift, U' ').resize(longest_line);
     for (title_value& item : line.values) item.position += shift;
 }
 

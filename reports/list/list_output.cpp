@@ -15,7 +15,7 @@
 const std::uint8_t* shown_record;
 
 // The line being built: text, with its links when the report is XML; or the cells of a table.
-static std::string line;
+static std::u32string line;
 static std::vector<report_link*> line_links;
 static html_columns cells;
 
@@ -26,13 +26,13 @@ static bool in_table() {
     return generator.form == output_form::html_table;
 }
 
-void overwrite(std::string& text_line, int position, std::string_view text) {
-    if (position < std::ssize(text_line)) text.copy(&text_line[position], text_line.size() - position);
+void overwrite(std::u32string& text_line, int position, std::string_view text) {
+    if (position < std::ssize(text_line)) put_letters(std::span(text_line).subspan(position), text);
 }
 
 void start_output() {
     open_output(!section.no_headings);
-    line.assign(generator.is_html() ? longest_line : sf.width, ' ');
+    line.assign(generator.is_html() ? longest_line : sf.width, U' ');
     for (const list_column* column : section.order) {
         if (in_table()) cells[column->position];
         if (!generator.is_html() && sf.is_xml() && !column->drill.empty()) line_links.resize(line.size());
@@ -55,8 +55,11 @@ static void link_value(const list_column& column, std::string_view text) {
     report_link& link = drill_link(column.name, column.drill);
     if (const list_column* other = link.other_name.empty() ? nullptr : find_column(link.other_name))
         link.value = drill_value(shown_record + other->offset, other->desc, other->shown.type);
-    if (const int start = start_of(column, text); start < std::ssize(line_links))
-        mark_link(std::span(line_links).subspan(start), text, &link);
+    const int start = start_of(column, text);
+    if (start >= std::ssize(line_links)) return;
+    const auto columns = std::span(line).subspan(start);
+    mark_link(std::span(line_links).subspan(start), columns.first(std::min(columns.size(), text.size())),
+              &link);
 }
 
 void putval(const list_column& column) {
@@ -97,7 +100,7 @@ void fill_in_heading() {
             overwrite(heading.text, item.position, shown_text(item.value, item.shown, shown_record));
 }
 
-static void spool_line(std::string_view text) {
+static void spool_line(const std::u32string& text) {
     text.copy(sf.line.data(), sf.width);
     put_sf(sf);
     skip_sf(sf, 1);
@@ -121,10 +124,10 @@ static void spool_heading() {
     sf.flags &= ~sf_in_header;
 }
 
-static void html_line(std::string_view text) {
+static void html_line(const std::u32string& text) {
     if (!htm.preformatted_open) html_set_fixwidth(htm);
     if (!htm.font_open) html_setfont(htm, htm.heading);
-    html_text(htm, text);
+    html_text(htm, text_in(text));
 }
 
 static void html_text_heading() {
@@ -135,7 +138,7 @@ static void html_text_heading() {
 }
 
 static void html_table_heading() {
-    for (int i = 0; i < section.title_line_count; ++i) html_title_line(htm, section.heading[i].text);
+    for (int i = 0; i < section.title_line_count; ++i) html_title_line(htm, text_in(section.heading[i].text));
     for (int i = 0; i < section.heading_line_count - section.title_line_count; ++i) {
         std::string row;
         for (const list_column* column : section.order)
@@ -180,12 +183,7 @@ void outline(line_place place) {
         std::ranges::fill(line_links, nullptr);
         spool_line(line);
     }
-    std::ranges::fill(line, ' ');
-}
-
-static void out_text_line(std::string_view text) {
-    overwrite(line, 0, text);
-    outline();
+    std::ranges::fill(line, U' ');
 }
 
 static void out_one_cell(std::string_view cell) {
@@ -193,11 +191,15 @@ static void out_one_cell(std::string_view cell) {
     html_table_row(htm, cell);
 }
 
-void out_label_line(std::string_view text) {
-    in_table() ? out_one_cell(html_list_cell(htm, " LEFT", text)) : out_text_line(text);
+void out_label_line(const std::u32string& text) {
+    if (in_table()) return out_one_cell(html_list_cell(htm, " LEFT", text_in(text)));
+    text.copy(line.data(), line.size());
+    outline();
 }
 
 void out_summary_line(std::string_view text, const char* align) {
     const int columns = static_cast<int>(list_columns.size());
-    in_table() ? out_one_cell(html_spanning_cell(htm, columns, align, text)) : out_text_line(text);
+    if (in_table()) return out_one_cell(html_spanning_cell(htm, columns, align, text));
+    overwrite(line, 0, text);
+    outline();
 }

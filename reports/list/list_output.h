@@ -11,8 +11,8 @@
 // The record that values, headings and summaries are taken from.
 extern const std::uint8_t* shown_record;
 
-// Writes a text over a line, as far as the line goes.
-void overwrite(std::string& line, int position, std::string_view text);
+// Writes a text over a line of `column_letter`s, as far as the line goes.
+void overwrite(std::u32string& line, int position, std::string_view text);
 
 void start_output();
 
@@ -28,7 +28,7 @@ enum class line_place { anywhere, on_this_page };
 void outline(line_place place = line_place::anywhere);
 
 // Lines without columns. The alignment is that of a web page's cell.
-void out_label_line(std::string_view text);
+void out_label_line(const std::u32string& text);
 void out_summary_line(std::string_view text, const char* align);
 
 void ask_new_page();     // before the next line

@@ -17,7 +17,7 @@
 
 // --- labels ---
 
-static std::array<std::string, most_heading_lines> label_row;
+static std::array<std::u32string, most_heading_lines> label_row;
 static int labels_waiting;
 
 static void printlab() {

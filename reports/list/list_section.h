@@ -22,7 +22,7 @@ struct title_value {
 };
 
 struct heading_line {
-    std::string text = std::string(longest_line, ' ');
+    std::u32string text = std::u32string(longest_line, U' ');  // of column_letters
     std::vector<title_value> values{};
 };
 

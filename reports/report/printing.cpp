@@ -3,6 +3,7 @@
 #include "reports/report/printing.h"
 
 #include <algorithm>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -22,7 +23,7 @@ static int rcol = 1;  // where an item without a column goes
 
 // --- lines of a web page ---
 
-static std::string html_line;  // as plain text
+static std::u32string html_line;  // of column_letters
 static html_columns html_row;
 static bool is_page_title;  // a line of the page header that doesn't fit the table's columns
 
@@ -31,28 +32,29 @@ static std::string table_cell(const char* align, std::string_view text) {
 }
 
 static void put_html(std::size_t first, const std::string& text, bool is_number) {
-    html_line.resize(std::max(html_line.size(), first + text.size()), ' ');
-    html_line.replace(first, text.size(), text);
+    html_line.resize(std::max(html_line.size(), first + text.size()), U' ');
+    put_letters(std::span(html_line).subspan(first), text);
     if (generator.form != output_form::html_table) return;
     const int column = static_cast<int>(first) + 1;
     if (sf.flags & sf_in_header && !report.table_columns.contains(column)) is_page_title = true;
     html_row[column] = table_cell(is_number ? "RIGHT" : "LEFT ", text);
 }
 
-static void write_plain_line() {
+static void write_plain_line(const std::string& line) {
     if (!htm.preformatted_open) html_set_fixwidth(htm);
     if (!htm.font_open) html_setfont(htm, title_line ? htm.heading : htm.table);
-    html_text(htm, html_line);
+    html_text(htm, line);
     if (title_line) html_fin_font(htm);
     if (firsttime) html_newline(htm);
 }
 
 static void skip_ex() {
-    if (!strip_trail(html_line).empty()) {
+    std::string line = text_in(html_line);
+    if (!strip_trail(line).empty()) {
         if (generator.form == output_form::html_text)
-            write_plain_line();
+            write_plain_line(line);
         else if (title_line || is_page_title)
-            html_title_line(htm, html_line);
+            html_title_line(htm, line);
         else
             html_write_row(htm, html_row, table_cell("LEFT ", " "));
     }
@@ -176,9 +178,9 @@ static int calc_col(const rpt_print_item& item) {
     return column >= 1 ? double2long(std::min<double>(column, widest_line)) : 1;
 }
 
-static void put_attributes(std::size_t first, std::string_view text, report_attr attributes) {
+static void put_attributes(std::size_t first, std::span<const column_letter> text, report_attr attributes) {
     if (!(attributes & attr_font)) attributes |= report.default_font;
-    const std::size_t underlined = text.find_last_not_of(' ') + 1;
+    const std::size_t underlined = std::u32string_view(text.data(), text.size()).find_last_not_of(U' ') + 1;
     for (std::size_t i = 0; i < text.size(); ++i)
         sf.line_attr[first + i] = i < underlined ? attributes : attributes & ~attr_underline;
 }
@@ -194,10 +196,10 @@ static report_link* find_xml_field(const rpt_column* column) {
 static void put_text_line(std::size_t first, std::string_view text, const rpt_print_item& item) {
     const auto width = static_cast<std::size_t>(sf.width);
     if (first >= width) return;
-    text = text.substr(0, width - first);
-    std::ranges::copy(text, &sf.line[first]);
-    if (item.attributes != 0) put_attributes(first, text, item.attributes);
-    if (sf.is_xml()) mark_link(sf.line_link.subspan(first), text, find_xml_field(item.only_column));
+    const auto columns = sf.line.subspan(first, std::min(text.size(), width - first));
+    put_letters(columns, text);
+    if (item.attributes != 0) put_attributes(first, columns, item.attributes);
+    if (sf.is_xml()) mark_link(sf.line_link.subspan(first), columns, find_xml_field(item.only_column));
 }
 
 void print(const rpt_print_item& item) {

@@ -116,11 +116,13 @@ void print_text(spool_ctx& report, const print_item& item) {
     }
     const int first = report.next_column - 1;
     if (first >= report.width) return;
-    const std::string_view text = std::string_view(item.value.text).substr(0, report.width - first);
+    const std::string& text = item.value.text;
+    const auto columns = report.line.subspan(first, std::min<std::size_t>(text.size(), report.width - first));
     const report_attr font = item.extra(rec::font) & attr_font;
-    std::ranges::copy(text, &report.line[first]);
-    std::fill_n(&report.line_attr[first], text.size(), attributes_of(item) | (font ? font : report.def_attr));
-    if (report.is_xml()) mark_link(report.line_link.subspan(first), text, item.link);
+    put_letters(columns, text);
+    std::fill_n(&report.line_attr[first], columns.size(),
+                attributes_of(item) | (font ? font : report.def_attr));
+    if (report.is_xml()) mark_link(report.line_link.subspan(first), columns, item.link);
 }
 
 // --- both ---

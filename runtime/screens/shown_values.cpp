@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "lib/letters.h"
 #include "lib/text.h"
 #include "lib/values/pictures.h"
 #include "lib/values/value_format.h"
@@ -43,7 +44,7 @@ static void take_text(std::string_view text) {
 }
 
 static std::string printed_text(std::string_view text, std::size_t width) {
-    std::string printed(text.substr(0, std::min(text.find('\0'), width)));
+    std::string printed(whole_characters(before_nul(text), width));
     printed.resize(width, ' ');
     return printed;
 }

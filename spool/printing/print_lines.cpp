@@ -1,5 +1,6 @@
 // Coded report lines as a printer wants them. One that has no bold or underline gets the line again after a
 // carriage return, with only those columns filled.
+#include "lib/letters.h"
 #include "spool/printing/internal.h"
 
 namespace {
@@ -24,6 +25,12 @@ char shown_for(const print_pc& job, const line_item& item, pass kind) {
     return kind == pass::normal || (job.line.attributes & attr_bold) ? static_cast<char>(item.value) : ' ';
 }
 
+// What stands for a letter in an overprinted line has its column, not its bytes.
+void print_item(const line_item& item, char shown) {
+    const char byte = static_cast<char>(item.value);
+    if (shown == byte || !continues_character(byte)) print_out_char(shown, item.count);
+}
+
 void change_attributes(print_pc& job, report_attr attributes) {
     job.line.attributes = attributes;
     if (attributes != job.attributes) print_set_attr(attributes);
@@ -37,7 +44,7 @@ pass_result print_pass(print_pc& job, std::string_view text, pass kind) {
         switch (item->kind) {
             case line_item::character:
             case line_item::literal: result.shown |= job.line.attributes; [[fallthrough]];
-            case line_item::control: print_out_char(shown_for(job, *item, kind), item->count); break;
+            case line_item::control: print_item(*item, shown_for(job, *item, kind)); break;
             case line_item::tab: print_out_char('\t', item->count); break;
             case line_item::attributes:
                 change_attributes(job, (job.line.attributes & attr_font) | item->value);

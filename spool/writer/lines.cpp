@@ -31,12 +31,12 @@ void select_page_line(spool_ctx& report) {
 
 int used_columns(const spool_ctx& report) {
     int used = report.width;
-    while (used > 0 && report.line[used - 1] == ' ' && report.line_attr[used - 1] == report.def_attr) --used;
+    while (used > 0 && report.line[used - 1] == U' ' && report.line_attr[used - 1] == report.def_attr) --used;
     return used;
 }
 
 void reset_sf(spool_ctx& report) {
-    std::ranges::fill(report.line, ' ');
+    std::ranges::fill(report.line, U' ');
     std::ranges::fill(report.line_attr, report.def_attr);
     if (report.is_xml()) std::ranges::fill(report.line_link, nullptr);
     report.flags &= ~(sf_page_fresh | sf_line_pending);
@@ -65,7 +65,7 @@ static void put_breaks(spool_ctx& report, char which, int count) {
     }
 }
 
-static void put_run(spool_ctx& report, std::uint8_t byte, int count) {
+static void put_byte_run(spool_ctx& report, std::uint8_t byte, int count) {
     if (byte == '\n' || byte == '\f') return put_breaks(report, static_cast<char>(byte), count);
     std::string& out = report.out_buf;
     // What would be read as a code can't stand for itself even among box characters.
@@ -81,15 +81,23 @@ static void put_run(spool_ctx& report, std::uint8_t byte, int count) {
     }
 }
 
+static void put_run(spool_ctx& report, column_letter letter, int count) {
+    if (letter <= 0xFF) return put_byte_run(report, static_cast<std::uint8_t>(letter), count);
+    std::string bytes;
+    append_letter(bytes, letter);
+    for (; count > 0; --count)
+        for (const char byte : bytes) put_byte_run(report, static_cast<std::uint8_t>(byte), 1);
+}
+
 static void put_coded_line(spool_ctx& report) {
     const int used = used_columns(report);
-    char run = ' ';
+    column_letter run = U' ';
     int count = report.margin;
     for (int column = 0; column < used; ++column, ++count) {
         const report_attr attributes = report.line_attr[column];
         if (report.line[column] == run && attributes == report.cur_attr) continue;
-        if (count == 1 && run >= ' ' && run <= '~')  // most runs
-            report.out_buf += run;
+        if (count == 1 && run >= U' ' && run <= U'~')  // most runs
+            report.out_buf += static_cast<char>(run);
         else
             put_run(report, run, count);
         if (attributes != report.cur_attr) change_attr(report, attributes);
@@ -104,8 +112,11 @@ static void put_coded_line(spool_ctx& report) {
 
 static void put_plain_line(spool_ctx& report) {
     report.out_buf.append(report.margin, ' ');
-    for (const char c : report.line.first(used_columns(report)))
-        report.out_buf += is_below_blank(c) && c != '\n' && c != '\r' && c != '\f' ? plain_character(c) : c;
+    for (const column_letter letter : report.line.first(used_columns(report)))
+        if (letter < U' ' && letter != U'\n' && letter != U'\r' && letter != U'\f')
+            report.out_buf += plain_character(static_cast<std::uint8_t>(letter));
+        else
+            append_letter(report.out_buf, letter);
 }
 
 static void turn_window(report_screen& screen) {
@@ -117,7 +128,7 @@ static void turn_window(report_screen& screen) {
 // The last row is for the OK button, and the last column stays free.
 static void put_window_line(spool_ctx& report) {
     report_screen& screen = *report.screen;
-    std::string text(report.line.data(), std::min<int>(report.width, screen.width() - 1));
+    std::string text = shown_line(report.line.first(std::min(report.width, screen.width() - 1)));
     reset_sf(report);  // a user who backs out doesn't want to see it at the program's end either
     screen.raise();
     if (screen.row() >= screen.height() - 1) turn_window(screen);

@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <random>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "spool/form_types.h"
 #include "tests/support/plain_line.h"
 #include "tests/support/report_fixture.h"
@@ -46,6 +48,15 @@ TEST_F(text_report, codes_runs_and_special_bytes) {
         end_line();
         EXPECT_EQ(body(), test.coded + '\n');
     }
+}
+
+TEST_F(text_report, a_letter_of_several_bytes_takes_one_column) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    open();
+    place(0, "\xC5\x81\xC3\xB3\x64\xC5\xBA");
+    place(7, "5");
+    end_line();
+    EXPECT_EQ(plain_line(body()), "\xC5\x81\xC3\xB3\x64\xC5\xBA   5");
 }
 
 TEST_F(text_report, any_line_is_decoded_as_it_was_printed) {

@@ -71,7 +71,7 @@ static bool make_lines(spool_ctx& report) {
     const int lines = report.flags & sf_full_page ? page : 1;
     if (lines > longest_page) return false;
     const std::size_t cells = static_cast<std::size_t>(lines) * (report.width + 2);
-    report.page_line.assign(cells, ' ');
+    report.page_line.assign(cells, U' ');
     report.page_attr.assign(cells, report.def_attr);
     report.page_link.assign(cells, nullptr);
     report.page_no = report.line_no = report.page_count = 1;

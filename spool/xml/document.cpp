@@ -166,8 +166,8 @@ void put_sf_xml_line(spool_ctx& report) {
         const report_attr attributes = report.line_attr[first];
         const report_link* const link = report.line_link[first];
         while (end < used && report.line_attr[end] == attributes && report.line_link[end] == link) ++end;
-        put_run(report.out_buf, first == 0 ? report.margin : 0, {&report.line[first], &report.line[end]},
-                attributes, link);
+        put_run(report.out_buf, first == 0 ? report.margin : 0,
+                text_in(report.line.subspan(first, end - first)), attributes, link);
     }
 }
 

@@ -67,9 +67,13 @@ TEST_F(xml_report, basic_style_has_pages_sections_and_runs) {
 
 TEST_F(xml_report, multi_byte_data_becomes_whole_characters) {
     _multi_byte_data = 'M';
-    EXPECT_EQ(xml_text("\xC3\xA9\xE2\x82\xAC\xED\xA0\x80\xC0\x80\xC3"), "&#233;&#8364;+ &#195;");
+    for (const std::string& text :
+         {std::string("<\xC5\x81\xC3\xB3&amp;"), std::string("\xE2\x82\xAC \"&#9;")})
+        EXPECT_EQ(decode_references(xml_text(text)), text);
+    EXPECT_EQ(xml_text("\xC3\xA9\xE2\x82\xAC\xED\xA0\x80\xC0\x80\xC3"), "&#233;&#8364;+&#192;&#8364;&#195;");
     _multi_byte_data = 'S';
     EXPECT_EQ(xml_text("\xC3\xA9"), "&#195;&#169;");
+    EXPECT_EQ(decode_references("&#233;&#8364;&#321;&#xE9;&copy;&"), "\xE9\x80?&#xE9;&copy;&");
 }
 
 TEST_F(xml_report, long_page_does_not_spill_over_its_figure) {
@@ -84,7 +88,7 @@ TEST_F(xml_report, links_carry_their_arguments_in_both_styles) {
     report_link* link = &add_link(report, "cust", " show  %branch%");
     link->value = "north";
     place(0, " 12 ");
-    mark_link(report.line_link, " 12 ", link);
+    mark_link(report.line_link, report.line.first(4), link);
     end_line();
     EXPECT_PRED_FORMAT2(IsSubstring, "<cust><text>12</text><branch>north</branch></cust></line>", body());
     EXPECT_PRED_FORMAT2(IsSubstring, "%22show%22%20%22north%22%20%2212%22%20%22%22", html());
@@ -165,7 +169,7 @@ TEST_F(xml_report, any_bytes_anywhere_leave_both_styles_well_formed) {
                 print_sf_xml(report, {name, text, attributes, 1, {}, &link});
             } else {
                 place(n, text, attributes & 0x7FF);
-                mark_link(report.line_link.subspan(n), text, &link);
+                mark_link(report.line_link.subspan(n), report.line.subspan(n, text.size()), &link);
                 put_sf(report);
             }
             if (random() % 2) skip_sf(report, 1);

@@ -2,32 +2,19 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
+#include <optional>
+#include <utility>
 
+#include "lib/letters.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 
 namespace {
 
-struct coded_character {
-    unsigned code;
-    std::size_t bytes;
-};
-
-coded_character first_character(std::string_view text) {
-    constexpr unsigned euro_byte = 0x80, euro = 8364;
-    const auto byte = [&](std::size_t at) -> unsigned { return static_cast<std::uint8_t>(text[at]); };
-    const auto continues = [&](std::size_t at) { return at < text.size() && (byte(at) & 0xC0) == 0x80; };
-    if (_multi_byte_data == 'M' && continues(1)) {
-        if ((byte(0) & 0xF0) == 0xE0 && continues(2))
-            return {(byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F), 3};
-        if ((byte(0) & 0xE0) == 0xC0) return {(byte(0) & 0x1F) << 6 | (byte(1) & 0x3F), 2};
-    }
-    return {byte(0) == euro_byte ? euro : byte(0), 1};
-}
-
 bool is_allowed(unsigned code) {
     if (code < ' ') return code == '\t' || code == '\n' || code == '\r';
-    return code < 0xD800 || (code >= 0xE000 && code < 0xFFFE);
+    return code < 0xD800 || (code >= 0xE000 && code < 0xFFFE) || (code >= 0x10000 && code < 0x110000);
 }
 
 bool stands_for_itself(char c) {
@@ -52,7 +39,7 @@ std::size_t map_xml_char(std::string& out, std::string_view text) {
         case '"': out += "&quot;"; return 1;
         default: break;
     }
-    const coded_character character = first_character(text);
+    const coded_letter character = first_data_letter(text);
     if (stands_for_itself(text[0]))
         out += text[0];
     else if (is_allowed(character.code))
@@ -75,6 +62,52 @@ std::string xml_text(std::string_view text) {
     std::string out;
     append_xml(out, text);
     return out;
+}
+
+static std::optional<unsigned> code_of(std::string_view name) {
+    static constexpr std::pair<std::string_view, char> signs[] = {{"nbsp", ' '},  {"amp", '&'}, {"quot", '"'},
+                                                                  {"apos", '\''}, {"lt", '<'},  {"gt", '>'}};
+    static constexpr unsigned first_letter = 0xC0;
+    // clang-format off
+    static constexpr std::string_view letters[0x100 - first_letter] = {
+        "Agrave", "Aacute", "Acirc",  "Atilde", "Auml",   "Aring",  "AElig",  "Ccedil",
+        "Egrave", "Eacute", "Ecirc",  "Euml",   "Igrave", "Iacute", "Icirc",  "Iuml",
+        "ETH",    "Ntilde", "Ograve", "Oacute", "Ocirc",  "Otilde", "Ouml",   "times",
+        "Oslash", "Ugrave", "Uacute", "Ucirc",  "Uuml",   "Yacute", "THORN",  "szlig",
+        "agrave", "aacute", "acirc",  "atilde", "auml",   "aring",  "aelig",  "ccedil",
+        "egrave", "eacute", "ecirc",  "euml",   "igrave", "iacute", "icirc",  "iuml",
+        "eth",    "ntilde", "ograve", "oacute", "ocirc",  "otilde", "ouml",   "divide",
+        "oslash", "ugrave", "uacute", "ucirc",  "uuml",   "yacute", "thorn",  "yuml"};
+    // clang-format on
+    if (name.starts_with('#')) {
+        unsigned code = 0;
+        const auto [end, error] = std::from_chars(name.begin() + 1, name.end(), code);
+        const bool is_letter = error == std::errc() && end == name.end() && code < 0x110000;
+        return is_letter ? std::optional(code) : std::nullopt;
+    }
+    for (const auto& [known, sign] : signs)
+        if (name == known) return sign;
+    const auto* letter = std::ranges::find(letters, name);
+    if (letter == std::end(letters)) return std::nullopt;
+    return first_letter + static_cast<unsigned>(letter - letters);
+}
+
+std::string decode_references(std::string_view text) {
+    constexpr std::size_t longest_name = 10;  // with its semicolon
+    std::string decoded;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const std::size_t length = text[at] == '&' ? text.substr(at + 1, longest_name).find(';') : text.npos;
+        const auto code = length != text.npos ? code_of(text.substr(at + 1, length)) : std::nullopt;
+        if (!code) {
+            decoded += text[at];
+            continue;
+        }
+        append_data(decoded, *code);
+        at += length + 1;
+        // The trade mark sign of PC fonts, where it has passed through UTF-8.
+        if (_multi_byte_data != 'M' && decoded.ends_with("\xC2\x99")) decoded.erase(decoded.size() - 2, 1);
+    }
+    return decoded;
 }
 
 std::string xsl_attribute(std::string_view text) {

@@ -11,6 +11,8 @@
 std::size_t map_xml_char(std::string& out, std::string_view text);
 void append_xml(std::string& out, std::string_view text);
 std::string xml_text(std::string_view text);
+// The way back, also for what web pages have: a text with its references to characters replaced.
+std::string decode_references(std::string_view text);
 std::string xsl_attribute(std::string_view text);  // where a stylesheet would evaluate what is in braces
 std::string xml_comment(std::string_view text);
 

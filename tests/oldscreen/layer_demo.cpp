@@ -107,7 +107,7 @@ static std::string report() {
     spool_ctx lines;
     open_report(lines, "Not shown");
     for (const std::string_view text : {"one", "two\31\34", "three is cut", "four"}) {
-        std::ranges::copy(text, lines.line.begin());
+        put_letters(lines.line, text);
         put_sf(lines);
         skip_sf(lines, 1);
     }

@@ -22,7 +22,7 @@ struct report_fixture : installation {
     }
 
     void place(std::size_t column, std::string_view text, report_attr attributes = 0) {
-        std::ranges::copy(text, &report.line[column]);
+        put_letters(report.line.subspan(column), text);
         std::fill_n(&report.line_attr[column], text.size(), attributes);
     }
     int end_line() { return put_sf(report) | skip_sf(report, 1); }

@@ -11,8 +11,7 @@
 
 static void outline(spool_ctx& report, std::string_view text) {
     if (report.line_no > report.depth) page_sf(report);
-    std::ranges::copy(without_newline(text).substr(0, static_cast<std::size_t>(report.width)),
-                      report.line.begin());
+    put_letters(report.line.first(static_cast<std::size_t>(report.width)), without_newline(text));
     put_sf(report);
     skip_sf(report, 1);
 }

@@ -17,7 +17,7 @@ static void outline(spool_ctx& report, std::string_view text) {
     std::string shown;
     for (const char character : text)
         shown += character == '\t' ? std::string(tab_width, ' ') : std::string(1, character);
-    std::ranges::copy(shown.substr(0, report.width), report.line.begin());
+    put_letters(report.line.first(report.width), shown);
     put_sf(report);
     skip_sf(report, 1);
 }

@@ -1,0 +1,129 @@
+#include "lib/letters.h"
+
+#include <algorithm>
+
+#include "lib/site/settings.h"
+
+static constexpr unsigned euro_sign = 0x20AC, euro_byte = 0x80;
+
+coded_letter first_utf8_letter(std::string_view text) {
+    const auto length = static_cast<std::size_t>(utf8_length(text[0]));
+    const coded_letter single = {static_cast<unsigned char>(text[0]), 1};
+    if (length == 1 || text.size() < length) return single;
+    coded_letter letter = {single.code & (0x7F >> length), length};
+    for (const char byte : text.substr(1, length - 1)) {
+        if ((byte & 0xC0) != 0x80) return single;
+        letter.code = letter.code << 6 | (byte & 0x3F);
+    }
+    return letter;
+}
+
+coded_letter first_data_letter(std::string_view text) {
+    const coded_letter letter = _multi_byte_data == 'M'
+                                    ? first_utf8_letter(text)
+                                    : coded_letter{static_cast<unsigned char>(text[0]), 1};
+    return letter.bytes == 1 && letter.code == euro_byte ? coded_letter{euro_sign, 1} : letter;
+}
+
+void append_utf8(std::string& text, unsigned code) {
+    constexpr unsigned leads[] = {0, 0xC0, 0xE0, 0xF0};
+    const int following = code < 0x80 ? 0 : code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    text += static_cast<char>(leads[following] | code >> (6 * following));
+    for (int left = following - 1; left >= 0; --left)
+        text += static_cast<char>(0x80 | (code >> (6 * left) & 0x3F));
+}
+
+void append_data(std::string& text, unsigned code) {
+    if (_multi_byte_data == 'M') return append_utf8(text, code);
+    text += static_cast<char>(code == euro_sign ? euro_byte : code > 0xFF ? '?' : code);
+}
+
+bool is_utf8(std::string_view text) {
+    constexpr unsigned least[] = {0, 0, 0x80, 0x800, 0x10000};  // for so many bytes
+    while (!text.empty()) {
+        const coded_letter letter = first_utf8_letter(text);
+        const bool is_half = letter.code >= 0xD800 && letter.code < 0xE000;
+        if (letter.bytes == 1 ? letter.code >= 0x80
+                              : letter.code < least[letter.bytes] || letter.code >= 0x110000 || is_half)
+            return false;
+        text.remove_prefix(letter.bytes);
+    }
+    return true;
+}
+
+std::string utf8_from_data(std::string_view text) {
+    if (_multi_byte_data != 'S') return std::string(text);
+    std::string converted;
+    for (; !text.empty(); text.remove_prefix(1)) append_utf8(converted, first_data_letter(text).code);
+    return converted;
+}
+
+std::u32string utf8_reader::finish() {
+    std::u32string codes;
+    for (const char byte : begun) codes += static_cast<unsigned char>(byte);
+    begun.clear();
+    return codes;
+}
+
+std::u32string utf8_reader::take(char byte) {
+    const bool goes_on = (byte & 0xC0) == 0x80;
+    std::u32string codes = goes_on ? U"" : finish();
+    begun += byte;
+    if (begun.size() < static_cast<std::size_t>(utf8_length(begun[0]))) return codes;
+    const coded_letter letter = first_utf8_letter(begun);
+    if (letter.bytes < begun.size()) return codes + finish();
+    begun.clear();
+    return codes += letter.code;
+}
+
+// --- In the site's data ---
+
+bool continues_character(char byte) {
+    return _multi_byte_data == 'M' && (byte & 0xC0) == 0x80;
+}
+
+std::string_view whole_characters(std::string_view text, std::size_t size) {
+    text = text.substr(0, size);
+    if (_multi_byte_data != 'M') return text;
+    std::size_t last = text.size();
+    while (last > 0 && continues_character(text[last - 1])) last--;
+    if (last == 0) return text;
+    const bool complete = last - 1 + static_cast<std::size_t>(utf8_length(text[last - 1])) <= text.size();
+    return complete ? text : text.substr(0, last - 1);
+}
+
+// --- Lines of columns ---
+
+static column_letter take_letter(std::string_view& text) {
+    const std::size_t length = _multi_byte_data == 'M' ? first_utf8_letter(text).bytes : 1;
+    column_letter letter = 0;
+    for (const char byte : text.substr(0, length)) letter = letter << 8 | static_cast<unsigned char>(byte);
+    text.remove_prefix(length);
+    return letter;
+}
+
+void put_letters(std::span<column_letter> columns, std::string_view text) {
+    columns = columns.first(std::min(columns.size(), text.size()));
+    auto column = columns.begin();
+    for (text = whole_characters(text, text.size()); !text.empty() && column != columns.end(); ++column)
+        *column = take_letter(text);
+    std::fill(column, columns.end(), U' ');
+}
+
+std::u32string letters_of(std::string_view text) {
+    std::u32string letters;
+    while (!text.empty()) letters += take_letter(text);
+    return letters;
+}
+
+void append_letter(std::string& text, column_letter letter) {
+    for (int shift = 24; shift > 0; shift -= 8)
+        if (letter >> shift != 0) text += static_cast<char>(letter >> shift);
+    text += static_cast<char>(letter);
+}
+
+std::string text_in(std::span<const column_letter> columns) {
+    std::string text;
+    for (const column_letter letter : columns) append_letter(text, letter);
+    return text;
+}

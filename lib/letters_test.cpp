@@ -1,0 +1,39 @@
+#include "lib/letters.h"
+
+#include <gtest/gtest.h>
+
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
+
+TEST(letters, each_takes_a_column_and_what_follows_stays_in_place) {
+    const struct {
+        std::string text;
+        std::size_t columns;
+        std::string single_bytes, utf_8;
+    } cases[] = {
+        {"\xC5\x81\xC3\xB3\x64", 7, "\xC5\x81\xC3\xB3\x64~~", "\xC5\x81\xC3\xB3\x64  ~~"},
+        {"\xC3\xB3\xC3\xB3", 3, "\xC3\xB3\xC3", "\xC3\xB3\xC3\xB3 "},
+        {"a\xE2\x82", 4, "a\xE2\x82~", "a  ~"},                  // cut before its end
+        {"\xF6\xC3z\xFF", 4, "\xF6\xC3z\xFF", "\xF6\xC3z\xFF"},  // no UTF-8
+    };
+    for (const auto& [text, columns, single_bytes, utf_8] : cases)
+        for (const auto& [mode, expected] : {std::pair('S', single_bytes), {'M', utf_8}}) {
+            const scoped_value<char> data(_multi_byte_data, mode);
+            std::u32string line(columns, U'~');
+            put_letters(line, text);
+            EXPECT_EQ(text_in(line), expected);
+            EXPECT_EQ(text_in(letters_of(text)), text);
+        }
+}
+
+TEST(letters, utf8_is_known_by_its_form) {
+    for (const char* text : {"", "a", "\xC3\xA9", "\xE2\x82\xAC\xF0\x9F\x98\x80"})
+        EXPECT_TRUE(is_utf8(text)) << text;
+    for (const char* text :
+         {"\xE9", "\xC3", "\xC3 ", "\x80", "\xC0\x80", "\xE0\x80\x80", "\xED\xA0\x80", "\xF5\x80\x80\x80"})
+        EXPECT_FALSE(is_utf8(text)) << testing::PrintToString(text);
+    std::string text;
+    for (const unsigned code : {0x41u, 0xE9u, 0x20ACu, 0x1F600u}) append_utf8(text, code);
+    EXPECT_EQ(text, "A\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80");
+    EXPECT_EQ(utf8_from_data("\xE9\x80"), "\xC3\xA9\xE2\x82\xAC");
+}
