@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cctype>
 
+#include "lib/site/settings.h"
+
 static constexpr unsigned char escape = 27;
 
 static bool ends_sequence(unsigned char byte) {
@@ -10,6 +12,7 @@ static bool ends_sequence(unsigned char byte) {
 }
 
 void pcl_reader::take(unsigned char byte) {
+    if (state == in_text && byte < 0x80) finish();
     switch (state) {
         case in_text: return take_text(byte);
         case in_escape: return take_escape(byte);
@@ -28,8 +31,15 @@ void pcl_reader::take_text(unsigned char byte) {
             number = {};
             return;
         default:
-            if (byte >= ' ') pages.print(static_cast<char>(byte));
+            if (byte >= 0x80 && _multi_byte_data == 'M')
+                for (const char32_t code : letters.take(static_cast<char>(byte))) pages.print(code);
+            else if (byte >= ' ')
+                pages.print(byte);
     }
+}
+
+void pcl_reader::finish() {
+    for (const char32_t code : letters.finish()) pages.print(code);
 }
 
 // Also between parameters, where a sign is passed over: only a sequence's first parameter can have one.
@@ -67,19 +77,23 @@ void pcl_reader::take_number(unsigned char byte) {
 }
 
 void pcl_reader::end_parameter(unsigned char given_letter) {
-    constexpr double normal_pitch = 10, compressed_pitch = 16.66;
     const int letter = std::toupper(given_letter);
     const double value = number.value();
     if (family == '(' && group == 's') font_command(letter, value);
     if (family == '&' && group == 'l') page_command(letter, value);
     if (family == '&' && group == 'a') move_command(letter, value, number.sign != 0);
     if (family == '&' && group == 'd' && (letter == 'D' || letter == '@')) pages.set_underline(letter == 'D');
-    if (family == '&' && group == 'k' && letter == 'S') {
-        if (value == 0 || value == 2) pages.pitch = value == 0 ? normal_pitch : compressed_pitch;
-        pages.set_font(pages.font());
-    }
+    if (family == '&' && group == 'k' && letter == 'S') pitch_command(value);
     state = ends_sequence(given_letter) ? in_text : in_escape;
     number = {};
+}
+
+// The printer has a font for each of these pitches.
+void pcl_reader::pitch_command(double value) {
+    postscript_font font = pages.font();
+    if (value == 0) font.pitch = 10, font.size = 12;
+    if (value == 2) font.pitch = 16.66, font.size = 8.5;
+    pages.set_font(font);
 }
 
 void pcl_reader::page_command(int letter, double value) {
@@ -124,6 +138,6 @@ void pcl_reader::font_command(int letter, double value) {
     if (letter == 'S') font.style = whole;
     if (letter == 'T') font.typeface = whole;
     if (letter == 'V' && value != 0) font.size = value;
-    if (letter == 'H' && value != 0) pages.pitch = value;
+    if (letter == 'H' && value != 0) font.pitch = value;
     if (font != pages.font()) pages.set_font(font);
 }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "lib/descriptor.h"
+#include "lib/site/settings.h"
 #include "lib/standard_files.h"
 #include "reports/convert/pcl_reader.h"
 
@@ -27,6 +28,7 @@ static bool open_given(const char* program, const char* name, file_descriptor& f
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    zor_installed_settings();
     const char *form_name = nullptr, *report_name = nullptr;
     if (!read_arguments(argc, argv, form_name, report_name)) {
         std::fprintf(stderr, "Usage: %s [-f <form-file>] [ <HP-LaserJet-report> ]\r\n", argv[0]);
@@ -41,6 +43,7 @@ int main(int argc, char** argv) {
         for (const char byte : block) reader.take(static_cast<unsigned char>(byte));
         return true;
     });
+    reader.finish();
     pages.finish();
     return read && std::fflush(stdout) == 0 && !std::ferror(stdout) ? 0 : -1;
 }

@@ -10,8 +10,15 @@
 
 static constexpr double narrow_edge = 18, wide_edge = 36;  // of the paper, where printers can't print
 
+// By themselves fonts have only ASCII, and Latin-1 would take a minus for a hyphen.
+static constexpr char setup[] =
+    "%! TALVEN-4GL PCL to PostScript conversion\r\n%%BeginSetup\r\nsave\r\ninitgraphics\r\n"
+    "/letters ISOLatin1Encoding 256 array copy def\r\nletters 45 /hyphen put\r\nletters 128 /Euro put\r\n"
+    "/latin1 { findfont dup length dict begin { 1 index /FID eq { pop pop } { def } ifelse } forall\r\n"
+    "/Encoding letters def /Latin1 currentdict end definefont } def\r\n";
+
 postscript_pages::postscript_pages(std::FILE* stream, int form_file) : out(stream), form(form_file) {
-    std::fputs("%! TALVEN-4GL PCL to PostScript conversion\r\n%%BeginSetup\r\nsave\r\ninitgraphics\r\n", out);
+    std::fputs(setup, out);
 }
 
 void postscript_pages::finish() {
@@ -19,6 +26,46 @@ void postscript_pages::finish() {
     requests = (requests & ~start_underline) | end_page | (underlining ? draw_underline : 0u);
     meet_requests();
     std::fputs("restore\r\n%%Trailer\r\n%%EOF\r\n", out);
+}
+
+// What fonts call the letters of European languages that Latin-1 lacks.
+static std::string_view glyph_name(unsigned code) {
+    static constexpr unsigned first_extended = 0x100;
+    // clang-format off
+    static constexpr std::string_view extended[] = {
+        "Amacron", "amacron", "Abreve", "abreve", "Aogonek", "aogonek", "Cacute", "cacute",
+        "Ccircumflex", "ccircumflex", "Cdotaccent", "cdotaccent", "Ccaron", "ccaron", "Dcaron", "dcaron",
+        "Dcroat", "dcroat", "Emacron", "emacron", "Ebreve", "ebreve", "Edotaccent", "edotaccent",
+        "Eogonek", "eogonek", "Ecaron", "ecaron", "Gcircumflex", "gcircumflex", "Gbreve", "gbreve",
+        "Gdotaccent", "gdotaccent", "Gcommaaccent", "gcommaaccent", "Hcircumflex", "hcircumflex", "Hbar", "hbar",
+        "Itilde", "itilde", "Imacron", "imacron", "Ibreve", "ibreve", "Iogonek", "iogonek",
+        "Idotaccent", "dotlessi", "IJ", "ij", "Jcircumflex", "jcircumflex", "Kcommaaccent", "kcommaaccent",
+        "kgreenlandic", "Lacute", "lacute", "Lcommaaccent", "lcommaaccent", "Lcaron", "lcaron", "Ldot",
+        "ldot", "Lslash", "lslash", "Nacute", "nacute", "Ncommaaccent", "ncommaaccent", "Ncaron",
+        "ncaron", "napostrophe", "Eng", "eng", "Omacron", "omacron", "Obreve", "obreve",
+        "Ohungarumlaut", "ohungarumlaut", "OE", "oe", "Racute", "racute", "Rcommaaccent", "rcommaaccent",
+        "Rcaron", "rcaron", "Sacute", "sacute", "Scircumflex", "scircumflex", "Scedilla", "scedilla",
+        "Scaron", "scaron", "Tcommaaccent", "tcommaaccent", "Tcaron", "tcaron", "Tbar", "tbar",
+        "Utilde", "utilde", "Umacron", "umacron", "Ubreve", "ubreve", "Uring", "uring",
+        "Uhungarumlaut", "uhungarumlaut", "Uogonek", "uogonek", "Wcircumflex", "wcircumflex",
+        "Ycircumflex", "ycircumflex",
+        "Ydieresis", "Zacute", "zacute", "Zdotaccent", "zdotaccent", "Zcaron", "zcaron", "longs"};
+    // clang-format on
+    static_assert(std::size(extended) == 0x80);
+    static constexpr std::pair<unsigned, std::string_view> signs[] = {{0x2013, "endash"},
+                                                                      {0x2014, "emdash"},
+                                                                      {0x2018, "quoteleft"},
+                                                                      {0x2019, "quoteright"},
+                                                                      {0x201A, "quotesinglbase"},
+                                                                      {0x201C, "quotedblleft"},
+                                                                      {0x201D, "quotedblright"},
+                                                                      {0x201E, "quotedblbase"},
+                                                                      {0x2022, "bullet"},
+                                                                      {0x2026, "ellipsis"},
+                                                                      {0x20AC, "Euro"}};
+    if (code - first_extended < std::size(extended)) return extended[code - first_extended];
+    const auto* const sign = std::ranges::find(signs, code, &std::pair<unsigned, std::string_view>::first);
+    return sign != std::end(signs) ? sign->second : "";
 }
 
 // --- The position ---
@@ -41,11 +88,17 @@ void postscript_pages::find_position() {
     }
 }
 
-void postscript_pages::print(char character) {
+void postscript_pages::print(unsigned code) {
     if (requests) meet_requests();
-    if (!std::exchange(in_string, true)) std::fputc('(', out);
-    if (character == '(' || character == ')' || character == '\\') std::fputc('\\', out);
-    std::fputc(character, out);
+    if (const std::string_view name = code > 0xFF ? glyph_name(code) : ""; !name.empty()) {
+        end_string();
+        std::fprintf(out, "/%.*s glyphshow\r\n", static_cast<int>(name.size()), name.data());
+    } else {
+        const char character = static_cast<char>(code > 0xFF ? '?' : code);
+        if (!std::exchange(in_string, true)) std::fputc('(', out);
+        if (character == '(' || character == ')' || character == '\\') std::fputc('\\', out);
+        std::fputc(character, out);
+    }
     x += column_width();
 }
 
@@ -120,8 +173,12 @@ void postscript_pages::set_portrait(bool upright) {
 
 // --- Requests as PostScript ---
 
-void postscript_pages::meet_requests() {
+void postscript_pages::end_string() {
     if (std::exchange(in_string, false)) std::fputs(") show\r\n", out);
+}
+
+void postscript_pages::meet_requests() {
+    end_string();
     for (unsigned wanted = draw_underline; wanted <= start_underline; wanted <<= 1)
         if (requests & wanted) meet(static_cast<request>(wanted));
     requests = 0;
@@ -162,8 +219,11 @@ void postscript_pages::write_font() {
     if (current_font.style) look += is_times ? "Italic" : "Oblique";
     if (is_times && look.empty()) look = "Roman";
     const char* family = is_times ? "Times" : current_font.typeface == helvetica ? "Helvetica" : "Courier";
-    std::fprintf(out, "/%s%s%s findfont %g scalefont setfont\r\n", family, look.empty() ? "" : "-",
-                 look.c_str(), current_font.size);
+    // Courier's letters are six tenths of its size wide.
+    const double width_scale =
+        is_times || current_font.typeface == helvetica ? current_font.size : column_width() / 0.6;
+    std::fprintf(out, "/%s%s%s latin1 [%g 0 0 %g 0 0] makefont setfont\r\n", family, look.empty() ? "" : "-",
+                 look.c_str(), width_scale, current_font.size);
 }
 
 void postscript_pages::write_page_setup() {

@@ -13,6 +13,7 @@ struct postscript_font {
     int typeface = 0;           // 4 Helvetica, 5 Times, any other Courier
     int weight = 0, style = 0;  // bold and italic unless 0
     double size = 12;
+    double pitch = 10;  // columns in an inch, of Courier
     bool operator==(const postscript_font&) const = default;
 };
 
@@ -22,12 +23,11 @@ class postscript_pages {
     postscript_pages(std::FILE* stream, int form_file);
     void finish();
 
-    double pitch = 10;                       // columns in an inch
     double line_height = standard_line;      // points
     double top_margin = 0, left_margin = 0;  // lines and columns
-    double column_width() const { return points_per_inch / pitch; }
+    double column_width() const { return points_per_inch / current_font.pitch; }
 
-    void print(char character);
+    void print(unsigned code);  // of a letter, in Unicode
     void carriage_return();
     void line_feed();  // with a carriage return
     void form_feed();
@@ -54,6 +54,7 @@ class postscript_pages {
         start_underline = 0x40,
     };
 
+    void end_string();
     void meet_requests();
     void meet(request wanted);
     void write_underline();

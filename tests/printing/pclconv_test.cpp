@@ -6,9 +6,9 @@ struct pclconv : site {
     std::string drawn(const std::string& report, const std::string& options = "") const {
         write_file("report", report);
         write_file("watch.ps", R"(
-            /put { 40 string cvs print ( ) print } def
-            /place { transform matrix defaultmatrix itransform exch round cvi put round cvi put } def
-            /show { currentpoint place currentfont /FontName get put dup print (\n) print
+            /tell { 40 string cvs print ( ) print } def
+            /place { transform matrix defaultmatrix itransform exch round cvi tell round cvi tell } def
+            /show { currentpoint place currentfont /FontName get tell dup print (\n) print
                     systemdict /show get exec } def
             /stroke { (line ) print { place } { place } {} {} pathforall (\n) print newpath } def
             /showpage { (page\n) print systemdict /showpage get exec } def)");
@@ -35,9 +35,23 @@ TEST_F(pclconv, texts_are_where_the_moves_put_them) {
          "18 792 Courier a\n25 792 Courier bcdef\nline 25 791 61 791 \n61 792 Courier g\nline 61 791 68 791 "
          "\npage\n"},
         {"a\33&dD", "18 792 Courier a\npage\n"},
+        // Compressed print, of which 132 columns fit on the paper.
+        {"\33&k2S\33&dD" + std::string(132, 'a') + "\33&d@\33(s10H\33&dDb",
+         "18 792 Courier " + std::string(132, 'a') +
+             "\nline 18 791 588 791 \n588 792 Courier b\nline 588 791 595 791 \npage\n"},
     };
     for (const auto& [report, pages] : cases)
         EXPECT_EQ(drawn(report), pages) << testing::PrintToString(report);
+}
+
+TEST_F(pclconv, letters_are_those_of_the_data) {
+    for (const auto& [mode, report] : {std::pair("S", "K\xf6ln-\x80"), {"M", "Łódź-Köln-€-\xf6"}}) {
+        write_file("report", report);
+        EXPECT_HOLDS(run("printf " + std::string(mode) +
+                         " | dd of=../lib/zorctrl bs=1 seek=232 conv=notrunc 2> /dev/null; "
+                         "pclconv report | gs -q -dBATCH -dNOPAUSE -sDEVICE=txtwrite -sOutputFile=- -"),
+                     *mode == 'S' ? "Köln-€" : "Łódź-Köln-€-ö");
+    }
 }
 
 TEST_F(pclconv, the_form_is_on_every_page) {
