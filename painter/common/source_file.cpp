@@ -76,7 +76,7 @@ static save_result replace_source(source_file& file, std::string_view new_text) 
     // The new text may be there from an attempt that failed only after the renaming.
     if (!now || (now->text != file.text && now->text != new_text))
         return {save_status::changed_by_another, 0, {}};
-    if (!replace_file(file.path, new_text)) return {save_status::failed, errno, {}};
+    if (!replace_or_overwrite_file(file.path, new_text)) return {save_status::failed, errno, {}};
     file.text = new_text;
     return {};
 }

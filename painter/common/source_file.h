@@ -1,5 +1,7 @@
 // Reading a source, cutting the painted range out of it, and saving it. The rules:
-// 1. A file is never written in place: at every moment it holds its old text or its new one.
+// 1. At every moment a file holds its old text or its new one. Only where the user may write the file and not
+// its
+//    folder, nothing can take its place, and it is written over.
 // 2. A file that no longer holds what was read from it is not replaced.
 // 3. Lines outside the painted range are copied as bytes. A text that didn't change is not written.
 // 4. A failure loses nothing: the caller still has his text, and is told of any file that holds all of it.

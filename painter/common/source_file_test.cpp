@@ -48,6 +48,22 @@ TEST_F(saving, the_file_keeps_its_mode_and_its_link) {
     EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
 }
 
+TEST_F(saving, a_file_whose_folder_is_closed_is_written_over) {
+    source_file source = written("old text\n");
+    fs::permissions(path, fs::perms(0666));
+    fs::permissions(folder, fs::perms(0555));
+    if (fork() == 0) {
+        constexpr uid_t nobody = 65534;
+        const bool is_ordinary = geteuid() != 0 || setresuid(nobody, nobody, nobody) == 0;
+        _exit(is_ordinary && save_source(source, "new\n").status == save_status::saved ? 0 : 1);
+    }
+    int status = 0;
+    wait(&status);
+    fs::permissions(folder, fs::perms(0755));
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(text_of(path), "new\n");
+}
+
 TEST_F(saving, another_writers_text_stays_and_every_refused_one_is_kept) {
     source_file source = written("old\n");
     written("his\n");

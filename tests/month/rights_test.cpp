@@ -199,6 +199,19 @@ TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_n
         }
 }
 
+TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
+    site().as("carl", "test -e ../programs/firmO4.dat || zordict create $ZORDICT");
+    site().run(
+        "mkdir ../closed && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../closed/a.spl && "
+        "chmod 666 ../closed/a.spl");
+    terminal ann = site().at_terminal("ann", "zorpaint -I ../closed/a");
+    ann.wait_for("First");
+    ann.type("j ZZ");
+    EXPECT_EQ(ann.wait_for_end(), 0) << ann.screen();
+    EXPECT_HOLDS(site().run("cat ../closed/*; ls -A ../closed ../home/ann"),
+                 "@2,4\nend_screen\n../closed:\na.spl\n\n../home/ann:\n");
+}
+
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
     for (const std::string type : {"TEXT", "CSV", "SEQUENTIAL"}) {
         SCOPED_TRACE(type);

@@ -200,7 +200,7 @@ int paint_source(bool skip_include_files) {
     do_init_parse(error_reports::then_ask);
     ending end = sscr.size() == 1 ? paint_only_unit() : browse_units();
     while (end == ending::go_on && must_backout <= 0) end = browse_units();
-    if (!copy.remove()) tell_file_error(screen_text::cant_remove, names.pntname, errno);
+    if (!copy.remove()) tell_file_error(screen_text::cant_remove, copy.name(), errno);
     return end == ending::done ? 0 : status_failed;
 }
 

@@ -5,11 +5,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <utility>
 
 #include "lib/file_rights.h"
 #include "lib/new_file.h"
+#include "lib/site/paths.h"
 
 namespace painter::screen {
 
@@ -41,16 +44,32 @@ work_copy::opening work_copy::take_lock() {
     }
 }
 
+// Beside a source whose folder the user may not write there is no room for it.
+static std::string copy_at_home(const std::string& copy_path) {
+    constexpr std::size_t longest_name = 200;
+    std::error_code unknown;
+    std::string name = std::filesystem::absolute(copy_path, unknown).lexically_normal();
+    std::ranges::replace(name, '/', '-');
+    return environment_text("HOME") + '/' +
+           name.substr(std::max(name.size(), longest_name + 1) - longest_name);
+}
+
 bool work_copy::set_aside_earlier_text() const {
     const auto left = painter::read_source(path);
     if (!left) return false;
     return left->text.empty() || left->text == source.text ||
-           !painter::keep_beside(source.path, left->text).empty();
+           !painter::keep_beside(source.path, left->text).empty() ||
+           !painter::keep_beside(path, left->text).empty();
 }
 
 work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
     path = copy_path;
-    if (const opening locked = take_lock(); locked != opening::done) return locked;
+    opening locked = take_lock();
+    if (locked == opening::not_created && errno == EACCES) {
+        path = copy_at_home(copy_path);
+        locked = take_lock();
+    }
+    if (locked != opening::done) return locked;
     struct stat left;
     is_kept = fstat(lock.get(), &left) != 0 || left.st_size > 0;
     auto read = painter::read_source(source_path);

@@ -1,4 +1,5 @@
-// The work copy, NAME.pnt: it takes every change of a session, and the source gets its text only at the end.
+// The work copy, NAME.pnt beside the source or else in the user's home directory: it takes every change of a
+// session, and the source gets its text only at the end.
 // 1. It is locked from the start to the end of a session, so a source has one painter at a time.
 // 2. It is never written in place, and its successor is locked before it gets the name.
 // 3. It goes with the session, unless it is the only file that holds a text which the user wanted saved.
@@ -30,6 +31,7 @@ class work_copy {
     void hold(std::string new_text);   // takes a text that `store` couldn't write
     painter::save_result copy_back();
     bool remove();
+    const std::string& name() const { return path; }
 
   private:
     opening take_lock();
