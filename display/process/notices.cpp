@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "display/internal.h"
@@ -157,6 +158,9 @@ void di_show_notices() {
 }
 
 int any_mail() {
-    struct stat mailbox {};
-    return !user_name.empty() && stat(own_inbox_path().c_str(), &mailbox) == 0 && mailbox.st_size > 0;
+    const auto has_mail = [](const std::string& path) {
+        struct stat mailbox {};
+        return stat(path.c_str(), &mailbox) == 0 && mailbox.st_size > 0;
+    };
+    return !user_name.empty() && std::ranges::any_of(inbox_paths(), has_mail);
 }

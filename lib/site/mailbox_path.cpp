@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <utility>
+
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 
@@ -25,4 +27,10 @@ std::string own_inbox_path() {
     return access(path.c_str(), F_OK) == 0 || access(directory.c_str(), W_OK | X_OK) == 0
                ? path
                : private_inbox_path();
+}
+
+std::vector<std::string> inbox_paths() {
+    std::vector<std::string> paths = {own_inbox_path()};
+    if (std::string other = private_inbox_path(); other != paths[0]) paths.push_back(std::move(other));
+    return paths;
 }

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <span>
@@ -12,6 +13,7 @@
 #include "dbaccess/remote/daemons.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
+#include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"
@@ -107,7 +109,8 @@ static int file_first_unread(arguments rest) {
 
 static int check_for_mail(arguments) {
     start_without_screen();
-    return check_mail(local_inbox()) ? 0 : 1;
+    const auto has_mail = [](const std::string& path) { return check_mail(mailbox_at(path)); };
+    return std::ranges::any_of(inbox_paths(), has_mail) ? 0 : 1;
 }
 
 // -pNAME, -PNAME in the foreground, -ipNAME deaf to notices of new mail.

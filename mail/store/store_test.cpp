@@ -221,6 +221,23 @@ TEST_F(mail_store, a_write_that_fails_changes_nothing) {
     EXPECT_FALSE(access_folder("Recovered", false));
 }
 
+TEST_F(mail_store, where_nothing_more_fits_messages_can_still_be_deleted) {
+    const std::string all = letter("a") + letter("b") + letter("c") + letter("d");
+    put(maildir, all);
+    put(make_notefile("f"), folder_form(letter("a")) + folder_form(letter("b")) + folder_form(letter("c")));
+    for (const auto& open_box : {std::function(inbox), {[] { return folder_box("f"); }}}) {
+        const auto drop = [&] {
+            mailbox box = opened(open_box());
+            delete_subject(box, nth(box, 0), true);
+            delete_subject(box, nth(box, 2), true);
+            return rewrite_mail(box) && said.empty();
+        };
+        EXPECT_EQ(with_file_limit(150, drop), 0);
+    }
+    EXPECT_EQ(got(maildir), letter("b") + letter("d"));
+    EXPECT_EQ(got(make_notefile("f")), folder_form(letter("b")));
+}
+
 TEST_F(mail_store, a_kill_in_the_middle_of_a_rewrite_leaves_the_folder_recovered) {
     put(maildir, letter("a") + letter("b"));
     const int status = with_file_limit(200, [&] {

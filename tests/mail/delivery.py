@@ -144,6 +144,12 @@ class Delivery(unittest.TestCase):
         self.succeeds("bob", "zormail", "bob", text="to myself\n")
         self.succeeds("bob", "zormail", "-e")
         self.assertEqual((SITE / "diary/bob/mailbox").stat().st_mode & 0o777, 0o600)
+        (BOXES / "bob").touch()  # later the system has a mailbox for him
+        os.chown(BOXES / "bob", USERS["bob"], USERS["bob"])
+        self.succeeds("bob", "zormail", "-e")
+        self.succeeds("bob", "zormail", "-f", "taken")
+        self.assertIn("Subject: to myself", (WORK / "taken").read_text())
+        self.assertEqual(run("bob", "zormail", "-e")[0], 1)
         status, output = run("bob", "zormail", "ann", text="refused\n")
         self.assertEqual((status, output.splitlines()[-1]), (255, "Error sending mail to 'ann'"))
         script(Path("/usr/sbin/sendmail"), f"cat > {WORK}/$1")
@@ -191,14 +197,14 @@ class Delivery(unittest.TestCase):
             self.succeeds("ann", "zormail", "-g", "ann", text=subject + "\n" + "text\n" * 2000)
         before = (BOXES / "ann").read_bytes()
         for directory, command, complaint in ((BOXES, ["ann"], "Error sending mail to 'ann'"),
-                                              (WORK, ["-f", "taken"], "Unable to write"),
-                                              (SITE / "diary", ["-f", "taken"], "Can't re-write")):
+                                              (WORK, ["-f", "taken"], "Unable to write")):
             subprocess.run(f"cat /dev/zero > {directory}/filler 2> /dev/null", shell=True)
             status, output = run("ann", "zormail", *command, text="c\n" * 5000)
             (directory / "filler").unlink()
             self.assertEqual((status, complaint in output, (BOXES / "ann").read_bytes()), (255, True, before), output)
-        self.succeeds("ann", "zormail", "-f", "taken", "b")
-        self.assertEqual(subjects("ann"), ["a", "Mail received/read"])
+        subprocess.run(f"cat /dev/zero > {SITE}/diary/filler 2> /dev/null", shell=True)
+        self.succeeds("ann", "zormail", "-f", "taken", "a")
+        self.assertEqual(subjects("ann"), ["b", "Mail received/read"])
 
     def test_a_user_of_another_machine_gets_it_through_its_daemon(self):
         def strings(*texts):

@@ -4,18 +4,17 @@
 #include <iterator>
 
 #include "lib/new_file.h"
+#include "lib/site/mailbox_path.h"
 #include "mail/desk/modes/modes.h"
+#include "mail/desk/panes/topics.h"
 #include "mail/store/boxes/mail_lock.h"
 #include "mail/store/boxes/mailbox.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/session.h"
 
 static bool is_wanted(const mail_msg& message, const std::optional<std::string>& subject) {
-    constexpr std::size_t label_length = std::string_view("Subject: ").size();
     if (status_letter(message.text()) == status_read) return false;
-    if (!subject) return true;
-    const mail_line line = without_newline(get_mail_field(message.text(), "subject", arpa_subject));
-    return !line.empty() && line.substr(std::min(label_length, line.size())) == *subject;
+    return !subject || (!subject_line_of(message).empty() && subject_text(message) == *subject);
 }
 
 static bool write_message(const std::string& path, const mail_msg& message) {
@@ -27,21 +26,20 @@ static bool write_message(const std::string& path, const mail_msg& message) {
     return false;
 }
 
-bool do_file_first_unread(const std::string& path, const std::optional<std::string>& subject) {
-    debug_log("Filename is %s\n", path.c_str());
-    if (subject) debug_log("Subject is %s\n", subject->c_str());
+// None when the mailbox has no such message.
+static std::optional<bool> file_first_unread(mailbox box, const std::string& path,
+                                             const std::optional<std::string>& subject) {
     debug_log("reading mail\n");
-    mailbox box = local_inbox();
     mail_lock lock = create_lock(box.path);
     if (!read_mail(box, lock ? &lock : nullptr) || !lock || box.messages.empty()) {
         debug_log("mailfile empty\n");
-        return false;
+        return std::nullopt;
     }
     const auto found =
         std::ranges::find_if(box.messages, [&](const mail_msg& one) { return is_wanted(one, subject); });
     if (found == box.messages.end()) {
         debug_log("No Unread mail found\n");
-        return false;
+        return std::nullopt;
     }
     debug_log("Un-read mail found at %td\n", std::distance(box.messages.begin(), found));
     const mail_msg taken = *found;
@@ -51,4 +49,13 @@ bool do_file_first_unread(const std::string& path, const std::optional<std::stri
     debug_log("mail re-written\n");
     acknowledge_if_registered(taken);
     return true;
+}
+
+bool do_file_first_unread(const std::string& path, const std::optional<std::string>& subject) {
+    debug_log("Filename is %s\n", path.c_str());
+    if (subject) debug_log("Subject is %s\n", subject->c_str());
+    for (const std::string& inbox : inbox_paths())
+        if (const std::optional<bool> filed = file_first_unread(mailbox_at(inbox), path, subject))
+            return *filed;
+    return false;
 }

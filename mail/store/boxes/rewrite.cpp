@@ -4,9 +4,12 @@
 //     what is to become of those that it knows by their bytes. Only an edited one stays when it is gone from
 //     the file, since its text is nowhere else.
 //  2. A folder is replaced by a new file. A mailbox is changed in place, since other programs hold it open.
-//  3. Before the first byte of a mailbox changes, all of it is on the disk as a rescue copy in `notedir`. The
-//     copy goes only when the mailbox is on the disk again, rewritten or as it was.
+//  3. Before more than single letters of a mailbox change, all of it is on the disk as a rescue copy in
+//     `notedir`. The copy goes only when the mailbox is on the disk again, rewritten or as it was.
 //  4. A copy is locked by its writer. One that nobody holds was left by a crash, and goes to "Recovered".
+//  5. On a full disk there is no room for a copy or a new file, and deleting messages is what makes some. So
+//     they are taken out in place, from front to back: whatever ends that, each byte of the others is still
+//     in its old place or in its new one. Only a power cut can hurt a message, in a file of many megabytes.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -68,7 +71,23 @@ bool overwrite_from(int file, std::size_t start, std::string_view bytes) {
            ftruncate(file, static_cast<off_t>(bytes.size())) == 0 && fsync(file) == 0;
 }
 
+// As where only messages were marked as read: a letter is there or not, and needs no copy.
+std::vector<std::size_t> single_letters_changed(std::string_view before, std::string_view after) {
+    std::vector<std::size_t> changed;
+    if (before.size() != after.size()) return {};
+    for (std::size_t at = 0; at < after.size(); at++) {
+        if (before[at] == after[at]) continue;
+        if (!changed.empty() && changed.back() + 1 == at) return {};
+        changed.push_back(at);
+    }
+    return changed;
+}
+
 bool rewrite_in_place(int file, std::string_view before, std::string_view after) {
+    if (const auto letters = single_letters_changed(before, after); !letters.empty())
+        return std::ranges::all_of(letters,
+                                   [&](std::size_t at) { return write_at(file, at, after.substr(at, 1)); }) &&
+               fsync(file) == 0;
     const auto same = static_cast<std::size_t>(std::ranges::mismatch(before, after).in1 - before.begin());
     // Cutting messages off the end endangers no other, and so works on a full disk too.
     if (same == after.size()) return overwrite_from(file, same, after);
@@ -109,14 +128,27 @@ bool was_read_here(const mail_msg& message) {
     return (message.flags & (mail_was_read | mail_kept | mail_deleted)) == mail_was_read;
 }
 
-// What the file is to hold: its present messages, with this session's changes. Those that were read go to
-// `read` instead, when that is given.
-std::string merged(const mail_file& now, mailbox& box, std::vector<const mail_msg*>* read) {
+// For each message of the file the one in memory, or none; and those in memory that the file has no more.
+struct known_messages {
+    std::vector<const mail_msg*> present = {}, gone = {};
+};
+known_messages find_known(const mail_file& now, mailbox& box) {
     std::unordered_map<std::string_view, equal_messages> by_bytes(box.messages.size());
     for (mail_msg& message : box.messages) by_bytes[identity(message)].known.push_back(&message);
     std::vector<equal_messages*> groups;
     for (const mail_msg& message : now.messages) groups.emplace_back(&by_bytes[identity(message)])->in_file++;
+    known_messages known;
+    for (equal_messages* group : groups) known.present.push_back(group->next());
+    for (const auto& [unused, equal] : by_bytes)
+        for (std::size_t gone = equal.met; gone < equal.known.size(); gone++)
+            known.gone.push_back(equal.known[gone]);
+    return known;
+}
 
+// What the file is to hold: its present messages, with this session's changes. Those that were read go to
+// `read` instead, when that is given.
+std::string merged(const mail_file& now, mailbox& box, std::vector<const mail_msg*>* read) {
+    const known_messages memory = find_known(now, box);
     std::string bytes = now.preamble;
     bytes.reserve(now.bytes->size());
     const auto keep = [&](const mail_msg& message, std::string_view text) {
@@ -128,19 +160,17 @@ std::string merged(const mail_file& now, mailbox& box, std::vector<const mail_ms
             end_last_line(bytes.append(text));
     };
     box.arrived = 0;
-    auto group = groups.begin();
+    auto present = memory.present.begin();
     for (const mail_msg& found : now.messages) {
-        const mail_msg* known = (*group++)->next();
+        const mail_msg* const known = *present++;
         box.arrived += !known;
         if (!known)
             keep(found, found.text());
         else if (!(known->flags & mail_deleted))
             keep(*known, known->changed ? known->text() : found.text());
     }
-    for (const auto& [unused, equal] : by_bytes)
-        for (std::size_t gone = equal.met; gone < equal.known.size(); gone++)
-            if ((equal.known[gone]->flags & (mail_edited | mail_deleted)) == mail_edited)
-                keep(*equal.known[gone], equal.known[gone]->text());
+    for (const mail_msg* gone : memory.gone)
+        if ((gone->flags & (mail_edited | mail_deleted)) == mail_edited) keep(*gone, gone->text());
     return bytes;
 }
 
@@ -152,6 +182,32 @@ std::shared_ptr<const std::string> read_again(const mailbox& box, int file) {
     return known && *known == bytes ? known : std::make_shared<const std::string>(std::move(bytes));
 }
 
+// Takes the deleted messages out and changes nothing else. False also when there are none. A step is no
+// longer than the room before it, so that what it writes over is on the disk already, unless that takes too
+// many.
+bool drop_deleted(mailbox& box, int file) {
+    constexpr std::size_t most_steps = 2000;
+    const std::shared_ptr<const std::string> bytes = read_again(box, file);
+    if (!bytes) return false;
+    const mail_file now = read_the_mail(bytes, box.type);
+    const known_messages memory = find_known(now, box);
+    std::size_t end = now.preamble.size();
+    auto present = memory.present.begin();
+    for (const mail_msg& message : now.messages) {
+        const mail_msg* const known = *present++;
+        if (known && (known->flags & mail_deleted)) continue;
+        for (std::string_view rest = message.as_read; !rest.empty();) {
+            const std::size_t moved_by = offset_in(*now.bytes, rest) - end;
+            const std::string_view step =
+                moved_by == 0 ? rest : rest.substr(0, std::max(moved_by, bytes->size() / most_steps));
+            if (moved_by > 0 && !(write_at(file, end, step) && fdatasync(file) == 0)) return false;
+            end += step.size();
+            rest.remove_prefix(step.size());
+        }
+    }
+    return end < bytes->size() && ftruncate(file, static_cast<off_t>(end)) == 0 && fsync(file) == 0;
+}
+
 // Where the messages go that were read in this session. Without a name they stay. When it fails, nothing is
 // written at all.
 struct destination {
@@ -159,7 +215,7 @@ struct destination {
     bool failed = false;
 };
 
-bool rewrite_locked(mailbox& box, const mail_lock& lock, destination& folder) {
+bool try_rewriting(mailbox& box, const mail_lock& lock, destination& folder) {
     const std::shared_ptr<const std::string> before = read_again(box, lock.file());
     if (!before) return false;
     const mail_file now = read_the_mail(before, box.type);
@@ -172,6 +228,12 @@ bool rewrite_locked(mailbox& box, const mail_lock& lock, destination& folder) {
         return false;
     box.messages = read_the_mail(std::move(after), box.type).messages;
     return true;
+}
+
+bool rewrite_locked(mailbox& box, const mail_lock& lock, destination& folder) {
+    if (try_rewriting(box, lock, folder)) return true;
+    const bool is_full = errno == ENOSPC || errno == EDQUOT || errno == EFBIG;
+    return is_full && drop_deleted(box, lock.file()) && try_rewriting(box, lock, folder);
 }
 
 bool rewrite_file(mailbox& box, destination& folder) {
