@@ -9,6 +9,8 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "lib/site/paths.h"
+
 static std::optional<account> account_of(const passwd* entry) {
     if (!entry) return std::nullopt;
     return account{entry->pw_name, entry->pw_dir, entry->pw_uid, entry->pw_gid};
@@ -36,6 +38,11 @@ int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups) {
     return taken ? 0 : errno;
 }
 
+// The one that root has given a daemon may be his alone.
+static void leave_closed_tmp_dir() {
+    if (eaccess(get_tmp_dir().c_str(), W_OK | X_OK) != 0 && errno == EACCES) unsetenv("TMPDIR");
+}
+
 int become(const account& user, std::size_t most_groups) {
     std::vector<gid_t> groups = groups_of(user);
     if (groups.size() > most_groups) groups.resize(most_groups);
@@ -44,6 +51,7 @@ int become(const account& user, std::size_t most_groups) {
         return error;
     setenv("HOME", user.home.c_str(), 1);
     for (const char* name : {"USER", "LOGNAME"}) setenv(name, user.name.c_str(), 1);
+    leave_closed_tmp_dir();
     return 0;
 }
 

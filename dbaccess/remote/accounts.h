@@ -21,7 +21,7 @@ std::optional<account> find_account(uid_t user);
 std::vector<gid_t> groups_of(const account& user);  // his own comes first
 
 // Give up root's rights for good: 0, or the error number. `become` also puts the user's name and home in the
-// environment.
+// environment, and takes a temporary directory out of it that is closed to him.
 int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups);
 int become(const account& user, std::size_t most_groups = SIZE_MAX);
 int become(uid_t user);

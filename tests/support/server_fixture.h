@@ -30,7 +30,7 @@ struct file_server : testing::Test {
     void SetUp() override {
         static const own_network network;
         if (!network.ready) GTEST_SKIP() << "needs the super-user";
-        std::string name = "/tmp/servertest.XXXXXX";
+        std::string name = "/var/tmp/servertest.XXXXXX";  // recovery passes over /tmp
         folder = mkdtemp(name.data());
         data = folder / "data";
         std::filesystem::create_directory(data);
@@ -39,7 +39,11 @@ struct file_server : testing::Test {
         std::ofstream(folder / "lib/zoruser", std::ios::app) << session_user << ":9:E\n";
         setenv("TALVEN", folder.c_str(), 1);
         setenv("APP_PASSWORD", "secret", 1);
+        std::filesystem::create_directory(folder / "roots");
+        chmod((folder / "roots").c_str(), 0700);
+        setenv("TMPDIR", (folder / "roots").c_str(), 1);  // no user of the server can enter it
         ASSERT_EQ(run({server_program, data.c_str()}), 0);
+        unsetenv("TMPDIR");
     }
     void TearDown() override {
         if (folder.empty()) return;
