@@ -108,6 +108,13 @@ TEST(lists, draw_no_row_again_for_page_keys_held_at_their_ends) {
     }
 }
 
+TEST(lists, keep_their_rows_in_sight_while_new_ones_are_entered) {
+    list_user list(customers(2, list_screen("PRIMARY cust REVIEW-FROM-START")));
+    ::press(list.user, "e45\rnew\r", "new");
+    list.user.wait_until([&] { return list.user.cursor() == terminal::position{5, 19}; }, "the credit");
+    EXPECT_EQ(list.picture(), "- 10 20 45");
+}
+
 TEST(lists, start_where_the_screen_says) {
     expect_moves(customers(6, list_screen("REVIEW-FROM-END PRIMARY cust")),
                  {{"", "30 40 50 >60"}, {"e35\rnew\r\r" + cancel, "10 20 30 >35"}});

@@ -26,6 +26,15 @@ void withdraw_quick_links() {
     if (scr->window->style & offered) update_window(scr->window, di_upd_clear_bits, offered);
 }
 
+void move_rows_to_foot(op_link routine) {
+    if (is_data_grid(routine)) return;
+    const auto last_used = std::ranges::find_if(scr->review_rows.rbegin(), scr->review_rows.rend(),
+                                                [](const std::string& row) { return !row.empty(); });
+    if (last_used == scr->review_rows.rend()) return;
+    arrowoff(routine);
+    for (auto free = last_used - scr->review_rows.rbegin(); free > 0; --free) scroll_dn(routine);
+}
+
 void open_bottom_line(op_link routine) {
     arrowoff(routine);
     scroll_up(routine, false);

@@ -14,6 +14,7 @@ static int only_if_it_ends_screen(int result) {
 
 static int enter_records(op_link routine, int flags, mode_run how) {
     withdraw_quick_links();
+    move_rows_to_foot(routine);
     conf_esc = 0;
     int entries = 0, result = 0;
     do {
