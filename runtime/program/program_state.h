@@ -228,7 +228,7 @@ struct scr_frame {
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;
     std::vector<std::string> review_rows;  // what tells them apart, by line; empty where it isn't known
-    int row = 0, column = 0;  // added to the routine's positions
+    int row = 0, column = 0;               // added to the routine's positions
     std::uint32_t flags = 0;
     std::int16_t status = 0;      // becomes exit_status
     std::int16_t redraw = 0;      // passed on to the caller
