@@ -72,18 +72,25 @@ int close_file(object_info& object, bool keep_position) {
     return result;
 }
 
+static void close_at_end(object_info& object) {
+    despite_loss([&] { close_file(object, false); });
+    if (object.o_fd >= 0) close_file(object, false);  // now without its server
+}
+
 io_mode close_all_prg(db_program& program, bool end_of_run) {
     for (spare_file* file : std::vector(program.spare_files)) file->close();
     io_mode servers = 0;
     for (auto& object : program.objects) {
         object.stamp = 0;
         object.o_flags &= ~ob_in_trans;
-        if (object.o_fd >= 0 || object.lookup_fd >= 0) close_file(object, !end_of_run);
+        const bool is_open = object.o_fd >= 0 || object.lookup_fd >= 0;
+        if (is_open && end_of_run) close_at_end(object);
+        if (is_open && !end_of_run) close_file(object, true);
         servers |= object.o_flags & ob_server;
     }
     if (!end_of_run) return servers;
     for (auto& object : program.objects) {
-        if (object.o_flags & ob_temporary) remove_file(object);
+        if (object.o_flags & ob_temporary) despite_loss([&] { remove_file(object); });
         object.keys.clear();
     }
     return servers;

@@ -110,6 +110,9 @@ int rollback_trans();
 // The last rollback has failed in a step. Its transaction stays open in the log, for recovery to undo.
 extern bool tr_half_undone;
 bool in_a_trans();
+// For a program that goes on after it has lost a file server: its files there are opened anew, over a new
+// connection, when they are used next.
+void leave_lost_files();
 int unlock(object_info& object);
 void unlockall_prg(db_program& program);
 void unlockall();

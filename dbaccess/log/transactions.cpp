@@ -4,6 +4,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
+#include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
 std::int16_t trans_flag = 0;
@@ -73,6 +74,10 @@ void join_transaction(object_info& object) {
     object.o_flags |= takes_part ? ob_in_trans : ob_left_out;
 }
 
+static int transaction_here(io_op op) {
+    return io_cisam({.op = op, .mode = mode_local});
+}
+
 int begin_trans(const trans_objects& which, bool release_locks) {
     if (!_rollback_allowed) return 0;
     if (in_a_trans()) {
@@ -82,12 +87,12 @@ int begin_trans(const trans_objects& which, bool release_locks) {
     unlockall();
     trans_flag = which.listed || which.all_but ? -1 : 1;
     releases_locks = release_locks;
-    int result = io_cisam({.op = io_op::begin});
+    int result = transaction_here(io_op::begin);
     if (result == 0) {
         result = io_net_begin();
         if (result != 0) {
             const int error = iserrno;
-            io_cisam({.op = io_op::roll_back});
+            transaction_here(io_op::roll_back);
             iserrno = error;
         }
     }
@@ -106,7 +111,8 @@ static void leave_transaction(bool undone) {
     each_object([&](object_info& object) {
         const bool member = (object.o_flags & ob_in_trans) != 0;
         object.o_flags &= ~(ob_in_trans | ob_left_out);
-        if (member || (object.lock_state & (lock_record | lock_application))) unlock(object);
+        if (member || (object.lock_state & (lock_record | lock_application)))
+            despite_loss([&] { unlock(object); });
         if (member && undone) {
             object.o_flags |= ob_no_record;
             object.rowid = {};
@@ -114,24 +120,39 @@ static void leave_transaction(bool undone) {
     });
 }
 
-int commit_trans() {
-    if (!in_a_trans()) return 0;
-    trans_flag = 0;
-    if (!_rollback_allowed) return 0;
-    const int result = io_cisam({.op = io_op::commit});
-    const int error = iserrno;
-    const int servers = io_net_commit();
-    const int server_error = iserrno;
-    leave_transaction(result != 0);
-    iserrno = result != 0 ? error : servers != 0 ? server_error : 0;
-    return result != 0 ? result : servers;
+// Where the transaction has parts that can be rolled back: a bit for the slot of each server, and whether
+// here.
+struct member_places {
+    unsigned servers = 0;
+    bool here = false;
+};
+
+static member_places places_of_members() {
+    member_places places;
+    each_object([&](const object_info& object) {
+        if (!(object.o_flags & ob_in_trans) || object.state != 'I') return;
+        if (is_local(object))
+            places.here = true;
+        else
+            places.servers |= 1u << net_slot_of(obj_io_mode(object));
+    });
+    return places;
 }
 
-int rollback_trans() {
-    if (!_rollback_allowed) return io_fail(tr_no_transaction);
-    if (!in_a_trans()) return 0;
-    trans_flag = 0;
-    const int result = io_cisam({.op = io_op::roll_back});
+void leave_lost_files() {
+    if (!renew_connections()) return;
+    const int error = iserrno;
+    each_object([](object_info& object) {
+        const io_mode mode = obj_io_mode(object);
+        if (!is_local(object) && (is_lost_file(mode, object.o_fd) || is_lost_file(mode, object.lookup_fd)))
+            close_file(object, false);
+    });
+    iserrno = error;
+}
+
+// Every part of it, whatever becomes of the others.
+static int undo_everywhere() {
+    const int result = transaction_here(io_op::roll_back);
     const int error = iserrno;
     const int servers = io_net_rollback();
     const int server_error = iserrno;
@@ -139,7 +160,42 @@ int rollback_trans() {
     const bool step_failed =
         server_error == EIO || (server_error >= ISERR_DUPLICATE && server_error != tr_no_transaction);
     if (servers != 0 && step_failed) tr_half_undone = true;
-    leave_transaction(true);
     iserrno = result == 0 && servers != 0 ? server_error : error;
     return result != 0 ? result : servers;
+}
+
+int commit_trans() {
+    if (!in_a_trans()) return 0;
+    trans_flag = 0;
+    if (!_rollback_allowed) return 0;
+    const member_places places = places_of_members();
+    net_commit commit{.error = tr_no_transaction};  // a failure here has ended it already
+    if (tr_is_open()) commit = io_net_commit(places.servers, places.here);
+    const bool goes_on = commit.error == 0 || commit.any;
+    if (!goes_on)
+        undo_everywhere();
+    else if (transaction_here(io_op::commit) != 0) {
+        commit.error = iserrno;
+        if (commit.any && places.here)
+            commit.doubtful += commit.doubtful.empty() ? "this machine" : ", this machine";
+    }
+    leave_transaction(commit.error != 0);
+    leave_lost_files();
+    if (!commit.doubtful.empty())
+        ioerror(std::string("COMMIT TRANS (") + (goes_on ? "committed" : "rolled back") +
+                    ", except perhaps on " + commit.doubtful + ')',
+                nullptr, commit.error);
+    iserrno = commit.error;
+    return commit.error == 0 ? 0 : -1;
+}
+
+int rollback_trans() {
+    if (!_rollback_allowed) return io_fail(tr_no_transaction);
+    if (!in_a_trans()) return 0;
+    trans_flag = 0;
+    const int result = undo_everywhere();
+    const int error = iserrno;
+    leave_transaction(true);
+    iserrno = error;
+    return result;
 }

@@ -33,10 +33,9 @@ std::string host_name;
 std::array<server_slot, server_slots> net_slots;
 int net_slot = 0;
 int net_operation = 0, net_reply_part = 0;
+bool net_connecting = false, net_tells_loss = false;
 
 static constexpr int send_seconds = 300, receive_seconds = 180;
-
-static bool connecting = false;  // a log-in is under way
 
 // --- bytes
 
@@ -50,7 +49,7 @@ static int connection_error(int error) {
     if (error == ETIMEDOUT) return ETIME;
     if (error == ECONNREFUSED) return ENXIO;
     if (error != ECONNRESET) return ENONET;
-    return connecting ? err_no_server : ENOLINK;  // servers hang up on clients that they don't understand
+    return net_connecting ? err_no_server : ENOLINK;  // servers hang up on clients that they don't understand
 }
 
 [[noreturn]] static void lose_connection(const std::string& text, int error) {
@@ -58,10 +57,10 @@ static int connection_error(int error) {
     arrived = {};
     if (slot.connected()) close(slot.socket);
     slot.socket = server_slot::broken;
-    slot.lost = !connecting;
     iserrno = errno = connection_error(error);
-    connecting = false;
+    net_connecting = false;
     safe();
+    if (net_tells_loss) throw server_lost{};
     ioerror(text, nullptr, errno);
 }
 
@@ -177,7 +176,8 @@ static bool check_server_level() {
     return false;
 }
 
-static bool change_directory(std::string_view directory) {
+static bool change_directory() {
+    const std::string& directory = net_slots[net_slot].directory;
     if (directory.empty()) return true;
     const io_mode mode = slot_mode(net_slot);
     if (io_net(0, {.op = io_op::change_dir, .mode = mode, .path = directory}) >= 0) return true;
@@ -194,21 +194,46 @@ static void set_timeouts(int socket) {
 }
 
 // Why no connection came about, with `errno`; none when it is there.
-static const char* connect_slot(const std::string& host, std::string_view directory) {
-    server_slot& slot = net_slots[net_slot];
+static const char* connect_slot(server_slot& slot) {
     slot.socket = open_server(slot.host, net_port, net_service);
     if (!slot.connected()) {
         if (slot.socket == unknown_host) errno = ENONET;
         return "connect";
     }
     set_timeouts(slot.socket);
-    errno = net_login(host);
+    errno = net_login(slot.name);
     if (errno != 0) return "user validation";
-    if (!change_directory(directory)) return "CHDIR";
+    if (!change_directory()) return "CHDIR";
     return check_server_level() ? nullptr : "CHECK SERVER LEVEL";
 }
 
+static int connect(server_slot& slot) {
+    net_slot = static_cast<int>(&slot - net_slots.data());
+    slot.host = slot.name;
+    rhost(slot.host);
+    ++slot.number;
+    if (net_slot == 0) host_name = slot.host;
+
+    net_connecting = true;
+    const char* failure = connect_slot(slot);
+    const int error = errno;
+    net_connecting = false;
+    if (use_network < 0) use_network = 1;  // also when nobody answers: the data isn't here
+    if (!failure) {
+        // A server that a program comes to during a transaction takes part in it. The default server is there
+        // before, since the beginning already goes to it.
+        if (in_a_trans() && (use_network != 1 || net_slot != 0))
+            io_net(0, {.op = io_op::begin, .mode = slot_mode(net_slot)});
+        return net_slot;
+    }
+    if (slot.connected()) close(slot.socket);
+    slot.socket = server_slot::broken;
+    ioerror("SERVER " + slot.host + " CONNECTION (" + failure + ")", nullptr, connection_error(error));
+}
+
 int conn_server(std::string_view server) {
+    const bool has_default = use_network == 1 && !net_slots[0].name.empty();  // which keeps the first slot
+    if (server.empty() && has_default) return connect(net_slots[0]);
     const std::string fallback = server.empty() ? environment_text("ZORSERVER") : "";
     if (server.empty()) server = fallback;
     if (server.empty()) {
@@ -216,35 +241,26 @@ int conn_server(std::string_view server) {
         errno = err_no_server;
         return io_fail(err_no_server);
     }
-    const auto free =
-        std::ranges::find_if(net_slots, [](const auto& slot) { return !slot.connected() && !slot.lost; });
+    const auto free = std::find_if(net_slots.begin() + has_default, net_slots.end(),
+                                   [](const auto& slot) { return !slot.connected(); });
     if (free == net_slots.end()) {
         errno = err_too_many_servers;
         return io_fail(err_too_many_servers);
     }
-    net_slot = static_cast<int>(free - net_slots.begin());
-    const std::string host(server.substr(0, server.find(':')));
-    server.remove_prefix(std::min(host.size() + 1, server.size()));
-    free->host = host;
-    rhost(free->host);
-    if (net_slot == 0) host_name = free->host;
+    free->name = server.substr(0, server.find(':'));
+    free->directory = server.substr(std::min(free->name.size() + 1, server.size()));
+    return connect(*free);
+}
 
-    connecting = true;
-    const char* failure = connect_slot(host, server);
-    const int error = errno;
-    connecting = false;
-    if (!failure) {
-        if (use_network < 0) use_network = 1;
-        // A server that a program comes to during a transaction takes part in it. The default server is there
-        // before, since the beginning already goes to it.
-        if (in_a_trans() && (use_network != 1 || net_slot != 0))
-            io_net(0, {.op = io_op::begin, .mode = slot_mode(net_slot)});
-        return net_slot;
-    }
-    if (free->connected()) close(free->socket);
-    free->socket = server_slot::broken;
-    if (net_slot == 0) use_network = 0;  // else the default server's files would be looked for here
-    ioerror("SERVER " + free->host + " CONNECTION (" + failure + ")", nullptr, connection_error(error));
+bool is_lost_file(io_mode mode, int handle) {
+    return handle > 0 && !net_slots[net_slot_of(mode)].knows(handle);
+}
+
+bool renew_connections() {
+    const auto renew = [](server_slot& slot) {
+        return slot.socket == server_slot::broken && (slot.socket = server_slot::unused) != 0;
+    };
+    return std::ranges::count_if(net_slots, renew) != 0;
 }
 
 // --- file names
@@ -270,59 +286,4 @@ std::optional<std::string> net_file_name(std::string_view name, int& slot) {
     if (found < 0) return std::nullopt;
     slot = found;
     return std::string(name.substr(colon + 1));
-}
-
-// --- transactions
-
-// The slots but the one that the indexed-file driver serves.
-static std::span<server_slot> other_servers() {
-    return std::span(net_slots).subspan(use_network == 1 ? 1 : 0);
-}
-
-static int send_to(const server_slot& slot, io_op op) {
-    return io_net(0, {.op = op, .mode = slot_mode(static_cast<int>(&slot - net_slots.data()))});
-}
-
-// The indexed files that stay on this host although the data is on the default server.
-static int local_transaction(io_op op) {
-    return use_network == 1 ? io_cisam({.op = op, .mode = mode_local}) : 0;
-}
-
-int io_net_begin() {
-    if (const int result = local_transaction(io_op::begin); result != 0) return result;
-    for (const auto& slot : other_servers()) {
-        if (!slot.connected()) continue;
-        const int result = send_to(slot, io_op::begin);
-        if (result == 0) continue;
-        const int error = iserrno;
-        for (const auto& begun : other_servers()) {
-            if (&begun == &slot) break;
-            if (begun.connected()) send_to(begun, io_op::roll_back);
-        }
-        local_transaction(io_op::roll_back);
-        iserrno = error;
-        return result;
-    }
-    return 0;
-}
-
-static int end_everywhere(io_op op) {
-    int error = iserrno, last_failure = local_transaction(op);
-    if (last_failure != 0) error = iserrno;
-    for (const auto& slot : other_servers()) {
-        if (!slot.connected()) continue;
-        if (const int result = send_to(slot, op); result != 0) {
-            last_failure = result;
-            error = iserrno;
-        }
-    }
-    iserrno = error;
-    return last_failure;
-}
-
-int io_net_commit() {
-    return end_everywhere(io_op::commit);
-}
-int io_net_rollback() {
-    return end_everywhere(io_op::roll_back);
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 #include "dbaccess/error_numbers.h"
 #include "dbaccess/remote/server_connection.h"
@@ -205,7 +206,7 @@ static int exchange(char letter, const io_call& call) {
         take_reply(reply, call);
     }
     errno = iserrno = get(head.data(), net_reply_head::error);
-    return result;
+    return call.op == io_op::open && result > 0 ? net_slots[net_slot].handle_of(result) : result;
 }
 
 // --- ends
@@ -234,20 +235,36 @@ static int perform(char letter, const io_call& call, int slot) {
     }
     net_slot = slot;
     if (!net_slots[slot].connected()) return 0;
-    return exchange(letter, call);
+    if (!ends_all) return exchange(letter, call);
+    // No file is open any more that could be lost.
+    int result = 0;
+    despite_loss([&] { result = exchange(letter, call); });
+    if (!net_slots[slot].connected()) net_slots[slot].socket = server_slot::unused;
+    return result;
 }
 
 // Whether a request can go to this slot. The default server is connected by the first one.
 static bool is_reachable(int slot) {
     if (net_slots[slot].connected()) return true;
-    if (slot != 0 || net_slots[0].socket == server_slot::broken) return false;
+    if (slot != 0 || use_network == 0 || net_slots[0].socket == server_slot::broken) return false;
     conn_server();
     return net_slots[0].connected();
 }
 
+static void note_directory(server_slot& slot, std::string_view path) {
+    if (!net_connecting) slot.directory = std::filesystem::path(slot.directory) / path;
+}
+
 int io_net(char letter, const io_call& call) {
-    const int slot = std::max(static_cast<int>((call.mode & mode_server) >> mode_server_shift) - 1, 0);
+    const int slot = net_slot_of(call.mode);
     const bool is_end = call.op == io_op::close_all || call.op == io_op::disconnect;
+    if (call.op != io_op::open && is_lost_file(call.mode, call.handle))
+        return call.op == io_op::close ? 0 : io_fail(err_no_server);
+    // The lost default server may not be back yet.
+    if (call.op == io_op::change_dir && net_slots[slot].socket == server_slot::unused && use_network == 1) {
+        note_directory(net_slots[slot], call.path);
+        return 0;
+    }
     if (!is_end && !is_reachable(slot)) return io_fail(err_no_server);
     if (!is_known(call.op)) return io_refuse();
     io_call request = call;
@@ -256,5 +273,6 @@ int io_net(char letter, const io_call& call) {
     no_io_sig();
     const int result = perform(letter, request, slot);
     safe();
+    if (call.op == io_op::change_dir && result >= 0) note_directory(net_slots[slot], call.path);
     return result;
 }

@@ -135,6 +135,7 @@ static void leave_routines() {
     set_prg_ptrs(prg_main);
     if ((prg_main->caller || api_jmp_ok) && !_fatal_error) {
         _in_error = 0;
+        leave_lost_files();
         reached = running;
         exit_status = -2;
         throw program_ended{};

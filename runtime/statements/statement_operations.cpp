@@ -277,7 +277,11 @@ const std::uint8_t* run_statement(const std::uint8_t* op) {
             break;
         case op_begin: return begin_statement(op);
         case op_commit: return database_result(op, commit_trans(), "COMMIT TRANS", nullptr, false);
-        case op_roll_back: return database_result(op, rollback_trans(), "ROLLBACK TRANS", nullptr, false);
+        case op_roll_back: {
+            const int result = rollback_trans();
+            leave_lost_files();
+            return database_result(op, result, "ROLLBACK TRANS", nullptr, false);
+        }
         case op_audit:
             if (get(op, op_audit_operands::flags))
                 audit_off(get(op, op_audit_operands::objects));
