@@ -84,10 +84,9 @@ int xml_set_section(spool_ctx& report, std::string_view path, const section_styl
 void xml_begin_section(spool_ctx& report, std::string_view path, const section_style& style) {
     const std::string open = report.sections ? report.sections->open_path : "";
     xml_set_section(report, path, style);
-    const bool is_top = report.section_path.rfind('/') == 0 && report.section_path != body_path;
-    if (is_top && open == report.section_path &&
-        report.sections->current->line_state == xml_section::line_empty)
-        xml_output_sect(report, "");
+    const bool is_open = open == report.section_path && open != body_path;
+    if (is_open && report.sections->current->line_state == xml_section::line_empty)
+        xml_output_sect(report, open.substr(0, open.rfind('/')));
 }
 
 // --- rows and fields ---

@@ -67,8 +67,8 @@ struct section_style {
 };
 // Makes the path the report's `section_path`. Gives the section's lines, or -1 when it is in a closed block.
 int xml_set_section(spool_ctx& report, std::string_view path, const section_style& style = {});
-// For a program that declares the section for each of its records. A section at the top, other than the
-// report's body /detail, can't be left for one above it: when its element is open, it ends here.
+// For a program that declares the section for each of its records: an open element of it ends here. Only the
+// report's body /detail goes on.
 void xml_begin_section(spool_ctx& report, std::string_view path, const section_style& style);
 // Closes and opens elements until those of a declared path are open.
 int xml_output_sect(spool_ctx& report, const std::string& path, bool page_break = false);

@@ -121,14 +121,15 @@ PROCEDURE main
     REPORT SECTION "/row"
     PRINT n
     REPORT SECTION "part" PRINT n
+    REPORT SECTION "/row/part" PRINT n
     REPORT SECTION FINISH
   END-FOR
 END-PROCEDURE
 END
 run rows
 check 'a row for each record' "$(sed '1,/<\/report_info>/d; /<\/report>/d; s/ tag="[0-9]*"//' reports/*.xml | tr -d '\r\n')" \
-    '<row><n>9</n><part><n>9</n></part></row><row><n>10</n><part><n>10</n></part></row>'
-check 'their page' "$(page_text)" $' 9\n 9\n10\n10'
+    "$(printf '<row><n>%d</n><part><n>%d</n></part><part><n>%d</n></part></row>' 9 9 9 10 10 10)"
+check 'their page' "$(page_text)" $' 9\n 9\n 9\n10\n10\n10'
 
 program numbers <<'END'
 PROCEDURE main
