@@ -12,6 +12,7 @@
 #include "display/process/notifications.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
+#include "lib/site/mail_in_hand.h"
 #include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -160,7 +161,8 @@ void di_show_notices() {
 int any_mail() {
     const auto has_mail = [](const std::string& path) {
         struct stat mailbox {};
-        return stat(path.c_str(), &mailbox) == 0 && mailbox.st_size > 0;
+        return stat(path.c_str(), &mailbox) == 0 && mailbox.st_size > 0 &&
+               !is_all_in_hand(path, static_cast<std::size_t>(mailbox.st_size));
     };
     return !user_name.empty() && std::ranges::any_of(inbox_paths(), has_mail);
 }

@@ -69,4 +69,4 @@ class alarm_guard {
     bool in_place;
 };
 
-int any_mail();  // 1 when the user's mailbox holds mail
+int any_mail();  // 1 when the user's mailbox holds mail that no program has in hand

@@ -107,6 +107,13 @@ static int file_first_unread(arguments rest) {
     return finish(do_file_first_unread(rest[0], rest.size() > 1 ? std::optional(rest[1]) : std::nullopt));
 }
 
+// -k NOTE [FILE], only for programs' mail-read.
+static int serve_program(arguments rest) {
+    if (rest.empty()) return failure;
+    start_without_screen();
+    return finish(do_next_for_program(rest[0], rest.size() > 1 ? rest[1] : ""));
+}
+
 static int check_for_mail(arguments) {
     start_without_screen();
     const auto has_mail = [](const std::string& path) { return check_mail(mailbox_at(path)); };
@@ -163,7 +170,8 @@ static constexpr struct {
              {"-g", send_registered},
              {"-S", send_as_another},
              {"-h", send_without_host},
-             {"-f", file_first_unread}};
+             {"-f", file_first_unread},
+             {"-k", serve_program}};
 
 static int run(arguments all) {
     if (all.empty()) return desk<false>(all);

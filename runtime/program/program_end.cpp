@@ -73,7 +73,6 @@ void free_program() {
     set_prg_ptrs(&main);
     release_prg_rec(lost_reports);
     mail_cancel();
-    if (!main.caller) mail_logoff();
     dde_terminate_all();
     if (use_network == 0) io_net(0, {.op = io_op::disconnect});  // servers that names of files led to
     leave_programs(main);
@@ -172,6 +171,10 @@ void end_run(int status) {
             reached = ending_display;
             end_disp_int();
             if (status == 0 && !output_arrived()) status = -1;
+            if (status == 0)
+                mail_logoff();
+            else
+                mail_give_back();
             write_status_file(status);
             [[fallthrough]];
         case ending_display: std::exit(status);

@@ -78,6 +78,7 @@ static void start_clean(main_program& main, const report_list& earlier_reports) 
     for (const auto& library : main.loaded) forget_routines_of(*library, earlier_reports);
     forget_routines_of(main, earlier_reports);
     mail_cancel();
+    mail_give_back();
     rollback_trans();  // only a report has done so, and a signal makes none
     unlockall();
     end_lock_wait();
@@ -199,6 +200,10 @@ static std::string run_call(op_link procedure, std::string_view parameters) {
     for (const auto& library : main.loaded) finish_reports_of_call(*library, earlier_reports, lost);
     finish_reports_of_call(main, earlier_reports, lost);
     report_lost_output(lost);
+    if (exit_status == 0 && !left_open)
+        mail_logoff();
+    else
+        mail_give_back();
     return reply;
 }
 

@@ -48,9 +48,10 @@ std::unique_ptr<piped_child> start_mail_sender(std::vector<std::string> options,
 
 // --- Reading ---
 
-int mail_logon(std::string_view user);  // only the user's own name, or none, is accepted
-int mail_logoff();
-int mail_read();                                 // fetches the next message
+int mail_logon(std::string_view user);           // only the user's own name, or none, is accepted
+int mail_logoff();                               // the program is done with the message that it has read last
+void mail_give_back();                           // it has failed: the message is there for others
+int mail_read();                                 // fetches the next message, and is done with the one before
 int mail_at_end();                               // 1 or 0
 std::string mail_read_line();                    // empty at the end
 std::optional<std::string> mail_read_subject();  // zormail tells none

@@ -1,4 +1,5 @@
 // The user's mail for a program: zormail copies the next message into a temporary file, which is read here.
+// The message itself stays in the Inbox until the program is done with it.
 #include <unistd.h>
 
 #include <array>
@@ -7,6 +8,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "display/process/child_process.h"
+#include "lib/site/mail_in_hand.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -24,9 +26,26 @@ struct mail_read_ctx {
     std::optional<std::string> next_line;
 } reading;
 
+mail_note in_hand;
+
 bool open_message() {
     reading.file.reset(std::fopen(reading.path.c_str(), "re"));
     return reading.file != nullptr;
+}
+
+void close_message() {
+    reading.file.reset();
+    reading.next_line.reset();
+    if (!reading.path.empty()) unlink(reading.path.c_str());
+}
+
+// Tells zormail that the program is done with the last message, and fetches the next one if there is a path.
+bool run_zormail(const std::string& path) {
+    if (talvendir.empty()) get_talven();
+    const std::string program = talvenbin + "zormail";
+    std::vector<std::string> arguments{program, "-k", in_hand.path()};
+    if (!path.empty()) arguments.push_back(path);
+    return fexecw(program, arguments) == 0;
 }
 
 }  // namespace
@@ -39,18 +58,21 @@ int mail_logon(std::string_view user) {
 }
 
 int mail_logoff() {
-    reading.file.reset();
-    reading.next_line.reset();
-    if (!reading.path.empty()) unlink(reading.path.c_str());
+    close_message();
+    if (in_hand.holds_message()) run_zormail("");
+    in_hand.drop();
     return 0;
 }
 
+void mail_give_back() {
+    close_message();
+    in_hand.drop();
+}
+
 int mail_read() {
-    mail_logoff();
-    if (talvendir.empty()) get_talven();
+    close_message();
     if (reading.path.empty() && get_tmp_name(reading.path) != 0) return -1;
-    const std::string program = talvenbin + "zormail";
-    if (fexecw(program, {program, "-f", reading.path}) != 0) return -1;
+    if (!in_hand.make() || !run_zormail(reading.path)) return -1;
     if (open_message()) return 0;
     for (const int count : {1, 0}) {
         close_one(count, false);
@@ -66,7 +88,7 @@ int mail_at_end() {
         reading.next_line = strip_trail(std::string_view(line.data()));
         return 0;
     }
-    if (reading.file) mail_logoff();
+    if (reading.file) close_message();
     return 1;
 }
 

@@ -1,5 +1,5 @@
 """The tests of delivery_runs.sh. MAIL_STORM is the number of messages for each of three senders."""
-import email, fcntl, mailbox, os, random, shutil, signal, socket, struct, subprocess, tempfile, time, unittest
+import email, fcntl, mailbox, os, random, re, shutil, signal, socket, struct, subprocess, tempfile, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
@@ -268,6 +268,20 @@ class Delivery(unittest.TestCase):
         text, report = parts(messages("bob")[0])
         self.assertEqual((text[2], report[:2]), (b"see below\n", ("text/html", "debts.html")))
         self.assertIn(b"due &lt;today&gt;", report[2])
+
+    def test_a_message_that_a_program_reads_stays_until_it_is_done(self):
+        for subject in "abc":
+            self.succeeds("bob", "zormail", "ann", text=subject + "\n")
+        read = "WHILE NOT mail_at_end() MESSAGE mail_read_line() END-WHILE"
+        self.compile("other", f"IF mail_read(0) {read} END-IF")
+        self.compile("failing", f'IF mail_read(0) {read} END-IF COMMAND "zorspl" PARAMETERS "-b" "other" ABORT "no such item"')
+        self.compile("killed", f'IF mail_read(0) {read} END-IF COMMAND "sh" PARAMETERS "-c" "kill -9 $PPID"')
+        self.compile("last", f'WHILE mail() IF mail_read(0) {read} END-IF END-WHILE MESSAGE "left " str(mail())')
+        for program, good, read, left in ("failing", False, "ab", "ac"), ("killed", False, "a", "ac"), ("last", True, "ac", ""):
+            status, output = run("ann", "zorspl", "-b", program)
+            self.assertEqual((status == 0, re.findall("^Subject: (.)", output, re.M), subjects("ann")),
+                             (good, list(read), list(left)), output)
+        self.assertEqual(list((SITE / "diary/ann").glob(".in-hand*")), [])
 
     def test_a_failed_run_reaches_the_administrator(self):
         (SITE / "lib/admin.usr").write_text("bob\n")

@@ -35,6 +35,9 @@ bool read_mail(mailbox& box, mail_lock* held = nullptr);
 // Brings a message's text up to date from the daemon; nothing to do for a local one.
 bool read_subject(mailbox& box, mail_msg& message, bool verbose);
 
+// The bytes by which the file's next reader knows a message again.
+std::string_view identity_of(const mail_msg& message);
+
 // Sets the status to "R" and the flag `mail_was_read`, and acknowledges registered mail.
 void change_status_subject(mailbox& box, mail_msg& message, bool verbose);
 void delete_subject(mailbox& box, mail_msg& message, bool verbose);  // also marks it read

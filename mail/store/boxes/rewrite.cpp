@@ -32,6 +32,17 @@
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
 
+// Other programs add or drop empty lines and markers between messages.
+std::string_view identity_of(const mail_msg& message) {
+    std::string_view bytes = message.as_read;
+    for (std::size_t size = 0; size != bytes.size();) {
+        size = bytes.size();
+        for (const std::string_view ending : {std::string_view(startofmail), {endofmail}, {"\n"}})
+            if (bytes.ends_with(ending)) bytes.remove_suffix(ending.size());
+    }
+    return bytes;
+}
+
 namespace {
 
 constexpr std::string_view rescue_prefix = ".rescue", unfinished_prefix = ".copying";
@@ -99,17 +110,6 @@ bool rewrite_in_place(int file, std::string_view before, std::string_view after)
     return false;
 }
 
-// Other programs add or drop empty lines and markers between messages.
-std::string_view identity(const mail_msg& message) {
-    std::string_view bytes = message.as_read;
-    for (std::size_t size = 0; size != bytes.size();) {
-        size = bytes.size();
-        for (const std::string_view ending : {std::string_view(startofmail), {endofmail}, {"\n"}})
-            if (bytes.ends_with(ending)) bytes.remove_suffix(ending.size());
-    }
-    return bytes;
-}
-
 // The messages in memory that have the same bytes.
 struct equal_messages {
     std::vector<mail_msg*> known;
@@ -134,9 +134,10 @@ struct known_messages {
 };
 known_messages find_known(const mail_file& now, mailbox& box) {
     std::unordered_map<std::string_view, equal_messages> by_bytes(box.messages.size());
-    for (mail_msg& message : box.messages) by_bytes[identity(message)].known.push_back(&message);
+    for (mail_msg& message : box.messages) by_bytes[identity_of(message)].known.push_back(&message);
     std::vector<equal_messages*> groups;
-    for (const mail_msg& message : now.messages) groups.emplace_back(&by_bytes[identity(message)])->in_file++;
+    for (const mail_msg& message : now.messages)
+        groups.emplace_back(&by_bytes[identity_of(message)])->in_file++;
     known_messages known;
     for (equal_messages* group : groups) known.present.push_back(group->next());
     for (const auto& [unused, equal] : by_bytes)
