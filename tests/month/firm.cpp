@@ -135,10 +135,27 @@ std::set<std::string> firm::programs_never_started() {
 
 // --- connections
 
-listener::listener(int port) : socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    const sockaddr_in address{AF_INET, htons(static_cast<std::uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
-    const timeval limit{patience.count(), 0};  // its connections inherit that
+static file_descriptor new_socket() {
+    file_descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const timeval limit{patience.count(), 0};  // accepted connections inherit that
     setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    return socket;
+}
+
+static sockaddr_in local_address(int port) {
+    return {AF_INET, htons(static_cast<std::uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
+}
+
+file_descriptor connect_to(int port) {
+    file_descriptor socket = new_socket();
+    const sockaddr_in address = local_address(port);
+    if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+        socket.close();
+    return socket;
+}
+
+listener::listener(int port) : socket(new_socket()) {
+    const sockaddr_in address = local_address(port);
     if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
         listen(socket.get(), 4) != 0)
         throw std::runtime_error("can't listen");
@@ -157,6 +174,7 @@ std::string next_line(const file_descriptor& connection) {
 }
 
 std::string ask(const file_descriptor& connection, const std::string& request) {
-    write_all(connection.get(), request + '\n');
+    const std::string line = request + '\n';
+    send(connection.get(), line.data(), line.size(), MSG_NOSIGNAL);  // the other end may just be restarted
     return next_line(connection);
 }

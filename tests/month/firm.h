@@ -42,6 +42,7 @@ class listener {
   private:
     file_descriptor socket;
 };
+file_descriptor connect_to(int port);  // none when nobody listens there
 std::string ask(const file_descriptor& connection, const std::string& request);  // a line for a line
 std::string next_line(const file_descriptor& connection);
 
