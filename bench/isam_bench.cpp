@@ -1,7 +1,9 @@
 // Runs the same work on this system's indexed files and on its peers, with 1, 4 and 8 processes, and prints
-// calls per second and how often faster we are.
+// calls per second and how often faster we are. Then crowds of processes insert into one file: what they do
+// together, as a part of what one does alone, and how many processors that keeps busy.
 #include <spawn.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,7 +28,14 @@ struct peer {
 };
 
 struct gate {
-    std::atomic<int> ready, open, failed;
+    pthread_barrier_t start;
+    std::atomic<int> at_work, failed;
+    std::atomic<long> processor_time;  // of the work alone, in microseconds
+};
+
+struct pace {
+    double calls = 0;  // a second; 0: it has failed
+    double processors = 0;
 };
 
 static unsigned calls_of(int phase, int processes) {
@@ -55,30 +64,45 @@ static bool work(store& store, int phase, unsigned process, unsigned processes, 
     return true;
 }
 
-static double run_phase(const peer& peer, const std::string& directory, int phase, int processes) {
+static long processor_time() {
+    struct rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    const auto microseconds = [](const timeval& time) { return time.tv_sec * 1'000'000 + time.tv_usec; };
+    return microseconds(usage.ru_utime) + microseconds(usage.ru_stime);
+}
+
+static pace run_phase(const peer& peer, const std::string& directory, int phase, int processes) {
     void* memory = mmap(nullptr, sizeof(gate), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     gate* gate = new (memory) struct gate();
+    pthread_barrierattr_t shared;
+    pthread_barrierattr_init(&shared);
+    pthread_barrierattr_setpshared(&shared, PTHREAD_PROCESS_SHARED);
+    pthread_barrier_init(&gate->start, &shared, static_cast<unsigned>(processes) + 1);
+    gate->at_work = processes;
     unsigned calls = calls_of(phase, processes);
     for (int process = 0; process < processes; process++) {
         if (fork() != 0) continue;
         std::unique_ptr<store> store = peer.open(directory, false);
-        gate->ready++;
-        while (!gate->open) std::this_thread::yield();
+        pthread_barrier_wait(&gate->start);
+        const long before = processor_time();
         if (!work(*store, phase, static_cast<unsigned>(process), static_cast<unsigned>(processes), calls))
             gate->failed++;
-        gate->ready--;
+        gate->processor_time += processor_time() - before;
+        gate->at_work--;
         store.reset();
         _exit(0);
     }
-    while (gate->ready < processes) std::this_thread::yield();
+    pthread_barrier_wait(&gate->start);
     clock_type::time_point start = clock_type::now();
-    gate->open = 1;
-    while (gate->ready > 0) std::this_thread::sleep_for(std::chrono::microseconds(200));
+    while (gate->at_work > 0) std::this_thread::sleep_for(std::chrono::microseconds(200));
     double seconds = std::chrono::duration<double>(clock_type::now() - start).count();
     while (wait(nullptr) > 0) continue;
-    bool failed = gate->failed != 0;
+    pace pace;
+    if (gate->failed == 0)
+        pace = {calls * static_cast<double>(processes) / seconds,
+                static_cast<double>(gate->processor_time) * 1e-6 / seconds};
     munmap(memory, sizeof(struct gate));
-    return failed ? 0 : calls * static_cast<double>(processes) / seconds;
+    return pace;
 }
 
 #ifdef PEER_cobol
@@ -131,6 +155,35 @@ static const peer peers[] = {
 #endif
 };
 
+// Other programs disturb the processes of a crowd much, so the best of some turns counts.
+static pace run_crowd(const peer& peer, const std::string& directory, int processes) {
+    pace best;
+    for (int turn = 0; turn < 3; turn++) {
+        std::filesystem::remove_all(directory);
+        std::filesystem::create_directory(directory);
+        peer.open(directory, true);
+        const pace now = run_phase(peer, directory, 0, processes);
+        if (now.calls > best.calls) best = now;
+    }
+    return best;
+}
+
+static void run_crowds(const std::string& directory) {
+    std::printf(
+        "\ninserts into one file together: thousand a second, part of what one does, processors busy\n");
+    for (const peer& peer : peers) {
+        if (!peer.open) continue;
+        const double alone = run_crowd(peer, directory, 1).calls;
+        for (int processes : {100, 400}) {
+            const pace crowd = run_crowd(peer, directory, processes);
+            std::printf("%-8s %4d %6.0f %6.2f %5.1f\n", peer.name, processes, crowd.calls / 1000,
+                        crowd.calls / alone, crowd.processors);
+            std::fflush(stdout);
+        }
+    }
+    std::filesystem::remove_all(directory);
+}
+
 int main(int count, char** arguments) {
     std::string parent = count > 1 ? arguments[1] : std::filesystem::temp_directory_path().string();
     if (count > 2) records = static_cast<unsigned>(std::atoi(arguments[2]));
@@ -146,7 +199,7 @@ int main(int count, char** arguments) {
             std::printf("%-8s %4d", peer.name, processes);
             for (int phase = 0; phase < 4; phase++) {
                 double rate = 0;
-                if (peer.open) rate = run_phase(peer, directory, phase, processes);
+                if (peer.open) rate = run_phase(peer, directory, phase, processes).calls;
 #ifdef PEER_cobol
                 if (!peer.open) rate = run_cobol(directory, phase, processes);
 #endif
@@ -163,4 +216,5 @@ int main(int count, char** arguments) {
             std::filesystem::remove_all(directory);
         }
     }
+    run_crowds(parent + "/isam_bench");
 }

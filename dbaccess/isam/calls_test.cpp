@@ -282,6 +282,44 @@ TEST_F(indexed_file, lets_readers_pass_a_stopped_writer_and_tells_writers) {
     EXPECT_EQ(faults_of(path), "");
 }
 
+// The first one who waits looks after the owner for all others.
+TEST_F(indexed_file, lets_writers_pass_one_that_was_stopped_while_he_waited) {
+    control_patience = 60;
+    isam_file* file = nullptr;
+    ASSERT_EQ(open_file(path, file_use::change, false, file), 0);
+    const std::atomic<std::uint32_t>& next = file->control.block->next;
+    const auto stop = [](pid_t child, int signal) {
+        kill(child, signal);
+        int status;
+        waitpid(child, &status, WUNTRACED);
+        return WIFSTOPPED(status);
+    };
+    int number = 100;
+    for (const int end : {SIGCONT, SIGKILL}) {
+        const auto insert = [&](int stop_after) {
+            return start_child([&, record = make_record(++number, 2)] {
+                const int own = isopen(path, ISINOUT + ISMANULOCK);
+                if (stop_after > 0) storage_test.stop_at = storage_test.steps + stop_after;
+                return iswrcurr(own, record.data());
+            });
+        };
+        const pid_t owner = insert(7);
+        ASSERT_TRUE(stop(owner, 0));
+        const pid_t first = insert(0);
+        while (next == 0) usleep(1000);
+        ASSERT_TRUE(stop(first, SIGSTOP));
+        const pid_t second = insert(0);
+        while ((next & has_waiters) == 0) usleep(1000);
+        kill(owner, end);
+        EXPECT_EQ(wait_for(second), 0);
+        kill(first, SIGCONT);
+        EXPECT_EQ(wait_for(first), 0);
+        wait_for(owner);
+    }
+    close_file(*file, false);
+    EXPECT_EQ(faults_of(path), "");
+}
+
 TEST_F(indexed_file, uses_the_room_of_deleted_records_again) {
     std::uintmax_t sizes[2] = {};
     for (int turn = 0; turn < 10; turn++) {

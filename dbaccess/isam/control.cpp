@@ -136,7 +136,7 @@ std::size_t control_least_size(const shared_control& control) {
 void control_stamp(shared_control& control) {
     control_block& block = *control.block;
     std::memcpy(block.boot, this_boot().data(), this_boot().size());
-    block.owner = 0;
+    block.owner = block.next = 0;
     block.state = (block.state | 3) + 1;
     std::memcpy(block.mark, control_mark, sizeof control_mark);
 }
@@ -209,10 +209,47 @@ bool control_lives(shared_control& control, std::uint32_t identity) {
     return byte_is_taken(control, control_byte::rows, row);
 }
 
-static void wait_for_wake(std::atomic<std::uint32_t>& word, std::uint32_t value) {
-    struct timespec pause = {0, 5'000'000};  // an owner that dies wakes nobody
-    syscall(SYS_futex, &word, FUTEX_WAIT, value, &pause, nullptr, 0);
+// --- waiting for the owner: rule 9
+
+// False when the time is over. Whoever gives a word up wakes one sleeper, but not when he is killed.
+static bool sleep_on(std::atomic<std::uint32_t>& word, std::uint32_t value,
+                     std::chrono::milliseconds longest) {
+    const struct timespec time = {0, std::chrono::nanoseconds(longest).count()};
+    return syscall(SYS_futex, &word, FUTEX_WAIT, value, &time, nullptr, 0) == 0 || errno != ETIMEDOUT;
 }
+
+static void wake_one(std::atomic<std::uint32_t>& word) {
+    syscall(SYS_futex, &word, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+}
+
+static bool note_sleeper(std::atomic<std::uint32_t>& word, std::uint32_t& now) {
+    if (!(now & has_waiters) && !word.compare_exchange_strong(now, now | has_waiters)) return false;
+    now |= has_waiters;
+    return true;
+}
+
+static bool is_own(const shared_control& control, std::uint32_t word) {
+    return (word & ~has_waiters) == control.me;
+}
+
+// What others do while one waits.
+struct progress_watch {
+    const control_block& block;
+    clock_type::time_point since = clock_type::now();
+    std::uint64_t state = block.state;
+    std::uint32_t owner = block.owner & ~has_waiters;
+
+    bool goes_on() {
+        const std::uint64_t state_now = block.state;
+        const std::uint32_t owner_now = block.owner & ~has_waiters;
+        if (state_now == state && owner_now == owner) return false;
+        state = state_now;
+        owner = owner_now;
+        since = clock_type::now();
+        return true;
+    }
+    bool has_ended() { return !goes_on() && seconds_since(since) > control_patience; }
+};
 
 static void relax() {
 #ifdef __x86_64__
@@ -220,49 +257,79 @@ static void relax() {
 #endif
 }
 
-static bool own_soon(shared_control& control, std::uint32_t mark) {
+static bool own_soon(shared_control& control) {
     std::atomic<std::uint32_t>& owner = control.block->owner;
     for (int turn = 0; turn < 200; turn++) {
         std::uint32_t free = 0;
-        if (owner.load(std::memory_order_relaxed) == 0 &&
-            owner.compare_exchange_strong(free, control.me | mark))
+        if (owner.load(std::memory_order_relaxed) == 0 && owner.compare_exchange_strong(free, control.me))
             return true;
         relax();
     }
     return false;
 }
 
-bool control_own(shared_control& control) {
-    std::atomic<std::uint32_t>& owner = control.block->owner;
-    std::uint32_t free = 0;
-    if (owner.compare_exchange_strong(free, control.me)) return true;
-    if (own_soon(control, 0)) return true;
-    clock_type::time_point start = clock_type::now();
-    std::uint64_t seen = control.block->state;
-    std::uint32_t seen_owner = owner & ~has_waiters;
-    while (true) {
-        std::uint32_t now = owner;
-        if (now == 0) {
-            if (owner.compare_exchange_strong(now, control.me | has_waiters)) return true;
+// Nobody is served while the first one who waits is dead or stopped.
+static bool is_stuck(shared_control& control, progress_watch& progress, std::uint32_t next) {
+    return progress.goes_on() || !control_lives(control, next) ||
+           !control_lives(control, control.block->owner);
+}
+
+static bool become_next(shared_control& control, progress_watch& progress) {
+    using namespace std::chrono_literals;
+    std::atomic<std::uint32_t>& next = control.block->next;
+    // Some of a crowd wake up often, most of them seldom.
+    const std::chrono::milliseconds longest = std::min(20ms + control_row(control) * 5ms, 500ms);
+    for (std::uint32_t mark = 0;; mark = has_waiters) {
+        std::uint32_t now = next;
+        if (now == 0 || is_own(control, now)) {
+            if (next.compare_exchange_strong(now, control.me | mark)) return true;
             continue;
         }
-        if ((now & ~has_waiters) == control.me || !control_lives(control, now)) {
-            if (owner.compare_exchange_strong(now, control.me | has_waiters)) return true;
-            continue;
-        }
-        if ((now & has_waiters) || owner.compare_exchange_strong(now, now | has_waiters))
-            wait_for_wake(owner, now | has_waiters);
-        if (own_soon(control, has_waiters)) return true;
-        if (control.block->state != seen || (owner & ~has_waiters) != seen_owner) {
-            seen = control.block->state;
-            seen_owner = owner & ~has_waiters;
-            start = clock_type::now();
-        }
-        if (seconds_since(start) > control_patience) return false;
+        if (!note_sleeper(next, now)) continue;
+        if (!sleep_on(next, now, longest) && is_stuck(control, progress, now) &&
+            next.compare_exchange_strong(now, control.me | has_waiters))
+            return true;
+        if (progress.has_ended()) return false;
     }
 }
 
+static void leave_next(shared_control& control) {
+    std::atomic<std::uint32_t>& next = control.block->next;
+    std::uint32_t now = next;
+    while (is_own(control, now))
+        if (next.compare_exchange_strong(now, 0)) {
+            if (now & has_waiters) wake_one(next);
+            return;
+        }
+}
+
+static bool own_as_next(shared_control& control, progress_watch& progress) {
+    using namespace std::chrono_literals;
+    std::atomic<std::uint32_t>& owner = control.block->owner;
+    for (bool looks = true; !own_soon(control);) {
+        std::uint32_t now = owner;
+        if (now == 0) continue;
+        if (is_own(control, now) || (looks && !control_lives(control, now))) {
+            if (owner.compare_exchange_strong(now, control.me)) return true;
+            continue;
+        }
+        looks = note_sleeper(owner, now) && !sleep_on(owner, now, 5ms);
+        if (progress.has_ended()) return false;
+    }
+    return true;
+}
+
+bool control_own(shared_control& control) {
+    std::uint32_t free = 0;
+    if (control.block->owner.compare_exchange_strong(free, control.me)) return true;
+    if (control.block->next == 0 && own_soon(control)) return true;
+    progress_watch progress{*control.block};
+    if (!become_next(control, progress)) return false;
+    const bool owns = own_as_next(control, progress);
+    leave_next(control);
+    return owns;
+}
+
 void control_disown(shared_control& control) {
-    if (control.block->owner.exchange(0) & has_waiters)
-        syscall(SYS_futex, &control.block->owner, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+    if (control.block->owner.exchange(0) & has_waiters) wake_one(control.block->owner);
 }

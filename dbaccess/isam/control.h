@@ -20,8 +20,12 @@
 //     file. Machines that share a file system do not share memory: the second one is refused.
 //  7. `state` is never the same twice. What a reader found between two equal looks at it belongs together.
 //  8. Whoever may use the files can write anything here, at any moment. Numbers that lead somewhere are
-//  loaded
-//     once and checked: at worst data is spoiled, but no process touches memory or files that it shouldn't.
+//     loaded once and checked: at worst data is spoiled, but no process touches memory or files that it
+//     shouldn't.
+//  9. Of those who wait for the owner one is `next`. The owner wakes him alone, and he looks every 5 ms
+//     whether the owner lives. The others sleep until his place is free: in a crowd they would keep all
+//     processors busy. The place gives no right to anything. Whoever finds its holder dead, or sees others
+//     pass him by because he was stopped, takes it.
 #pragma once
 
 #include <algorithm>
@@ -71,8 +75,9 @@ struct control_block {
     std::uint64_t lock_table;                                       // first block * 256 + log2 of its words
     std::uint32_t locks;                                            // words in use, at least
     std::uint32_t journal_slots;                                    // pages that the journals have room for
-    std::uint32_t value_locks;  // those of the locks that are on key values, at least
-    undo_room kept;             // for all processes, at least
+    std::uint32_t value_locks;        // those of the locks that are on key values, at least
+    undo_room kept;                   // for all processes, at least
+    std::atomic<std::uint32_t> next;  // identity of who waits for the owner, and the bit `has_waiters`
 };
 
 // Blocks of the control file, in this order.
