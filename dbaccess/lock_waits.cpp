@@ -1,10 +1,16 @@
-// What a program does while somebody else has its record locked: it tries again each second, and asks the
-// user every ten whether to go on. LOCK-METHOD can change that, and nobody is asked in a batch run.
+// What a program does while somebody else has its record locked: it tries again, and asks the user every ten
+// seconds whether to go on. LOCK-METHOD can change that, and nobody is asked in a batch run.
+//
+// Most locks are gone within milliseconds, and records such as the next order's number are wanted by
+// everybody. So the first looks follow each other quickly, and the pauses between them grow to a second. Who
+// has waited long must still get his turn among those who have just come: so they grow slowly.
 #include "dbaccess/lock_waits.h"
 
 #include <unistd.h>
 
-#include <ctime>
+#include <algorithm>
+#include <chrono>
+#include <optional>
 
 #include "dbaccess/record_layer.h"
 #include "display/display.h"
@@ -12,40 +18,50 @@
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 
-static constexpr int ask_after = 10;  // seconds
+using namespace std::chrono_literals;
+using clock_type = std::chrono::steady_clock;
+
+static constexpr std::chrono::milliseconds ask_after = 10s,
+                                           show_after = 100ms;  // a shorter text would only flicker
 
 void (*before_lock_wait)() = [] {};
-static bool is_waiting = false;
-static std::time_t waiting_since = 0;
+static std::optional<clock_type::time_point> waiting_since;
+static bool is_shown = false;
 
 void end_lock_wait() {
-    if (!is_waiting) return;
+    waiting_since.reset();
+    if (!is_shown) return;
     const int error = iserrno;
     clrmsg();
-    is_waiting = false;
+    is_shown = false;
     iserrno = error;
+}
+
+static void pause_between_looks(clock_type::duration waited) {
+    const auto pause = std::clamp<clock_type::duration>(waited / 16, 1ms, 1s);
+    usleep(static_cast<useconds_t>(pause / 1us));  // a signal ends it
 }
 
 bool lock_wait(object_info& object, bool application_lock) {
     const int setting = object.program->lock_wait;
     if (setting == lock_wait_never || must_backout > 0 || program_is_ending()) return false;
-    const std::time_t now = std::time(nullptr);
     const int error = iserrno;
     before_lock_wait();
     helpline.clear();
-    if (!is_waiting) {
+    const auto now = clock_type::now();
+    if (!waiting_since) waiting_since = now;
+    const auto waited = now - *waiting_since;
+    if (!is_shown && waited >= show_after) {
         ackmsg();
         info_str("WAITING FOR " + object.layout.name + (application_lock ? " (App. Lock)" : ""));
         disp_flush();
-        is_waiting = true;
-        waiting_since = now;
+        is_shown = true;
         iserrno = error;
     }
-    if (setting == lock_wait_always || _batched || now - waiting_since < ask_after) {
-        sleep(1);
+    if (setting == lock_wait_always || _batched || waited < ask_after) {
+        pause_between_looks(waited);
         return true;
     }
-    waiting_since = now;
     if (must_backout != 0) return false;
     end_lock_wait();
     const bool again = confirm_box("Retry Confirmation", 0, "Retry lock?", false, true) == 1;
