@@ -376,14 +376,16 @@ int record_operation(mem_store& store, mem_handle& handle, const io_call& call) 
     }
 }
 
-// Whether the call is a write that may leave the indexes for later. Any other brings them up to date.
+// Whether the call is a write that may leave the indexes for later. Any other brings them up to date, unless
+// it can do without them, as the end of a sort that the user has cancelled.
 bool goes_on_filling(memfile& file, const io_call& call) {
     if (call.op == io_op::write && (call.mode & mode_fill) && call.record) {
         if (file.records.highest() == 0)
             file.filling = std::ranges::none_of(file.shape.keys, &mem_key::unique);
         return file.filling;
     }
-    if (call.op != io_op::close && std::exchange(file.filling, false))
+    const bool may_wait = call.op == io_op::close || call.op == io_op::get_rowid;
+    if (!may_wait && std::exchange(file.filling, false))
         for (auto& index : file.indexes) index.insert_all();
     return false;
 }
@@ -391,7 +393,10 @@ bool goes_on_filling(memfile& file, const io_call& call) {
 int handle_operation(mem_store& store, const io_call& call) {
     mem_handle* handle = find_handle(store, call.handle);
     if (!handle) return io_fail(ISERR_NOT_OPEN);
-    if (goes_on_filling(*handle->file, call)) return handle->file->records.add(call.record) != 0 ? 0 : -1;
+    if (goes_on_filling(*handle->file, call)) {
+        handle->current = handle->file->records.add(call.record);
+        return handle->current != 0 ? 0 : -1;
+    }
     const bool reads = call.op == io_op::position || call.op == io_op::read || call.op == io_op::read_rowid ||
                        call.op == io_op::set_rowid;
     if (reads && call.key > 0) {

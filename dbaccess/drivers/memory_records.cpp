@@ -10,6 +10,7 @@
 #include <climits>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "dbaccess/dbaccess.h"
 #include "lib/site/paths.h"
@@ -18,6 +19,11 @@
 // spends most of its time on finding pages. Only what is touched takes memory.
 static constexpr std::size_t segment_bytes = 8 << 20;
 static constexpr std::size_t segments_in_memory = 2;
+
+// The first segment of a small file that has gone, for the next one: to get memory from the system takes
+// longer than a small sort.
+static std::span<std::uint8_t> spare_segment;
+static constexpr std::size_t small_file = 256 << 10;
 
 mem_records::mem_records(int length)
     : record_length(length), shift(std::bit_width(segment_bytes / static_cast<std::size_t>(length)) - 1) {}
@@ -45,7 +51,12 @@ static int open_spill_file(std::size_t size) {
 }
 
 bool mem_records::add_segment() {
-    const std::size_t size = static_cast<std::size_t>(record_length) << shift;
+    if (segments.empty() && !spare_segment.empty()) {
+        segments.emplace_back(std::exchange(spare_segment, {}));
+        return true;
+    }
+    const std::size_t size =
+        segments.empty() ? segment_bytes : static_cast<std::size_t>(record_length) << shift;
     const bool spilled = segments.size() >= segments_in_memory;
     const int fd = spilled ? open_spill_file(size) : -1;
     if (spilled && fd < 0) return false;
@@ -78,6 +89,9 @@ int mem_records::add(const std::uint8_t* record) {
 }
 
 void mem_records::clear() {
+    const bool is_small = static_cast<std::size_t>(count) * record_length <= small_file;
+    if (segments.size() == 1 && is_small && spare_segment.empty())
+        spare_segment = std::exchange(segments.front().bytes, {});
     segments.clear();
     unused.clear();
     count = 0;

@@ -11,6 +11,9 @@
 class mem_records {
   public:
     explicit mem_records(int length);
+    ~mem_records() { clear(); }
+    mem_records(const mem_records&) = delete;
+    mem_records& operator=(const mem_records&) = delete;
 
     int length() const { return record_length; }
     int highest() const { return count; }  // the highest number given out
