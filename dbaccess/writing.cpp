@@ -3,7 +3,9 @@
 // A record that was read without a lock is updated like this: the copy as the program last read it comes
 // from the driver first, then the record is read again with a lock, and what the program changed goes into
 // it element by element. Two programs may so change one record; only when both gave one element different
-// values does the second fail.
+// values does the second fail. A locked record is written as it is, unless this program itself has changed it
+// in another way, through a second object or in a library: then that stays, too, but where it was changed
+// again.
 #include <cerrno>
 #include <cstring>
 #include <utility>
@@ -80,35 +82,39 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
 
 // --- updating
 
+constexpr std::uint32_t update_own = 0x20000;  // with `update_strict`: the other change is the program's own
+
 // Puts one element's new value into the record as it is in the file. False when another process gave it a
 // different one.
 static bool merge_element(std::uint8_t* current, const std::uint8_t* old, const std::uint8_t* wanted,
-                          int size, bool strict) {
+                          int size, std::uint32_t options) {
     if (std::memcmp(wanted, old, size) == 0) return true;  // not changed here: theirs stays
-    if (std::memcmp(wanted, current, size) == 0) return !strict;
+    if (options & update_own) return std::memcpy(current, wanted, size), true;
+    if (std::memcmp(wanted, current, size) == 0) return !(options & update_strict);
     if (std::memcmp(old, current, size) != 0) return false;
     std::memcpy(current, wanted, size);
     return true;
 }
 
 static bool merge_field(const object_field& field, std::uint8_t* current, const std::uint8_t* old,
-                        const std::uint8_t* wanted, bool strict) {
+                        const std::uint8_t* wanted, std::uint32_t options) {
     for (int at = field.offset; at < field.offset + field.width(); at += field.size)
-        if (!merge_element(current + at, old + at, wanted + at, field.size, strict)) return false;
+        if (!merge_element(current + at, old + at, wanted + at, field.size, options)) return false;
     return true;
 }
 
-static bool merge_record(object_info& object, std::uint32_t list, const std::uint8_t* wanted, bool strict) {
+static bool merge_record(object_info& object, std::uint32_t list, const std::uint8_t* wanted,
+                         std::uint32_t options) {
     const std::uint8_t* old = object.known.data();
     std::uint8_t* current = altrec.data();
     if (list == 0) {
         const auto& fields = object.layout.fields;
         return std::all_of(fields.begin(), fields.end(), [&](const auto& field) {
-            return merge_field(field, current, old, wanted, strict);
+            return merge_field(field, current, old, wanted, options);
         });
     }
     for (const auto& listed : chosen_fields(object, list).fields) {
-        if (!merge_field(field_in(object, listed.field), current, old, wanted, strict)) return false;
+        if (!merge_field(field_in(object, listed.field), current, old, wanted, options)) return false;
     }
     return true;
 }
@@ -118,7 +124,7 @@ static int merge_changes(object_info& object, std::uint32_t options, const std::
                          std::uint32_t list) {
     if (record == altrec.data()) return io_fail(err_not_locked);
     if (reread_known(object, get_lock, altrec.data()) != 0) return -1;
-    if (merge_record(object, list, record, (options & update_strict) != 0)) return 0;
+    if (merge_record(object, list, record, options)) return 0;
     return give_up_record(object, err_changed_by_another);
 }
 
@@ -136,8 +142,13 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
     }
     errno = iserrno = 0;
     const auto& fields = chosen_fields(object, list).ranges;
-    const int result =
-        waiting_io(object, io_op::rewrite, io_lock_mode(options) | mode_current, record, fields);
+    const io_mode mode = io_lock_mode(options) | mode_current;
+    int result = waiting_io(object, io_op::rewrite, mode, record, fields);
+    if (result < 0 && iserrno == err_changed_by_another && record == wanted) {
+        if (merge_changes(object, options | update_own, record, list) != 0) return -1;
+        record = altrec.data();
+        result = waiting_io(object, io_op::rewrite, mode, record, fields);
+    }
     const int error = iserrno;
     if (!((options & get_lock) && was_locked)) release_previous_lock(object);
     iserrno = error;
@@ -172,7 +183,11 @@ int delete_rec(object_info& object) {
     if (_db_locked) return refuse_locked();
     if (prepare_change_of_record(object) != 0 || lock_known(object) != 0) return -1;
     if (object.audit != 0) object_io(object, io_op::saved_copy, 0, altrec.data());
-    const int result = waiting_io(object, io_op::remove, 0, altrec.data());
+    int result = waiting_io(object, io_op::remove, 0, altrec.data());
+    if (result < 0 && iserrno == err_changed_by_another) {
+        if (reread_known(object, get_lock, altrec.data()) != 0) return -1;
+        result = waiting_io(object, io_op::remove, 0, altrec.data());
+    }
     object.o_flags = (object.o_flags | ob_at_start) & ~ob_rewritten;
     const int error = iserrno;
     release_previous_lock(object);

@@ -92,6 +92,36 @@ TEST_F(writing, an_update_is_compared_with_what_its_program_knows) {
     EXPECT_EQ(name_of(second), "N0007");
 }
 
+// A lock keeps others away, but not a second object of the same program.
+TEST_F(writing, a_program_doesnt_undo_its_own_changes_of_a_locked_record) {
+    test_program program({"cust", "cust"});
+    object_info &first = program.objects[0], &second = program.objects[1];
+    create(first);
+    fill(first, {"0001"});
+    const auto change_meanwhile = [&](double amount) {
+        ASSERT_EQ(read_customer(first, "0001", get_lock), 0);
+        ASSERT_EQ(read_customer(second, "0001", get_lock), 0);
+        set_amount(second, amount);
+        ASSERT_EQ(update(second, 0), 0);
+    };
+    change_meanwhile(5);
+    set_text(first, name_field, "new");
+    ASSERT_EQ(update(first, update_strict), 0);
+    ASSERT_EQ(read_customer(second, "0001"), 0);
+    EXPECT_EQ(name_of(second), "new");
+    EXPECT_EQ(amount_of(second), 5);
+
+    change_meanwhile(6);
+    set_amount(first, 7);
+    ASSERT_EQ(update(first, update_strict), 0);
+    ASSERT_EQ(read_customer(second, "0001"), 0);
+    EXPECT_EQ(amount_of(second), 7) << "the last one counts";
+
+    change_meanwhile(8);
+    EXPECT_EQ(delete_rec(first), 0);
+    EXPECT_EQ(read_customer(second, "0001"), -1);
+}
+
 TEST_F(writing, a_locked_record_is_waited_for_or_refused) {
     other_process other([](other_process& self) {
         test_program program({"cust"});

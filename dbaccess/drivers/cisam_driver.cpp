@@ -16,6 +16,7 @@
 
 #include "dbaccess/drivers/cisam_node.h"
 #include "dbaccess/error_numbers.h"
+#include "dbaccess/isam/known_record.h"
 #include "dbaccess/log/logged_changes.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
@@ -204,8 +205,15 @@ int check_change(const cisam_node& node, const io_call& call, bool needs_lock) {
     return 0;
 }
 
+// A locked record must still be the one that the program knows: it may have changed it through another
+// object.
+void expect_known(const cisam_node& node, int handle) {
+    if (node.lock != unlocked && node.copy_valid) isexpect(handle, node.saved.data());
+}
+
 // Notes what a change has led to. One that the log has refused has ended its transaction.
 int note_change(cisam_node& node, bool in_trans, int result) {
+    if (result != 0 && iserrno == ESTALE) iserrno = err_changed_by_another;
     node.changed |= in_trans && result == 0;
     if (result != 0 && (iserrno == tr_cannot_write || iserrno == tr_record_too_long)) set_no_current(node);
     return result;
@@ -243,6 +251,7 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
     const std::uint8_t* record = call.fields.empty() ? call.record : merge_fields(node, call);
     if (!record) return -1;
     const auto change = [&](is_witness* witness) {
+        expect_known(node, call.handle);
         const int options = in_trans ? ISLOCK + ISROOM : 0;
         // The record held: reading on goes on from where it stood, whatever its key is now.
         const bool held = (call.mode & mode_current) && node.number >= 0;
@@ -260,6 +269,7 @@ int cisam_delete(cisam_node& node, const io_call& call) {
     const bool in_trans = (call.mode & mode_in_trans) != 0;
     if (check_change(node, call, true) != 0) return -1;
     const auto change = [&](is_witness* witness) {
+        expect_known(node, call.handle);
         return isdelcurr(call.handle, in_trans ? ISLOCK + ISROOM : 0, witness);
     };
     if (note_change(node, in_trans, tr_delete(call.handle, node.saved.size(), in_trans, std::cref(change))) !=

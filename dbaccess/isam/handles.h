@@ -51,6 +51,7 @@ struct isam_handle {
     std::vector<std::uint8_t> record;         // room for one record with its mark
     std::unordered_set<std::uint32_t> locks;  // of records and of key values, see record_locks.h
     undo_room kept;                           // its share of what the file keeps
+    const void* known = nullptr;              // see isexpect
 };
 
 // nullptr with iserrno ISERR_NOT_OPEN.

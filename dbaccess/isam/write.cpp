@@ -1,6 +1,9 @@
 // The calls that insert, rewrite and delete records: each is one change of the file, or none.
+#include <cerrno>
 #include <cstring>
+#include <utility>
 
+#include "dbaccess/isam/known_record.h"
 #include "dbaccess/isam/locate.h"
 #include "dbaccess/isam/record_locks.h"
 #include "dbaccess/isam/undo_room.h"
@@ -130,9 +133,12 @@ static int insert(const change_order& how, const std::uint8_t* record, std::uint
 // files.
 static int begin_with_record(const change_order& how, std::uint32_t number, file_change& change) {
     isam_handle& handle = how.handle;
+    const void* const known = std::exchange(handle.known, nullptr);
     if (int error = begin(how, change)) return error;
     int error = fetch(handle, change.view, number);
     if (error == 0 && locked_elsewhere(handle.file->control, number)) error = ISERR_LOCKED;
+    if (error == 0 && known && std::memcmp(handle.record.data(), known, handle.record.size() - 1) != 0)
+        error = ESTALE;
     if (error != 0) drop_change(change);
     change.told.before = handle.record.data();
     return error;
@@ -208,6 +214,10 @@ static isam_handle* find_changer(int number) {
     if (handle == nullptr) return nullptr;
     if (!handle->for_changes) return result(ISERR_NOT_OPEN), nullptr;
     return handle;
+}
+
+void isexpect(int handle, const void* known) {
+    if (isam_handle* changer = find_changer(handle)) changer->known = known;
 }
 
 static bool has_current(const isam_handle& handle) {
