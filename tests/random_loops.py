@@ -4,7 +4,7 @@ and in called programs, against a model of what the handbook promises of loops.
 
     random_loops.py [PROGRAMS]
 
-TALVEN names the installation; SEED is the first program's.
+TALVEN names the installation; SEED is the first program's. With ZORSERVER=HOST the files are on that file server.
 """
 import copy
 import os
@@ -13,19 +13,21 @@ import subprocess
 import sys
 import tempfile
 
-FILES = """FIELD k PIC 999 FIELD g PIC 9 FIELD v PIC 999 FIELD c PIC 9
-OBJECT t TYPE TYPE_OF_T FILE "t" RECORD k g v END-RECORD KEY k UNIQUE KEY g k
+FILES = """FIELD k PIC 999 TYPE ZONED FIELD g PIC 9 TYPE ZONED FIELD v PIC 999 TYPE ZONED FIELD c PIC 9
+OBJECT t TYPE KIND FILE "t" RECORD k g v END-RECORD KEYS
 OBJECT u TYPE INDEXED FILE "u" RECORD c g END-RECORD KEY c UNIQUE
 """
+KEYS = "KEY k UNIQUE KEY g"  # of `t`, unless it is a text file
 # What a library and a called program do with the same file, through an object of their own.
-STEPS = """  IF what = 1 GET t KEY IS n LOCK ON ERROR 111 ELSE DELETE t END-ON END-IF
-  IF what = 2 SET k = n SET g = n % 3 + 1 SET v = 7 INSERT t ON ERROR 100 END-ON END-IF
-  IF what = 3 SET v = 0 EXTRACT t ON INDEX 2 BEFORE g SET v += 1 END-EXTRACT END-IF
+KEYED_STEPS = """  IF what = 1 GET t KEY IS n LOCK ON ERROR 111 ELSE DELETE t END-ON END-IF
+  IF what = 4 GET t KEY IS n LOCK ON ERROR 111 ELSE SET v += 1 UPDATE t END-ON END-IF
 """
-LIBRARY = FILES + "PROCEDURE shared EXPORT PARAMETERS what PIC 9 n PIC 999\n" + STEPS + "END-PROCEDURE\n"
-CALLED = FILES + "PROCEDURE main PARAMETERS what PIC 9 n PIC 999\n" + STEPS + "END-PROCEDURE\n"
-KEYS = [("k",), ("g", "k")]  # of `t`
+STEPS = """  IF what = 2 SET k = n SET g = n % 3 + 1 SET v = 7 INSERT t ON ERROR 100 END-ON END-IF
+  IF what = 3 SET v = 0 EXTRACT t BEFORE g SET v += 1 END-EXTRACT END-IF
+"""
+OTHERS = {"library": "PROCEDURE shared EXPORT", "called": "PROCEDURE main"}
 GROUPS = {1: 1, 2: 2, 3: 3, 4: 2}  # `u`
+ORDERS = {"k": 1, "g": 2, "": 0, "v, k": None}  # of SELECT, and the key that brings them; none: it sorts
 MOST_STEPS = 400
 QUOTED = '"called"'
 
@@ -46,33 +48,50 @@ class Left(Exception):
 class Loop:
     """A running loop: where it stands, in the order of its key, and which record the program sees."""
 
-    def __init__(self, kind, index, backwards):
-        self.kind, self.index, self.backwards = kind, index, backwards
+    def __init__(self, kind, index, backwards=False, locks=False):
+        self.kind, self.index, self.backwards, self.locks = kind, index, backwards, locks
         self.place = None  # behind this key, or before it when `beside`
         self.beside = False
-        self.read = self.shown = None
-        self.own_place = None
+        self.shown = None
+        self.own_place = self.own_k = None
         self.broken = False  # a SELECT that was moved
-        self.done = set()
+        self.left = False  # its object was used since the last record was read
+        self.done = {}  # the first keys of records that don't come any more
 
 
 class Model:
     def __init__(self, kind):
         self.kind = kind
-        self.records, self.number, self.loops = {}, 0, []
+        self.records, self.arrivals, self.loops = {}, {}, []
         self.fields = dict(k=0, g=0, v=0, c=0)
-        self.current = None  # of `t`: number and values as read
-        self.printed, self.steps = [], 0
+        self.current = self.known = None  # of `t`: number, and values as read
+        self.locked = False
+        self.printed, self.steps, self.arrived = [], 0, 0
 
-    def key(self, record, index):
-        return tuple(record[name] for name in KEYS[index - 1])
+    def key(self, number, index):
+        """Equal ones of an indexed file stand in the order of their numbers, in memory in that of their arrival."""
+        if index == 0:
+            return (number,)
+        record = self.records[number]
+        if index == 1:
+            return (record["k"],)
+        return record["g"], self.arrivals[number] if self.kind == "MEMORY" else number
 
     def find(self, k):
         return next((number for number, record in self.records.items() if record["k"] == k), None)
 
-    def take(self, number):
-        self.current = number
-        self.fields.update(self.records[number])
+    def take(self, number, record, locked=False):
+        self.current, self.known, self.locked = number, dict(record), locked
+        self.fields.update(record)
+
+    def put(self, record):
+        """A new record; its number."""
+        self.arrived += 1
+        number = self.arrived
+        if self.kind == "INDEXED":
+            number = next(free for free in range(1, len(self.records) + 2) if free not in self.records)
+        self.records[number], self.arrivals[number] = record, self.arrived
+        return number
 
     # --- the statements of a body
 
@@ -97,46 +116,71 @@ class Model:
             raise Left(how)
 
     def insert(self):
-        if self.loops and self.loops[-1].kind == "SELECT":
-            self.loops[-1].broken = True
+        if self.loops:
+            self.loops[-1].left = True
+            self.loops[-1].broken |= self.loops[-1].kind == "SELECT"
         self.current = None
-        if self.find(self.fields["k"]) is not None:
+        if self.kind != "TEXT" and self.find(self.fields["k"]) is not None:
             self.printed.append("no insert")
             return
-        self.number += 1
-        self.records[self.number] = {field: self.fields[field] for field in "kgv"}
+        record = {field: self.fields[field] for field in "kgv"}
+        number = self.put(record)
         for loop in self.loops:
-            loop.done.add(self.number)
+            loop.done[number] = record["k"]
         if self.kind == "MEMORY":
-            self.current = self.number
+            self.take(number, record)
+
+    def has_current(self):
+        """Not so when another record has taken its number."""
+        return self.current in self.records and self.records[self.current]["k"] == self.known["k"]
+
+    def merged(self):
+        """The current record with what the program has changed; none when that was changed elsewhere, too, unless it
+        holds the lock."""
+        now, result = self.records[self.current], {}
+        for field in "kgv":
+            mine, old = self.fields[field], self.known[field]
+            if old not in (mine, now[field]) and not self.locked:
+                return None
+            result[field] = now[field] if mine == old else mine
+        return result
 
     def update(self):
-        record = self.records.get(self.current)
-        other = self.find(self.fields["k"])
-        if record is None or other not in (None, self.current):
+        record = self.merged() if self.has_current() else None
+        if record is None or self.find(record["k"]) not in (None, self.current):
             self.printed.append("no update")
             return
-        before = dict(record)
-        record.update({field: self.fields[field] for field in "kgv"})
+        before = [self.key(self.current, index) for index in (0, 1, 2)]
+        if record["g"] != self.records[self.current]["g"]:
+            self.arrived += 1
+            self.arrivals[self.current] = self.arrived
+        self.records[self.current] = record
+        self.known, self.locked = {field: self.fields[field] for field in "kgv"}, False
         for loop in self.loops:
             if loop.kind == "SELECT" and loop.shown == self.current:
-                if self.key(before, loop.index) != self.key(record, loop.index):
-                    loop.done.add(self.current)
+                if before[loop.index] != self.key(self.current, loop.index):
+                    loop.done[self.current] = record["k"]
+            if self.current in loop.done:
+                loop.done[self.current] = record["k"]
 
     def delete(self):
-        if self.current not in self.records:
+        if not self.has_current():
             self.printed.append("no delete")
             return
         del self.records[self.current]
+        for loop in self.loops:
+            loop.done.pop(self.current, None)
         self.current = None
 
     def get(self, k):
+        if self.loops:
+            self.loops[-1].left = True
         number = self.find(k)
         if number is None:
             self.fields["k"], self.current = k, None
             self.printed.append("no record")
             return
-        self.take(number)
+        self.take(number, self.records[number])
         if self.loops:
             loop = self.loops[-1]
             if number == loop.shown:
@@ -144,7 +188,7 @@ class Model:
             elif loop.kind == "SELECT":
                 loop.broken = True
             else:
-                loop.place, loop.beside = self.key(self.records[number], loop.index), False
+                loop.place, loop.beside = self.key(number, loop.index), False
 
     def position(self, k):
         self.fields["k"], self.current = k, None
@@ -165,14 +209,19 @@ class Model:
         self.run(body)
 
     def elsewhere(self, how, what, n):
-        number = self.find(n)
+        if how == "CALL":  # closes the files
+            self.locked = False
+            for loop in self.loops:
+                loop.left = True
+        number = None if self.kind == "TEXT" else self.find(n)
         if what == 1 and number is not None:
             del self.records[number]
         if what == 2 and number is None:
-            if any(loop.own_place and loop.own_place[-1] == n for loop in self.loops):
+            number = self.put(dict(k=n, g=n % 3 + 1, v=7))
+            if any(n in (loop.own_k, loop.done.get(number)) for loop in self.loops):
                 raise TooLong  # whether it comes once more is nowhere promised
-            self.number += 1
-            self.records[self.number] = dict(k=n, g=n % 3 + 1, v=7)
+        if what == 4 and number is not None:
+            self.records[number]["v"] += 1
 
     # --- loops
 
@@ -182,8 +231,8 @@ class Model:
             raise Stop
         ahead = []
         for number, record in self.records.items():
-            key = self.key(record, loop.index)
-            if number in loop.done:
+            key = self.key(number, loop.index)
+            if loop.done.get(number) == record["k"]:
                 continue
             if loop.place is None or (key < loop.place if loop.backwards else
                                       key >= loop.place if loop.beside else key > loop.place):
@@ -191,7 +240,8 @@ class Model:
         if not ahead:
             return None
         key, number = max(ahead) if loop.backwards else min(ahead)
-        loop.place, loop.own_place, loop.beside, loop.read = key, key, False, number
+        loop.place, loop.own_place, loop.own_k = key, key, self.records[number]["k"]
+        loop.beside = loop.left = False
         return number
 
     def sections(self, sections, changed):
@@ -199,50 +249,58 @@ class Model:
             if changed(field):
                 self.run(body)
 
-    def extract(self, index, start, way, condition, before, after, body):
-        loop = Loop("EXTRACT", index, way.startswith("PREVIOUS"))
+    def end_groups(self, after, changed):
+        """The sections behind a group, which have no current record. False after a BREAK."""
+        self.current = None
+        try:
+            self.sections(after, changed)
+        except Left as left:
+            return left.how != "BREAK"
+        return True
+
+    def process(self, number, record, last, before, body):
+        """False after a BREAK."""
+        self.take(number, record, self.loops[-1].locks)
+        try:
+            self.sections(before, lambda field: not last or last[field] != record[field])
+            self.run(body)
+        except Left as left:
+            return left.how != "BREAK"
+        return True
+
+    def extract(self, index, start, way, locks, condition, before, after, body):
+        loop = Loop("EXTRACT", index, way.startswith("PREVIOUS"), locks)
         at_start = dict(self.fields)
         if start is not None:
             loop.place, loop.beside = (start,), True
             if loop.backwards:
-                loop.place = (start, 1000)  # from the last record that has the key
-            self.fields[KEYS[index - 1][0]] = start
+                loop.place = (start, 10 ** 9)  # from the last record that has the key
+            self.fields["kg"[index - 1]] = start
         self.loops.append(loop)
         self.current = None
-        last, read = None, None
+        last = read = None
         try:
             while (number := self.next(loop)) is not None:
                 record = dict(self.records[number])
-                if "SAME" in way and self.key(record, index)[0] != start:
+                if "SAME" in way and record["g"] != start:
                     break
+                if "DIFFERENT" in way and last and record["g"] == last["g"]:
+                    continue
                 read = record
                 if condition is not None and record["v"] % 3 == condition:
                     continue
-                try:
-                    if last:
-                        self.current = None
-                        try:
-                            self.sections(after, lambda field: last[field] != record[field])
-                        except Left as left:
-                            if left.how == "BREAK":
-                                raise
-                        # what a section has moved moves only the loop
-                    moved = loop.place != loop.own_place or loop.beside
-                    self.fields.update(record)
-                    self.current = None if last and moved else number
-                    loop.shown = number
-                    previous, last = last, record
-                    self.sections(before, lambda field: not previous or previous[field] != record[field])
-                    self.run(body)
-                except Left as left:
-                    if left.how == "BREAK":
-                        return
+                if last and not self.end_groups(after, lambda field: last[field] != record[field]):
+                    return
+                moved = last and (loop.place != loop.own_place or loop.beside)
+                if last and locks and loop.left and not moved and self.records.get(number) != record:
+                    raise TooLong  # it is looked for anew, behind groups that have ended
+                loop.shown = number
+                if not self.process(None if moved else number, record, last, before, body):
+                    return
+                last = record
             self.current = None
             if last:
-                try:
-                    self.sections(after, lambda field: True)
-                except Left:
-                    pass
+                self.end_groups(after, lambda field: True)
                 self.fields.update(read)
                 self.current = None
             else:
@@ -250,9 +308,9 @@ class Model:
         finally:
             self.loops.pop()
 
-    def select(self, order, least, before, after, body):
-        index = {"k": 1, "g, k": 2}.get(order, 0)
-        loop = Loop("SELECT", index or 1, False)
+    def select(self, order, locks, least, before, after, body):
+        index = ORDERS[order]
+        loop = Loop("SELECT", index or 0, locks=locks)
         self.loops.append(loop)
         self.current = None
         rows = sorted(self.records.items(), key=lambda entry: (entry[1]["v"], entry[1]["k"]))
@@ -260,7 +318,7 @@ class Model:
         last = None
         try:
             while True:
-                if index:
+                if index is not None:
                     number = self.next(loop)
                     while number is not None and self.records[number]["k"] < least:
                         number = self.next(loop)
@@ -271,29 +329,17 @@ class Model:
                     break
                 else:
                     number, record = rows.pop(0)
-                try:
-                    if last:
-                        self.current = None
-                        try:
-                            self.sections(after, lambda field: last[field] != record[field])
-                        except Left as left:
-                            if left.how == "BREAK":
-                                raise
-                    self.fields.update(record)
-                    self.current = number if index and not loop.broken else None
-                    loop.shown = number
-                    previous, last = last, record
-                    self.sections(before, lambda field: not previous or previous[field] != record[field])
-                    self.run(body)
-                except Left as left:
-                    if left.how == "BREAK":
-                        return
-            self.current = None
+                if last and not self.end_groups(after, lambda field: last[field] != record[field]):
+                    return
+                lost = index is None or loop.broken
+                lost = lost or (locks and loop.left and self.records.get(number) != record)
+                loop.shown = number
+                if not self.process(None if lost else number, record, last, before, body):
+                    return
+                last = record
             if last:
-                try:
-                    self.sections(after, lambda field: True)
-                except Left:
-                    pass
+                self.end_groups(after, lambda field: True)
+            self.current = None
         finally:
             self.loops.pop()
 
@@ -322,39 +368,36 @@ class Writer:
             return [("set", "g", pick.randint(1, 4))]
         if form < 0.2:
             return [("get_u", pick.randint(1, 5))]
-        if form < 0.3:
-            return [("add", "v", pick.randint(1, 4)), ("update",)]
-        if form < 0.35:
-            return [("set", *pick.choice([("g", pick.randint(1, 4)), ("k", k)])), ("update",)]
-        if form < 0.42:
-            return [("delete",)]
-        if form < 0.5:
+        if form < 0.28:
             return [("set", "k", k), ("insert",)]
-        if form < 0.56:
-            return [("get", k)]
-        if form < 0.58:
-            return [("position", k)]
-        if form < 0.65:
+        if form < 0.35:
             return [("leave", pick.choice(["BREAK", "CONTINUE"]), pick.randrange(5))]
-        if (form < 0.8 or depth == 0) and self.kind == "MEMORY":
-            return []
+        if form < 0.58 and self.kind != "TEXT":
+            return pick.choice([
+                [("add", "v", pick.randint(1, 4)), ("update",)], [("add", "v", pick.randint(1, 4)), ("update",)],
+                [("set", *pick.choice([("g", pick.randint(1, 4)), ("k", k)])), ("update",)],
+                [("delete",)], [("get", k)], [("get", k)], [("position", k)]])
         if form < 0.8 or depth == 0:
-            return [("elsewhere", pick.choice(["DO", "DO", "DO", "CALL"]), pick.randint(1, 3), k)]
+            what = pick.choice({"MEMORY": [0], "TEXT": [2, 3], "INDEXED": [1, 2, 3, 4]}[self.kind])
+            return [("elsewhere", pick.choice(["DO", "DO", "DO", "CALL"]), what, k)] if what else []
         inner = self.loop(depth - 1)
         return [inner if pick.random() < 0.6 else ("routine", f"r{self.name()}", [inner])]
 
     def groups(self, depth):
-        return [(self.random.choice("gg"), self.body(depth))] if self.random.random() < 0.3 else []
+        return [("g", self.body(depth))] if self.random.random() < 0.3 else []
 
     def loop(self, depth):
-        pick, index = self.random, self.random.choice([1, 2])
+        pick, locks = self.random, self.kind != "TEXT" and self.random.random() < 0.3
         groups = self.groups(0), self.groups(0)
         if pick.random() < 0.4:
-            order, least = pick.choice(["k", "g, k", "g, k", "v, k"]), pick.choice([0, 0, 5])
-            return "select", order, least, *groups, self.body(depth)
-        start = None if pick.random() < 0.5 else pick.randint(1, 3 if index == 2 else 24)
-        way = pick.choice(["NEXT", "NEXT", "PREVIOUS"]) + " SAME g" * (index == 2 and start is not None)
-        return "extract", index, start, way, pick.choice([None, None, 0, 1]), *groups, self.body(depth)
+            order = pick.choice(["", "v, k"] if self.kind == "TEXT" else ["k", "g", "g", "v, k"])
+            return "select", order, locks and order != "v, k", pick.choice([0, 0, 5]), *groups, self.body(depth)
+        index = 0 if self.kind == "TEXT" else pick.choice([1, 2])
+        start = None if index == 0 or pick.random() < 0.5 else pick.randint(1, 3 if index == 2 else 24)
+        way = pick.choice(["NEXT", "NEXT", "PREVIOUS"]) if index else ""
+        if index == 2 and start is not None:
+            way += pick.choice([" SAME g", " SAME g", " DIFFERENT g"])
+        return "extract", index, start, way, locks, pick.choice([None, None, 0, 1]), *groups, self.body(depth)
 
     def text(self, step):
         kind, *rest = step
@@ -378,13 +421,14 @@ class Writer:
             self.routines.append(f"PROCEDURE {rest[0]}\n{self.lines(rest[1])}END-PROCEDURE\n")
             return f"DO {rest[0]}"
         if kind == "extract":
-            index, start, way, condition, before, after, body = rest
-            head = f"EXTRACT t ON INDEX {index}" + f" KEY IS {start}" * (start is not None) + f" {way}"
-            head += f" WHERE v % 3 <> {condition}" * (condition is not None)
+            index, start, way, locks, condition, before, after, body = rest
+            head = "EXTRACT t" + f" ON INDEX {index}" * (index > 0) + f" KEY IS {start}" * (start is not None)
+            head += f" {way}" + f" WHERE v % 3 <> {condition}" * (condition is not None) + " LOCK" * locks
         else:
-            order, least, before, after, body = rest
-            forced = {"k": " ON INDEX 1", "g, k": " ON INDEX 2"}.get(order, "")  # or it might be sorted
-            head = f"SELECT * FROM t{forced} WHERE k >= {least} ORDER BY {order}"
+            order, locks, least, before, after, body = rest
+            forced = f" ON INDEX {ORDERS[order]}" * bool(ORDERS[order])  # or it might be sorted
+            head = f"SELECT * FROM t{forced} WHERE k >= {least}" + f" ORDER BY {order}" * bool(order)
+            head += " FOR UPDATE" * locks
         sections = "".join(f"\n {name} {field}\n{self.lines(steps)}"
                            for name, groups in (("BEFORE", before), ("AFTER", after)) for field, steps in groups)
         return f"{head}{sections}\n DETAIL\n{self.lines(body)}END-{kind.upper()}"
@@ -421,8 +465,11 @@ def program(seed, kind):
 
 
 def run(work, command, *arguments):
-    done = subprocess.run([f"{os.environ['TALVEN']}/bin/{command}", *arguments], cwd=work, text=True, timeout=60,
-                          stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+    environment = dict(os.environ)
+    if server := environment.get("ZORSERVER"):
+        environment["ZORSERVER"] = f"{server}:{work}"
+    done = subprocess.run([f"{environment['TALVEN']}/bin/{command}", *arguments], cwd=work, text=True, timeout=60,
+                          env=environment, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     if command == "zorcmp" and done.returncode != 0:
         sys.exit(f"{arguments[-1]} doesn't compile:\n{done.stdout[-2000:]}")
     return done.stdout
@@ -430,10 +477,13 @@ def run(work, command, *arguments):
 
 def check(seed, kind):
     text, expected, ends = program(seed, kind)
+    steps = STEPS + KEYED_STEPS * (kind != "TEXT")
+    sources = {name: f"{FILES}{head} PARAMETERS what PIC 9 n PIC 999\n{steps}END-PROCEDURE\n"
+               for name, head in OTHERS.items()}
     with tempfile.TemporaryDirectory() as work:
-        for name, source in ("library", LIBRARY), ("called", CALLED), ("loops", text):
+        for name, source in (sources | {"loops": text}).items():
             with open(f"{work}/{name}.spl", "w") as file:
-                file.write(source.replace("TYPE_OF_T", kind))
+                file.write(source.replace("KIND", kind).replace("KEYS", KEYS * (kind != "TEXT")))
             run(work, "zorcmp", "-lnw", name)
         printed = [" ".join(line.split()) for line in run(work, "zorspl", "-b", "loops").splitlines()]
     report = printed.index("*** I/O ERROR ***") if "*** I/O ERROR ***" in printed else len(printed)
@@ -454,7 +504,7 @@ def main():
         sys.exit(77)
     first = int(os.environ.get("SEED", 1))
     for seed in range(first, first + int(sys.argv[1] if len(sys.argv) > 1 else 6)):
-        check(seed, "MEMORY" if seed % 4 == 0 else "INDEXED")
+        check(seed, ["TEXT", "INDEXED", "MEMORY", "INDEXED"][seed % 4])
 
 
 main()
