@@ -126,6 +126,7 @@ int text_read_line(const io_call& call, std::size_t room, std::string& line) {
         start = io_seek(call.handle, 0, SEEK_CUR);
         if (start < 0 && (errno == ESPIPE || take_pipe_end(call.handle, O_RDONLY)))
             return read_stream_line(call.handle, room, line);
+        if (start < 0) return io_fail(errno);  // not the end of the file
     } else if (call.mode & (mode_previous | mode_current | mode_last))
         start = find_back(call);
     else if (call.mode & mode_first)

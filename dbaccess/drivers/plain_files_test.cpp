@@ -3,9 +3,11 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <random>
 #include <set>
 
@@ -266,6 +268,19 @@ TEST_F(plain_files, a_pipe_whose_reader_has_gone_takes_no_record) {
     close(reader);
     EXPECT_EQ(write(io_pipe, handle, "two "), -1);
     EXPECT_EQ(iserrno, EPIPE);
+}
+
+TEST_F(plain_files, an_interrupted_wait_for_the_writer_of_lines_is_not_their_end) {
+    ASSERT_EQ(mkfifo("file", 0600), 0);
+    const int handle = open(io_text);
+    struct sigaction noted {};
+    noted.sa_handler = [](int) {};
+    sigaction(SIGALRM, &noted, nullptr);
+    const itimerval often{{0, 20'000}, {0, 20'000}}, never{};
+    setitimer(ITIMER_REAL, &often, nullptr);
+    EXPECT_EQ(read(io_text, handle, mode_next), std::to_string(EINTR));
+    setitimer(ITIMER_REAL, &never, nullptr);
+    io_text({.op = io_op::close, .handle = handle});
 }
 
 TEST_F(plain_files, blocks_and_directories) {
