@@ -92,12 +92,13 @@ std::string terminal_name() {
     return std::string(name ? name : "").substr(0, utab_tty_bytes);
 }
 
-// Anybody can make the table as long as he likes. It ends at the first record without a terminal, which no
+// Anybody can make the table as long as he likes. It ends at the first empty record, which no
 // session writes, or after more sessions than a machine has.
 constexpr off_t longest_table = off_t{1 << 16} * utab_bytes;
 
 bool ends_table(const utab_record& record, off_t at) {
-    return terminal_of(record).empty() || at >= longest_table;
+    const bool is_empty = Get_L(record.data() + utab_pid) == 0 && terminal_of(record).empty();
+    return is_empty || at >= longest_table;
 }
 
 // Finds the session's slot; true when it holds the record of a live session on the same terminal, which
