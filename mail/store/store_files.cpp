@@ -10,6 +10,7 @@
 #include <filesystem>
 
 #include "mail/store/session.h"
+#include "spool/mail/recipients.h"
 
 file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {
     file_descriptor file(path, flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, mode);
@@ -29,9 +30,16 @@ bool read_rest(int file, std::string& bytes) {
     });
 }
 
-bool read_regular(const std::string& path, std::string& bytes) {
+bool read_shared(int file, std::string& bytes) {
+    struct stat status {};
+    if (fstat(file, &status) != 0) return false;
+    errno = S_ISREG(status.st_mode) ? EFBIG : EINVAL;
+    return S_ISREG(status.st_mode) && status.st_size <= longest_shared_list && read_rest(file, bytes);
+}
+
+bool read_shared(const std::string& path, std::string& bytes) {
     const file_descriptor file = open_regular(path, O_RDONLY);
-    return file && read_rest(file.get(), bytes);
+    return file && read_shared(file.get(), bytes);
 }
 
 bool write_at(int file, std::size_t offset, std::string_view bytes) {

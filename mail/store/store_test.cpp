@@ -30,6 +30,7 @@
 #include "mail/store/services/news.h"
 #include "mail/store/services/pick_lists.h"
 #include "mail/store/session.h"
+#include "spool/mail/recipients.h"
 
 namespace fs = std::filesystem;
 using namespace std::literals;
@@ -339,6 +340,14 @@ TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_it
     fs::permissions(pubnotedir + "Lmine.lok", fs::perms(0666));
     finish_public_changes();
     EXPECT_EQ(got(pubnotedir + "Lmine"), "ann\n");
+    // Endless ones don't fill the memory.
+    for (const char* name : {"Lendless", "Lendless.lok", "Lother.lok"}) {
+        put(pubnotedir + name, "4\nbob\n");
+        fs::resize_file(pubnotedir + name, std::uintmax_t{1} << 40);
+    }
+    finish_public_changes();
+    std::vector<std::string> members;
+    EXPECT_FALSE(read_mail_list(pubnotedir + "Lendless", members));
     // The note of a change that can't be finished here stays.
     fs::create_directory(pubnotedir + "Lclosed");
     put(pubnotedir + "Lclosed.lok", "4\nbob\n");

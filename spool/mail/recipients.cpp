@@ -52,7 +52,9 @@ bool belongs_to_user(const std::string& path) {
 // Anybody may put a link or a pipe among the public files, and make the folder of a user who has none yet.
 static bool is_trustworthy(const std::string& path) {
     std::error_code error;
-    if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(path, error))) return false;
+    if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(path, error)) ||
+        std::filesystem::file_size(path, error) > longest_shared_list)
+        return false;
     const std::string own = mail_list_directory(list_scope::own);
     return !path.starts_with(own) ||
            (belongs_to_user(path) && belongs_to_user(own.substr(0, own.size() - 1)));

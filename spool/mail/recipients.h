@@ -2,11 +2,15 @@
 // in which the chosen ones are tagged.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
 
 enum class recipient_kind { person, public_list, private_list };
+// Anybody may write to the public lists and address books, and make one endless.
+inline constexpr std::int64_t longest_shared_list = 1 << 24;
+
 enum class list_scope { everybody, own };  // the public files in "diary", or those in the user's folder there
 
 struct mail_help_entry {

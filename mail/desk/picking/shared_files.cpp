@@ -20,22 +20,12 @@ bool create_shared_file(const std::string& path, list_scope scope) {
     return file && (scope == list_scope::own || fchmod(file.get(), public_mode) == 0);
 }
 
-static bool read_regular_file(int file, std::string& text) {
-    struct stat status = {};
-    if (fstat(file, &status) != 0) return false;
-    if (!S_ISREG(status.st_mode)) {
-        errno = EINVAL;
-        return false;
-    }
-    return read_rest(file, text);
-}
-
 bool change_locked_file(const mail_lock& lock, const std::string& path, list_scope scope,
                         const text_change& change) {
     if (!create_shared_file(path, scope) && errno != EEXIST) return false;
     file_descriptor file(path, O_RDWR | O_NONBLOCK | (scope == list_scope::own ? 0 : O_NOFOLLOW));
     std::string before;
-    if (!file || !read_regular_file(file.get(), before)) return false;
+    if (!file || !read_shared(file.get(), before)) return false;
     const std::string after = change(before);
     if (after == before) return true;
     if (scope == list_scope::own) return replace_file(path, after);

@@ -69,11 +69,15 @@ static bool read_locked(const mail_lock& lock, std::string& bytes) {
     return lock && lseek(lock.file(), 0, SEEK_SET) == 0 && read_rest(lock.file(), bytes);
 }
 
+static bool read_folder(const std::string& path, std::string& bytes) {
+    const file_descriptor file = open_regular(path, O_RDONLY);
+    return file && read_rest(file.get(), bytes);
+}
+
 // A folder needs no lock to be read: it is only added to, or replaced as a whole.
 static bool read_file(const mailbox& box, const mail_lock* held, std::string& bytes) {
     if (held) return read_locked(*held, bytes);
-    return box.type == type_folder ? read_regular(box.path, bytes)
-                                   : read_locked(create_lock(box.path), bytes);
+    return box.type == type_folder ? read_folder(box.path, bytes) : read_locked(create_lock(box.path), bytes);
 }
 
 bool read_mail(mailbox& box, mail_lock* held) {

@@ -39,7 +39,7 @@ static bool may_change(int lock_file, int file) {
 
 bool finish_noted_change(int lock_file, const std::string& path) {
     std::string note;
-    if (lseek(lock_file, 0, SEEK_SET) != 0 || !read_rest(lock_file, note)) return false;
+    if (lseek(lock_file, 0, SEEK_SET) != 0 || !read_shared(lock_file, note)) return false;
     const std::string_view text = std::string_view(note).substr(note.find('\n') + 1);
     const file_descriptor file = open_regular(path, O_RDWR);
     if (!file && errno != ENOENT) return false;  // the note stays for somebody who may change the file

@@ -57,7 +57,7 @@ std::vector<news_file> news_files(bool also_seen) {
 int count_entries(const std::string& path) {
     constexpr std::size_t longest_entry = 200;
     std::string text;
-    read_regular(path, text);
+    read_shared(path, text);
     std::size_t count = 0;
     for (const mail_line line : split_lines(text)) count += (line.size() + longest_entry - 1) / longest_entry;
     return static_cast<int>(count);
@@ -74,7 +74,7 @@ mail_list read_the_news(bool read_all_news) {
     mail_list items;
     for (const news_file& file : news_files(read_all_news)) {
         std::string text;
-        if (!read_regular(file.path, text)) mail_message("Error %d opening '%s'", errno, file.path.c_str());
+        if (!read_shared(file.path, text)) mail_message("Error %d opening '%s'", errno, file.path.c_str());
         const passwd* author = getpwuid(file.author);
         mail_msg& item = items.emplace_back();
         item.time = file.time.tv_sec;

@@ -119,7 +119,7 @@ bool load_tel(bool use_company) {
     for (const bool is_private : {false, true}) {
         const std::string& path = is_private ? pri_teledex_file : pub_teledex_file;
         std::string text;
-        if (!read_regular(path, text) && errno != ENOENT) {
+        if (!read_shared(path, text) && errno != ENOENT) {
             mail_message("Can't open '%s' - error %d", path.c_str(), errno);
             teledex_list.clear();
             return false;
