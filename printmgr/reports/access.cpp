@@ -34,8 +34,10 @@ bool check_user_security(std::string_view user, std::string_view list) {
 
 std::string user_access_of(const report_facts& report) {
     if (!report.is_xml) return report.user_access;
-    const std::string content = stored_contents(sibling_name(report.name, ".acl")).value_or("");
-    return content.substr(0, std::min(content.find('\n'), longest_access_list));
+    stored_file file(sibling_name(report.name, ".acl"), stored_file::for_reading);
+    std::string start;  // the file itself may be endless
+    if (!file || !file.read(start)) return {};
+    return start.substr(0, std::min(start.find('\n'), longest_access_list));
 }
 
 static bool write_access_file(const std::string& name, const std::string& content) {
