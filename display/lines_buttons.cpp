@@ -228,7 +228,8 @@ void draw_button_label(WINDOW* window, std::string_view text, int width, button_
     const cell attributes = attributes_of(state, in_bar);
     button_label label = read_label(text);
     if (width >= 0) label.text.resize(static_cast<std::size_t>(width), ' ');
-    for (std::size_t at = 0; at < label.text.size(); at++) {
+    const auto room = static_cast<std::size_t>(window->cols - window->cur_col);
+    for (std::size_t at = 0; at < std::min(label.text.size(), room); at++) {
         const bool marked = at == label.hot_key && (marks_hot_key || _draw_buttons);
         wattrset(window, marked ? attributes ^ A_DIM : attributes);
         waddch(window, static_cast<unsigned char>(label.text[at]));

@@ -17,6 +17,12 @@ constexpr bool is_below_blank(char c) {
     return static_cast<unsigned char>(c) < ' ';
 }
 
+constexpr bool is_ascii(std::string_view text) {
+    for (const char c : text)
+        if (c & 0x80) return false;
+    return true;
+}
+
 constexpr char upper_letter(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
 }

@@ -21,6 +21,11 @@ inline int own_col(const WINDOW* window, int col) {
     return col - window->beg_col - 1;
 }
 
+// False for a place outside the window: on a narrow terminal nothing of it is shown.
+inline bool move_within(WINDOW* window, int row, int col) {
+    return col < window->cols && wmove(window, row, col);
+}
+
 // Whether the last mouse report lies in these cells of the terminal.
 inline bool mouse_is_at(int row, int col, int width) {
     return x_mouse_row + 1 == row && x_mouse_col + 1 >= col && x_mouse_col + 1 < col + width;

@@ -28,7 +28,7 @@ void draw_menu_option(WINDOW* window, menu_table options, int index, option_stat
     static constexpr button_state looks[] = {button_state::plain, button_state::selected,
                                              button_state::chosen};
     const menu_option& option = options[index];
-    if (wmove(window, own_row(window, option.row), own_col(window, option.col)))
+    if (move_within(window, own_row(window, option.row), own_col(window, option.col)))
         draw_button_label(window, option.text, -1, looks[state], bar, state == option_normal);
 }
 

@@ -17,17 +17,19 @@ static WINDOW* standard_window() {
 
 // False for a place outside the window.
 static bool move_to(WINDOW* window, int row, int col) {
-    return row == 0 || col == 0 || wmove(window, own_row(window, row), own_col(window, col));
+    return row == 0 || col == 0 || move_within(window, own_row(window, row), own_col(window, col));
 }
 
+// Cut at the window's edge, behind which it would go on in the next row.
 static void add_text(WINDOW* window, cell attributes, std::string_view text) {
+    if (!_batched) text = whole_characters(text, static_cast<std::size_t>(window->cols - window->cur_col));
     wattron(window, attributes);
     waddstr(window, text);
     wattroff(window, attributes);
 }
 
 void put_text(WINDOW* window, cell attributes, int row, int col, std::string_view text) {
-    if (wmove(window, row, col)) add_text(window, attributes, text);
+    if (move_within(window, row, col)) add_text(window, attributes, text);
 }
 
 void wdisplay(WINDOW* window, cell attributes, int row, int col, std::string_view text) {

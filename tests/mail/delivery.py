@@ -1,5 +1,6 @@
 """The tests of delivery_runs.sh. MAIL_STORM is the number of messages for each of three senders."""
-import email, fcntl, mailbox, os, random, re, shutil, signal, socket, struct, subprocess, tempfile, time, unittest
+import email, email.policy, fcntl, mailbox, os, random, re, shutil, signal, socket, struct, subprocess, tempfile, time
+import unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
@@ -129,6 +130,14 @@ class Delivery(unittest.TestCase):
         self.assertEqual((message["Status"], message.get_payload()), ("G", body.replace("From", ">From")))
         self.assertEqual((subjects("carl"), subjects("bob")), (["Sales"], []))
         self.assertEqual((WORK / "passed_on").read_text(), "shop@b.org\nx@y.org\n")
+
+    def test_mail_for_other_programs_says_its_code(self):
+        script(Path("/usr/sbin/sendmail"), f"cat > {WORK}/sent")
+        for text, charset in (("Grüße aus Köln\nSchöne Grüße\n", "iso-8859-1"), ("Hello\nbody\n", None)):
+            self.succeeds("ann", "zorsendmail", "x@y.org", text=text)
+            sent = email.message_from_bytes((WORK / "sent").read_bytes(), policy=email.policy.default)
+            self.assertEqual((sent["Subject"], sent["Mime-Version"] and sent.get_content_charset()), (text.split("\n")[0], charset))
+            self.assertEqual(sent.get_payload(decode=True).decode("latin-1"), text.split("\n", 1)[1])
 
     def test_who_makes_a_users_folder_before_him_gets_none_of_his_mail(self):
         (SITE / "diary/Lteam").write_text("ann\n")

@@ -197,7 +197,9 @@ TEST_F(desk_sending, a_failed_delivery_keeps_the_text_for_another_try) {
 
 TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor) {
     store(site.home("ann") / ".talven", "[zormail]\nPreferred Editor=Y\n");
-    site.write_file("editor", "#!/bin/sh\nsed -i 's/Subject:/& Reminder\\nPay the rent./' \"$1\"\n");
+    site.write_file(
+        "editor",
+        "#!/bin/sh\ncp \"$1\" ~/seen; sed -i 's/Subject:$/& Reminder\\nPay the rent in Köln./' \"$1\"\n");
     site.run("chmod +x editor");
     user_terminal ann(
         site, "ann", {"env", "MAIL=/nowhere/ann", "EDIT=" + (site.directory / "editor").string(), "zormail"});
@@ -205,7 +207,10 @@ TEST_F(desk_sending, a_user_without_a_mailbox_mails_himself_with_his_own_editor)
     address(ann, "s", "ann");
     ann.wait_for("copy-to-Folders");
     ann.press("s", "1KB Reminder");
-    ann.press("r", "Pay the rent.");
-    EXPECT_PRED_FORMAT2(IsSubstring, "Pay the rent.", file_text(site.notes("ann") / "mailbox"));
+    ann.press("r", "Pay the rent in Köln.");
+    EXPECT_PRED_FORMAT2(IsSubstring, "Pay the rent in K\xf6ln.", file_text(site.notes("ann") / "mailbox"));
+    ann.press("r", "Include original message");
+    ann.press("y", "copy-to-Folders");
+    EXPECT_PRED_FORMAT2(IsSubstring, ">Pay the rent in Köln.", file_text(site.home("ann") / "seen"));
     EXPECT_EQ(site.run("find ../tmp -type f"), "");
 }

@@ -60,6 +60,21 @@ TEST_F(desk, what_was_read_is_filed_and_the_rest_stays_unread) {
     EXPECT_EQ(subjects(folder("Read_Mail")), "Long;");
 }
 
+TEST_F(desk, a_narrow_terminal_shows_the_left_part_of_each_line) {
+    site.deliver("ann", "bob", "Something that is too long for it", std::string(70, 'x') + "\n");
+    user_terminal ann(site, "ann", {"zormail"}, {.cols = 60});
+    ann.wait_for("Subject(s) - 1");
+    EXPECT_EQ(ann.line(3), "◆Inbox          │◆Mar 1 09:00 bob         1KB Something that");
+    EXPECT_EQ(ann.line(21), "Read Send New Move Copy Delete Forward Print Edit Tag Appoin");
+    EXPECT_EQ(ann.line(22), "");
+    ann.press("r", "End of Message");
+    EXPECT_EQ(ann.line(7), std::string(60, 'x'));
+    EXPECT_EQ(ann.line(8), "*** End of Message ***");
+    ann.press(cancel, "Subject(s) - 1");
+    ann.type(cancel);
+    EXPECT_EQ(ann.wait_for_end(), 0);
+}
+
 TEST_F(desk, a_deletion_that_cannot_be_written_is_not_reported_as_done) {
     three_messages();
     mail_desk ann(site, "ann");

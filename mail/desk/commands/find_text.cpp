@@ -6,6 +6,7 @@
 
 #include "mail/desk/commands/folder_commands.h"
 #include "mail/desk/forms/folder_forms.h"
+#include "mail/desk/message/display_lines.h"
 #include "mail/desk/panes/panes.h"
 #include "mail/desk/reading/reader.h"
 #include "mail/oldscreen/oldscreen.h"
@@ -104,8 +105,11 @@ int found_reader::do_find_mailfile(int entry) {
 static bool matches(const mail_msg& message, const find_request& request) {
     if (!request.sender.empty() && !find_string(word_of(from_line_of(message), 1), request.sender))
         return false;
-    return request.whole_messages ? subject_contains(mailfile, message, request.text)
-                                  : find_string(subject_text(message), request.text);
+    if (!request.whole_messages) return find_string(subject_text(message), request.text);
+    const auto is_found = [&](std::string_view line) { return find_string(line, request.text); };
+    return subject_contains(mailfile, message, request.text) ||
+           (is_mime_message(message.text()) &&
+            std::ranges::any_of(build_display_lines(message).lines, is_found));
 }
 
 static void find_mailfile_text(const find_request& request, std::vector<found_subject>& found) {

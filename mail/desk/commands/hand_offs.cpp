@@ -30,7 +30,7 @@ static void do_diary(std::vector<std::string> arguments) {
 
 void do_appointments() {
     // The diary's reminders: "Diary entry for Sunday March 14 2004"
-    const std::string_view subject = topic_list.empty() ? "" : subject_text(current_message());
+    const std::string subject = topic_list.empty() ? "" : subject_text(current_message());
     if (!subject.starts_with("Diary entry for")) return do_diary({});
     const std::string month(word_of(subject, 4)), day(word_of(subject, 5)), year(word_of(subject, 6));
     const int number = find_month(month);

@@ -1,9 +1,11 @@
 // Editing a stored message: its subject and its text, never its other header fields or its attachments.
+#include "lib/letters.h"
 #include "mail/desk/commands/subject_commands.h"
 #include "mail/desk/message/display_lines.h"
 #include "mail/desk/panes/panes.h"
 #include "mail/desk/sending/send_screen.h"
 #include "mail/oldscreen/oldscreen.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/header_fields.h"
 
 // A view of the message's text; none when it begins with something else than plain text.
@@ -30,6 +32,12 @@ static std::string_view without_gaps(std::string_view body) {
     return body;
 }
 
+// Texts of other mail programs, in the data's code where that holds all their letters.
+static std::string editable(std::string_view utf8) {
+    const std::string text = is_utf8(utf8) ? data_from_mail(utf8, "utf-8") : std::string(utf8);
+    return utf8_from_data(text) == utf8 ? text : std::string(utf8);
+}
+
 static std::string with_edited_text(std::string_view text, std::string_view old_body,
                                     std::string_view edited) {
     const std::string_view subject = find_mail_field(edited, "subject") ? whole_field(edited) : "";
@@ -52,10 +60,14 @@ bool do_edit_one_subject(mail_msg& message) {
         oldscreen::message_box("This subject does not contain an editable text attachment");
         return false;
     }
-    std::string shown(subject_field(message.text()));
-    end_last_line(shown);
-    shown.append("\n").append(*body);
-    const std::optional<std::string> edited = edit_note(shown);
+    const std::string old_subject(subject_field(message.text())), text = editable(*body);
+    std::string subject = decode_mail_words(old_subject);
+    end_last_line(subject);
+    const std::string shown = subject + '\n' + text;
+    std::optional<std::string> edited = edit_note(shown);
     if (edited == shown) return true;
-    return edited && replace_subject(mailfile, message, with_edited_text(message.text(), *body, *edited));
+    if (!edited) return false;
+    if (edited->starts_with(subject)) edited->replace(0, subject.size(), old_subject);
+    if (text != *body) edited = utf8_from_data(*edited);
+    return replace_subject(mailfile, message, with_edited_text(message.text(), *body, *edited));
 }

@@ -8,9 +8,12 @@
 
 #include "curses/extras.h"
 #include "lib/descriptor.h"
+#include "lib/letters.h"
 #include "lib/site/paths.h"
+#include "lib/terminal_text.h"
 #include "mail/desk/message/screen_services.h"
 #include "mail/oldscreen/oldscreen.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
 
@@ -100,15 +103,16 @@ static bool read_temporary(const std::string& path, std::string& text) {
     return file && read_rest(file.get(), text);
 }
 
-// The buffer stays as it is unless the edited text came back.
+// The buffer stays as it is unless the edited text came back. The editor knows the terminal's code, not the
+// data's.
 static void do_edit_one_mail(const std::string& editor, text_buffer& buffer) {
     std::string path, edited;
-    if (!write_temporary(path, text_of(buffer))) {
+    if (!write_temporary(path, terminal_is_utf8() ? utf8_from_data(text_of(buffer)) : text_of(buffer))) {
         message_box("Can't create temporary file");
     } else if (do_mail_child({editor, path}, true); !read_temporary(path, edited)) {
         message_box("Can't open temporary file");
     } else {
-        buffer = edited_file_text(edited);
+        buffer = edited_file_text(data_from_mail(edited));
     }
     unlink(path.c_str());
 }

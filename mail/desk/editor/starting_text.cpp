@@ -4,6 +4,9 @@
 
 #include <algorithm>
 
+#include "lib/letters.h"
+#include "mail/desk/message/display_lines.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 #include "mail/store/message/mime.h"
@@ -22,7 +25,7 @@ static void copy_line(text_buffer& buffer, mail_line line, line_style style) {
         }
         const std::size_t room = editor_columns - lead.size();
         std::size_t cut = rest.size() <= room ? rest.size() : rest.rfind(' ', room);
-        if (!rest.empty() && (cut == 0 || cut == rest.npos)) cut = room;
+        if (!rest.empty() && (cut == 0 || cut == rest.npos)) cut = whole_characters(rest, room).size();
         buffer.lines.push_back(finished_line(lead.append(rest.substr(0, cut))));
         rest.remove_prefix(cut);
         if (rest.starts_with(' ')) rest.remove_prefix(1);
@@ -55,7 +58,7 @@ text_buffer subject_only() {
 }
 
 static std::string reply_subject(const mail_msg& original) {
-    const std::string line = get_unfolded_field(original.text(), "subject", arpa_subject);
+    const std::string line = decode_mail_words(get_unfolded_field(original.text(), "subject", arpa_subject));
     if (line.empty() || begins_cis(line, "subject: re: ") || begins_cis(line, "subject: re::")) return line;
     return "Subject: Re:" + line.substr(subject_name.size());
 }
@@ -68,10 +71,13 @@ text_buffer reply_text(const mail_msg& original, quoting quoted) {
     const std::string_view text = original.text();
     if (quoted == quoting::header_and_body) {
         copy_lines(buffer, original.separator, line_style::quoted, false);
-        copy_lines(buffer, header_of(text), line_style::quoted, false);
+        copy_lines(buffer, decode_mail_words(header_of(text)), line_style::quoted, false);
     }
     if (quoted != quoting::nothing)
-        copy_lines(buffer, text.substr(header_of(text).size()), line_style::quoted, false);
+        copy_lines(buffer,
+                   is_mime_message(text) ? '\n' + display_body(original, editor_columns - 1)
+                                         : data_from_mail(text.substr(header_of(text).size())),
+                   line_style::quoted, false);
     return with_last_line(std::move(buffer));
 }
 
@@ -97,7 +103,9 @@ text_buffer forward_text(const mail_msg& original, bool with_header) {
         rest.remove_prefix(field.size());
         if (field == "\n" || find_mail_field(field, "status")) continue;
         if (with_header || is_always_forwarded(field))
-            copy_lines(buffer, field, line_style::continued, false);
+            copy_lines(buffer,
+                       find_mail_field(field, "subject") ? decode_mail_words(field) : std::string(field),
+                       line_style::continued, false);
     }
     buffer.lines.push_back(finished_line(""));
     copy_lines(buffer, body_of(original.text()), line_style::continued, false);

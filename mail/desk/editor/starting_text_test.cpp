@@ -20,6 +20,9 @@ TEST(starting_text, a_reply_quotes_every_character) {
         {"Subject: RE: Lunch\n\n indented\n", quoting::body, "Subject: RE: Lunch\n\n>\n>indented\n\n"},
         {"To: ann\n\nhi\n", quoting::header_and_body,
          "\n\n>From bob Mon Mar  1 09:00:00 2021\n>To: ann\n>\n>hi\n\n"},
+        {"Subject: =?utf-8?q?=C3=B6?=\nMime-Version: 1.0\nContent-Type: text/plain; charset=utf-8\n"
+         "Content-Transfer-Encoding: quoted-printable\n\nat =C3=B6ne=\n?\n",
+         quoting::body, "Subject: Re: \xf6\n\n>\n>at \xf6ne?\n\n"},
         {"\n" + x79 + "y\n", quoting::body, "\n\n>\n>" + x79 + "\n>\ty\n\n"},
         {"\n" + x79 + " two words\n", quoting::body, "\n\n>\n>" + x79 + "\n>\ttwo words\n\n"},
     };

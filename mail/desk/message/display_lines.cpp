@@ -4,8 +4,10 @@
 #include <utility>
 
 #include "lib/ascii.h"
+#include "lib/letters.h"
 #include "lib/text.h"
 #include "mail/oldscreen/message_line.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
@@ -14,7 +16,6 @@
 
 namespace {
 
-constexpr std::size_t screen_width = 80;
 constexpr int deepest_multipart = 50;  // below that, one is shown as an attachment
 
 // The whole message or one part of a multipart, as views of the message's text.
@@ -98,8 +99,8 @@ std::string complaint_about(const mime_content& content) {
 
 class line_builder {
   public:
-    line_builder(std::string_view message_text, shown_message& result)
-        : message(message_text), shown(result) {}
+    line_builder(std::string_view message_text, std::size_t width, shown_message& result)
+        : message(message_text), columns(width), shown(result) {}
 
     void add_to_lines(std::string_view text) {
         while (!text.empty()) add_line(take_line(text));
@@ -118,7 +119,7 @@ class line_builder {
             const mail_line line = take_line(rest);
             const std::optional<std::string> file = uu_header(line);
             if (!file || is_prose(rest)) {
-                add_line(line);
+                add_line(data_from_mail(line));
                 continue;
             }
             const std::string_view encoded = uu_lines(rest);
@@ -151,9 +152,9 @@ class line_builder {
     void add_line(std::string_view line) {
         while (!line.empty()) {
             std::size_t length = line.size();
-            if (length > screen_width + 1) {
-                const std::size_t blank = line.rfind(' ', screen_width);
-                length = blank == line.npos || blank == 0 ? screen_width : blank;
+            if (length > columns + 1) {
+                const std::size_t blank = line.rfind(' ', columns);
+                length = blank == line.npos || blank == 0 ? whole_characters(line, columns).size() : blank;
             }
             std::string& piece = shown.lines.emplace_back(line.substr(0, length));
             std::ranges::replace_if(
@@ -166,7 +167,9 @@ class line_builder {
         while (!header.empty()) {
             const std::string_view field = whole_field(header);
             header.remove_prefix(field.size());
-            if (keepheader(field)) add_to_lines(field);
+            if (!keepheader(field)) continue;
+            const bool has_words = field.find("=?") != field.npos;  // which may go on behind a fold
+            add_to_lines(has_words ? decode_mail_words(unfold_mail_field(field)) : data_from_mail(field));
         }
     }
 
@@ -211,14 +214,13 @@ class line_builder {
 
     void add_text(const mime_part& part, const mime_content& content) {
         const bool is_plain = content.subtype == text_plain;
-        const bool is_shown = uo.expand_text.starts_with('Y') ||
-                              (shown.attachments.empty() && (!is_plain || is_unencoded(content)));
+        const bool is_shown = uo.expand_text.starts_with('Y') || shown.attachments.empty();
         if (!is_plain || !is_shown) add_markers(heading_of(content), content);
         record(part, content);
-        if (is_shown) add_body_to_lines(part, content.encoding);
+        if (is_shown) add_body_to_lines(part, content.encoding, content.parameter("charset"));
     }
 
-    void add_body_to_lines(const mime_part& part, int encoding) {
+    void add_body_to_lines(const mime_part& part, int encoding, const std::string& charset) {
         std::string_view text = content_of(part);
         while (text.starts_with('\n')) text.remove_prefix(1);
         std::string decoded;
@@ -234,7 +236,7 @@ class line_builder {
             decoded = text;
         }
         end_last_line(decoded);
-        add_to_lines(decoded);
+        add_to_lines(data_from_mail(decoded, charset));
     }
 
     void add_multipart(const mime_part& whole, const mime_content& content) {
@@ -268,6 +270,7 @@ class line_builder {
     }
 
     std::string_view message;
+    std::size_t columns;
     shown_message& shown;
 };
 
@@ -292,7 +295,7 @@ void find_sender_and_report(std::string_view text, shown_message& shown) {
         if (shown.email_address.empty() && begins_cis(text, "from:") && validate_arpa_line(text, arpa_from)) {
             address_and_name sender = arpa_from_line(unfold_mail_field(text));
             shown.email_address = std::move(sender.address);
-            shown.full_name = std::move(sender.name);
+            shown.full_name = decode_mail_words(sender.name);
         } else {
             shown.spool_file = report_named_in(first_line(text));
         }
@@ -302,10 +305,11 @@ void find_sender_and_report(std::string_view text, shown_message& shown) {
 }  // namespace
 
 shown_message build_display_lines(const mail_msg& message) {
+    constexpr std::size_t screen_width = 80;
     const std::string_view text = message.text();
     shown_message shown;
     find_sender_and_report(text, shown);
-    line_builder builder(text, shown);
+    line_builder builder(text, screen_width, shown);
     builder.add_to_lines(message.separator);
     if (is_mime_message(text))
         builder.add_mime_to_lines({text, header_of(text), body_of(text)}, {});
@@ -314,6 +318,16 @@ shown_message build_display_lines(const mail_msg& message) {
     while (!shown.lines.empty() && without_newline(shown.lines.back()).empty()) shown.lines.pop_back();
     builder.add_desc_to_lines("End of Message", false);
     return shown;
+}
+
+std::string display_body(const mail_msg& message, std::size_t width) {
+    const std::string_view text = message.text();
+    shown_message shown;
+    line_builder(text, width, shown)
+        .add_mime_to_lines({text, {}, body_of(text)}, read_mime_content(header_of(text)));
+    std::string body;
+    for (const std::string& line : shown.lines) end_last_line(body += line);
+    return body;
 }
 
 std::optional<shown_message> do_read_one_subject(mailbox* box, mail_msg& message) {

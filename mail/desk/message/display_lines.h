@@ -37,8 +37,10 @@ struct shown_message {
     std::string spool_file;                // the first report that it mentions
 };
 
-// The separator comes first when the message has one; "*** End of Message ***" last.
+// In the site's data. The separator comes first when the message has one; "*** End of Message ***" last.
 shown_message build_display_lines(const mail_msg& message);
+// A MIME message's body alone.
+std::string display_body(const mail_msg& message, std::size_t width);
 // For the reader: says that it is working, fetches the message, and makes the report that it mentions the one
 // of the print key. `box` is null for a news item.
 std::optional<shown_message> do_read_one_subject(mailbox* box, mail_msg& message);

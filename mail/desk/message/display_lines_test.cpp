@@ -47,6 +47,11 @@ TEST(display_lines, show_text_and_a_marker_for_each_attachment) {
         {nested,
          "Subject: s|caf\xe9 au lait||*** Unknown Text attachment ***|<p>|Status: new||"
          "*** JPEG Image attachment ***|*** p.jpg ***|*** A cat ***|"},
+        {"Subject: =?utf-8?q?K=C3?=\n =?utf-8?q?=B6ln?=\nMime-Version: 1.0\nContent-Type: text/plain; "
+         "charset=\"UTF-8\"\n"
+         "Content-Transfer-Encoding: base64\n\nxYHDs2TFuiDDpAo=\n",
+         "Subject: K\xf6ln|?\xf3"
+         "d? \xe4|"},
         {"Mime-Version: 1.0\nContent-Type: message/partial; number=1; total=2\n\nx\n",
          "|*** Part 1 of 2 ***|"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(screen(text), expected + "*** End of Message ***|");

@@ -1,22 +1,29 @@
 #include "mail/desk/message/screen_services.h"
 
-#include "lib/text.h"
+#include <algorithm>
+
+#include "display/display.h"
 #include "mail/oldscreen/oldscreen.h"
 #include "mail/store/message/message.h"
 
 using namespace oldscreen;
 
-static constexpr int screen_width = 80;
+static int width_of(const WINDOW* window) {
+    constexpr int widest = 80;
+    return std::min<int>(window->cols, widest);
+}
 
 // Each of the layer's own calls would refresh the window.
 static void put_row(WINDOW* window, int row, std::string_view text) {
+    std::u32string columns = letters_of(without_newline(text));
+    columns.resize(static_cast<std::size_t>(width_of(window)), U' ');
     wmove(window, row - 1, 0);
-    waddstr(window, fitted(without_newline(text), screen_width));
+    waddstr(window, shown_line(columns));
 }
 
 int getdanswer(WINDOW* window, int row, int column, int width, std::string_view default_answer,
                std::string& answer, bool underlined) {
-    const int room = screen_width + 1 - column;
+    const int room = width_of(window) + 1 - column;
     if (width == 0 || width > room) width = room;
     if (underlined) wsdisplay(window, und_attr(), row, column, default_answer, width);
     std::string typed(default_answer);

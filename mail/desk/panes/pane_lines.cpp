@@ -19,6 +19,7 @@ constexpr int upper_line = 1, heading_row = 2, lower_line = 20, divider_column =
 
 // Cut or padded to the width. Subjects come from strangers: no control character reaches the terminal.
 static void put_field(WINDOW* window, int row, int column, int attributes, std::string_view text, int width) {
+    width = std::min(width, window->cols - column);
     wmove(window, row, column);
     wattrset(window, attributes);
     for (int at = 0; at < width; at++) {

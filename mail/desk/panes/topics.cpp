@@ -10,6 +10,7 @@
 #include "lib/letter_case.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 #include "mail/store/session.h"
@@ -59,11 +60,10 @@ std::string_view subject_line_of(const mail_msg& message) {
     return get_mail_field(message.text(), "subject", arpa_subject);
 }
 
-std::string_view subject_text(const mail_msg& message) {
-    std::string_view line = without_newline(subject_line_of(message));
-    line.remove_prefix(std::min(line.size(), std::string_view("Subject:").size()));
-    if (line.starts_with(' ')) line.remove_prefix(1);
-    return line;
+std::string subject_text(const mail_msg& message) {
+    std::string line = decode_mail_words(get_unfolded_field(message.text(), "subject", arpa_subject));
+    line.erase(0, std::string_view("Subject:").size());
+    return line.substr(line.starts_with(' '), line.find('\n') - line.starts_with(' '));
 }
 
 std::string size_text(std::size_t bytes, bool at_least_one) {

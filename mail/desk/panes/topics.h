@@ -18,7 +18,7 @@ std::vector<topic_entry> topics_of(mailbox& box);
 
 bool check_if_read(const mailbox& box, const mail_msg& message);  // all in a folder are
 std::string_view subject_line_of(const mail_msg& message);
-std::string_view subject_text(const mail_msg& message);  // after "Subject: ", without the line's end
+std::string subject_text(const mail_msg& message);  // after "Subject: ", without the line's end
 
 int find_month(std::string_view name);  // 0 to 11 by the first three letters; 12 for no month
 inline constexpr int no_month = 12;

@@ -10,6 +10,7 @@
 #include <ctime>
 #include <utility>
 
+#include "lib/ascii.h"
 #include "lib/new_file.h"
 #include "lib/piped_child.h"
 #include "lib/scoped_value.h"
@@ -23,8 +24,10 @@
 #include "mail/store/boxes/mail_format.h"
 #include "mail/store/boxes/mail_lock.h"
 #include "mail/store/delivery/daemon_client.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
+#include "mail/store/message/mime.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
 #include "spool/mail/recipients.h"
@@ -97,6 +100,23 @@ std::string for_transfer_program(std::string_view text) {
     return result;
 }
 
+// For other mail programs, which can't know in what code this site's letters are.
+std::string with_charset(std::string_view text) {
+    if (is_ascii(text)) return std::string(text);
+    std::string message;
+    for (std::string_view header = header_of(text); !header.empty();) {
+        const std::string_view field = whole_field(header);
+        message += begins_cis(field, "content-") ? std::string(field) : encode_mail_words(field);
+        header.remove_prefix(field.size());
+    }
+    message += text.substr(header_of(text).size());
+    if (is_mime_message(message) || is_ascii(body_of(message))) return message;
+    mime_header header = plain_text_header(body_of(message));
+    header.with_version = true;
+    add_in_mime_hdr(message, header);
+    return message;
+}
+
 bool pipe_delivery(const std::string& address, const std::string& user, std::string_view text) {
     piped_child program({sendmaildir, address}, piped_child::to_input);
     if (!program) {
@@ -149,7 +169,9 @@ bool deliver_here(const std::string& recipient, const std::string& text) {
     const std::time_t now = std::time(nullptr);
     const std::string separator = separator_line(sender(), now);
     const std::string forwarded = forward.empty() ? "" : "Forwarded by " + recipient + '\n';
-    const auto pass_on = [&] { return pipe_delivery(target, target, separator + forwarded + text); };
+    const auto pass_on = [&] {
+        return pipe_delivery(target, target, separator + forwarded + with_charset(text));
+    };
     if (_send_using_unix_mail || has_forward_file(recipient) || forward.find_first_of("@!") != forward.npos)
         return pass_on();
     if (!is_mailbox_name(target)) return sending_failed(recipient);
@@ -206,7 +228,7 @@ bool write_mail(std::string_view recipient_name, std::string host, std::string_v
     if (with_copies) message += gen_cc(recipient, host);
 
     if (!is_elsewhere) return deliver_here(recipient, message);
-    if (is_internet) return pipe_delivery(address, recipient, message);
+    if (is_internet) return pipe_delivery(address, recipient, with_charset(message));
     return is_mailbox_name(recipient) ? deliver_by_daemon(recipient, host, message)
                                       : sending_failed(recipient);
 }

@@ -3,6 +3,9 @@
 
 #include <random>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/encodings.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mime.h"
@@ -60,10 +63,53 @@ TEST(mime, fields_take_the_place_of_old_ones_and_a_name_adds_none) {
         "Content-Transfer-Encoding: 7bit\n\n indented\n");
 }
 
-TEST(mime, a_text_beyond_ascii_is_declared_as_latin_1) {
-    std::string fields;
-    add_in_mime_hdr(fields, plain_text_header("M\xfcller"));
-    EXPECT_EQ(fields, "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: 8bit\n");
+TEST(mime, a_text_beyond_ascii_says_its_code) {
+    for (const auto& [text, charset] : {std::pair("M\xfcller", "iso-8859-1"), {"M\xc3\xbcller", "utf-8"}}) {
+        std::string fields;
+        add_in_mime_hdr(fields, plain_text_header(text));
+        EXPECT_EQ(fields, "Content-Type: text/plain; charset=" + std::string(charset) +
+                              "\nContent-Transfer-Encoding: 8bit\n");
+    }
+}
+
+TEST(charsets, letters_of_any_mail_program_become_those_of_the_data) {
+    const struct {
+        std::string text, charset, latin_1, utf_8;
+    } cases[] = {
+        {"Köln – Łódź", "UTF-8",
+         "K\xf6ln - ?\xf3"
+         "d?",
+         "Köln – Łódź"},
+        {"\xa3\xf3"
+         "d\xbc",
+         "iso-8859-2",
+         "?\xf3"
+         "d?",
+         "Łódź"},
+        {"K\xf6ln", "", "K\xf6ln", "Köln"},
+        {"Köln", "iso-8859-1", "K\xf6ln", "Köln"},  // labelled wrongly
+        {"K\xf6ln", "x-unknown", "K\xf6ln", "Köln"},
+        {"a\xc3", "utf-8", "a?", "a\xc3"},
+    };
+    for (const auto& [text, charset, latin_1, utf_8] : cases) {
+        EXPECT_EQ(data_from_mail(text, charset), latin_1) << text;
+        const scoped_value<char> mode(_multi_byte_data, 'M');
+        EXPECT_EQ(data_from_mail(text, charset), utf_8) << text;
+    }
+}
+
+TEST(charsets, words_of_a_field_are_encoded_where_they_need_it) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"Subject: =?utf-8?b?S8O2bG4=?= =?UTF-8?Q?_K=C3?=\n =?utf-8?q?=B6ln?= 1\n",
+         "Subject: K\xf6ln K\xf6ln 1\n"},
+        {"=?iso-8859-1*de?q?a=0AB?= =? =?x?y?z?= =?utf-8?b?", "a B =? =?x?y?z?= =?utf-8?b?"},
+    };
+    for (const auto& [field, decoded] : cases) EXPECT_EQ(decode_mail_words(field), decoded);
+    EXPECT_EQ(encode_mail_words("From: J\xf6rg M\xfcller <jm> x\n"),
+              "From: =?iso-8859-1?b?SvZyZyBN/GxsZXI=?= <jm> x\n");
+    const std::string long_words = "\xc3\xa4" + std::string(60, 'b') + " \xc3\xb6";
+    const scoped_value<char> mode(_multi_byte_data, 'M');
+    EXPECT_EQ(decode_mail_words(encode_mail_words(long_words)), long_words);
 }
 
 TEST(encodings, quoted_printable_leaves_no_line_that_mail_programs_act_on) {

@@ -8,7 +8,10 @@
 #include <ctime>
 #include <utility>
 
+#include "lib/ascii.h"
+#include "lib/letters.h"
 #include "lib/text.h"
+#include "mail/store/message/charsets.h"
 #include "mail/store/message/header_fields.h"
 #include "mail/store/message/mail_text.h"
 
@@ -55,11 +58,12 @@ void skip(std::string_view& text, std::string_view characters) {
     text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
 }
 
-// File names and descriptions must not end their field or its quotes.
+// File names and descriptions must not end their field or its quotes. In letters beyond ASCII they say their
+// code.
 std::string in_quotes_safely(std::string text) {
     for (char& c : text)
         if (is_control(c) || c == '"') c = '_';
-    return '"' + text + '"';
+    return '"' + encode_mail_words(text) + '"';
 }
 
 void set_field(std::string& text, std::string_view name, field_validator valid, const std::string& value) {
@@ -143,17 +147,17 @@ std::string arpa_mime_content_desc_line(std::string_view field) {
 }
 
 std::string mime_content::parameter(std::string_view name) const {
-    return arpa_mime_ctype_parm_line(parameters, name).value_or("");
+    return decode_mail_words(arpa_mime_ctype_parm_line(parameters, name).value_or(""));
 }
 
 mime_content read_mime_content(std::string_view text, mime_content defaults) {
     mime_content content = std::move(defaults);
-    content.description =
-        arpa_mime_content_desc_line(get_unfolded_field(text, "content-description", arpa_mime_content_desc));
+    content.description = decode_mail_words(
+        arpa_mime_content_desc_line(get_unfolded_field(text, "content-description", arpa_mime_content_desc)));
     const content_type names =
         arpa_mime_ctype_line(get_unfolded_field(text, "content-type", arpa_mime_ctype));
     arpa_mime_ctype_code(names, content.type, content.subtype);
-    content.parameters = names.parameters;
+    if (!names.type.empty()) content.parameters = names.parameters;
     const std::string encoding = get_unfolded_field(text, "content-transfer-encoding", arpa_any);
     if (!encoding.empty()) content.encoding = arpa_mime_ct_encoding_code(encoding);
     return content;
@@ -193,8 +197,8 @@ std::size_t find_closing_boundary(std::string_view text, std::string_view bounda
 }
 
 mime_header plain_text_header(std::string_view text) {
-    const bool is_ascii = std::ranges::none_of(text, [](char byte) { return byte & 0x80; });
-    return is_ascii ? mime_header{} : mime_header{.encoding = encoding_8bit, .charset = charset_iso_8859_1};
+    if (is_ascii(text)) return {};
+    return {.encoding = encoding_8bit, .charset = is_utf8(text) ? charset_utf_8 : charset_iso_8859_1};
 }
 
 void add_in_mime_hdr(std::string& text, const mime_header& header) {
@@ -202,7 +206,9 @@ void add_in_mime_hdr(std::string& text, const mime_header& header) {
     type += header.subtype_name.empty() ? name_of(header.subtype, subtype_names(header.type))
                                         : header.subtype_name;
     if (header.charset == charset_us_ascii) type += "; charset=us-ascii";
-    if (header.charset >= charset_iso_8859_1)
+    if (header.charset == charset_utf_8)
+        type += "; charset=utf-8";
+    else if (header.charset >= charset_iso_8859_1)
         type += "; charset=iso-8859-" + std::to_string(header.charset - charset_iso_8859_1 + 1);
     if (!header.boundary.empty()) type += "; boundary=" + in_quotes_safely(header.boundary);
     if (!header.name.empty()) type += "; name=" + in_quotes_safely(header.name);

@@ -36,7 +36,11 @@ enum mime_subtype {
     video_mpeg = 2
 };
 enum mime_encoding { encoding_7bit = 2, encoding_quoted, encoding_base64, encoding_8bit, encoding_binary };
-enum mime_charset { charset_us_ascii = 2, charset_iso_8859_1 };  // and so on to 8859-9
+enum mime_charset {
+    charset_us_ascii = 2,
+    charset_iso_8859_1,
+    charset_utf_8 = 12
+};  // between them, 8859-2 to -9
 
 // Validators and parsers take an unfolded field.
 bool arpa_mime_version(std::string_view field);
@@ -76,6 +80,6 @@ struct mime_header {
     std::string boundary = {}, name = {}, description = {};
     std::string subtype_name = {};  // for a subtype that has no code
 };
-mime_header plain_text_header(std::string_view text);  // texts beyond ASCII are Latin-1, like all of ours
+mime_header plain_text_header(std::string_view text);  // UTF-8 if it can be, else Latin-1
 // Puts the fields at the end of the header of `text`, or in place of those that it has.
 void add_in_mime_hdr(std::string& text, const mime_header& header);
