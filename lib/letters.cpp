@@ -105,6 +105,10 @@ static column_letter take_letter(std::string_view& text) {
 void put_letters(std::span<column_letter> columns, std::string_view text) {
     columns = columns.first(std::min(columns.size(), text.size()));
     auto column = columns.begin();
+    if (_multi_byte_data != 'M') {  // each field of each printed line comes here
+        for (const char byte : text.substr(0, columns.size())) *column++ = static_cast<unsigned char>(byte);
+        return;
+    }
     for (text = whole_characters(text, text.size()); !text.empty() && column != columns.end(); ++column)
         *column = take_letter(text);
     std::fill(column, columns.end(), U' ');
@@ -117,8 +121,7 @@ std::u32string letters_of(std::string_view text) {
 }
 
 void append_letter(std::string& text, column_letter letter) {
-    for (int shift = 24; shift > 0; shift -= 8)
-        if (letter >> shift != 0) text += static_cast<char>(letter >> shift);
+    if (letter > 0xFF) append_letter(text, letter >> 8);
     text += static_cast<char>(letter);
 }
 

@@ -35,8 +35,18 @@ int used_columns(const spool_ctx& report) {
     return used;
 }
 
+// After every line, and several times as fast as filling it letter by letter.
+static void make_blank(std::span<column_letter> line) {
+    static const std::u32string blanks(256, U' ');
+    while (!line.empty()) {
+        const std::size_t count = std::min(line.size(), blanks.size());
+        std::copy_n(blanks.begin(), count, line.begin());
+        line = line.subspan(count);
+    }
+}
+
 void reset_sf(spool_ctx& report) {
-    std::ranges::fill(report.line, U' ');
+    make_blank(report.line);
     std::ranges::fill(report.line_attr, report.def_attr);
     if (report.is_xml()) std::ranges::fill(report.line_link, nullptr);
     report.flags &= ~(sf_page_fresh | sf_line_pending);
@@ -113,7 +123,9 @@ static void put_coded_line(spool_ctx& report) {
 static void put_plain_line(spool_ctx& report) {
     report.out_buf.append(report.margin, ' ');
     for (const column_letter letter : report.line.first(used_columns(report)))
-        if (letter < U' ' && letter != U'\n' && letter != U'\r' && letter != U'\f')
+        if (letter >= U' ' && letter <= U'~')
+            report.out_buf += static_cast<char>(letter);
+        else if (letter < U' ' && letter != U'\n' && letter != U'\r' && letter != U'\f')
             report.out_buf += plain_character(static_cast<std::uint8_t>(letter));
         else
             append_letter(report.out_buf, letter);
