@@ -38,7 +38,9 @@ std::string shown_line(std::span<const column_letter> columns) {
             continue;
         }
         const auto gap = static_cast<std::size_t>(end - at);
-        const std::size_t saved = std::min(excess, gap - 1);
+        // Nothing is made up for at a single blank. Two are better, unless they lead too far to the right.
+        std::size_t saved = std::min(excess, gap - 1);
+        if (gap - saved == 1 && excess + 3 <= 2 * gap) saved = gap - 2;
         text.append(gap - saved, ' ');
         excess -= saved;
         at = end;

@@ -1,3 +1,5 @@
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
 #include "tests/support/test_screen.h"
 
 using windows = test_screen;
@@ -142,6 +144,17 @@ TEST_F(texts, follow_the_cursor_over_lines_and_tabs) {
     EXPECT_EQ(line(5), "ab");
     disp_text_sz(window, 0, 6, 0, "ab", 0);
     EXPECT_EQ(line(6), "");
+}
+
+TEST_F(texts, of_report_lines_have_shorter_gaps_where_letters_take_several_cells) {
+    const scoped_value<char> utf_8(_multi_byte_data, 'M');
+    const std::pair<const char*, const char*> cases[] = {
+        {"Łódź      5", "Łódź   5"},
+        {"Łódź 5      ", "Łódź 5   "},
+        {"ąęćłóź       5 ", "ąęćłóź  5"},  // at one blank the screen makes up for nothing
+    };
+    for (const auto& [columns, cells] : cases)
+        EXPECT_EQ(trimmed(shown_line(letters_of(columns))), trimmed(cells)) << columns;
 }
 
 TEST_F(texts, of_blanks_clear_what_stands_there) {
