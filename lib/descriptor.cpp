@@ -7,12 +7,14 @@
 #include <array>
 #include <cerrno>
 
+#include "lib/lock_wait.h"
+
 static constexpr std::int64_t block_size = 8192;
 
 file_descriptor::file_descriptor(const std::string& path, int flags, mode_t mode) {
     do {
         number = open(path.c_str(), flags | O_CLOEXEC, mode);
-    } while (number < 0 && errno == EINTR);
+    } while (number < 0 && errno == EINTR && !program_is_ending());
 }
 
 file_descriptor& file_descriptor::operator=(file_descriptor&& other) noexcept {

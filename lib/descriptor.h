@@ -21,6 +21,7 @@ class file_descriptor {
 
     explicit operator bool() const { return number >= 0; }
     int get() const { return number; }
+    int release() { return std::exchange(number, -1); }  // the caller closes it
     bool close();  // false when the system tells only now that something written was lost
 
   private:

@@ -1,4 +1,5 @@
-// Each link is read through a descriptor of its own: what was looked at can't be exchanged for another one.
+// A path without links is opened in one call. Otherwise each name is opened from the folder before it: what
+// was looked at can't be exchanged for another one.
 #include "lib/rightful_names.h"
 
 #include <fcntl.h>
@@ -12,122 +13,202 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
-#include <cstdint>
+#include <string_view>
 #include <vector>
 
 #include "lib/descriptor.h"
 
+static bool is_strangers(uid_t owner) {
+    return owner != 0 && owner != geteuid();
+}
+
+static int refuse(int file) {
+    if (file >= 0) close(file);
+    errno = EACCES;
+    return -1;
+}
+
+static std::string system_name(int file) {
+    return "/proc/self/fd/" + std::to_string(file);
+}
+
+// --- pipes
+
+static int open_from(int folder, const std::string& path, int flags, mode_t mode, std::uint64_t resolve) {
+    if (resolve == 0) return openat(folder, path.c_str(), flags, mode);
+    const open_how how{.flags = static_cast<std::uint32_t>(flags),
+                       .mode = flags & O_CREAT ? mode & 07777U : 0,
+                       .resolve = resolve};
+    return static_cast<int>(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how));
+}
+
+// Waits for the other end of a pipe, or for whoever has the file on lease. `found` is the file without an
+// end, or with one that the process at the other end may have seen.
+static int open_waiting(const file_descriptor& found, int flags) {
+    struct stat status;
+    if (!found || fstat(found.get(), &status) != 0) return -1;
+    if (S_ISFIFO(status.st_mode) && is_strangers(status.st_uid)) return refuse(-1);
+    return open(system_name(found.get()).c_str(), flags & ~(O_CREAT | O_EXCL | O_NOFOLLOW));
+}
+
+static int open_no_strangers_pipe(int folder, const std::string& path, int flags, mode_t mode,
+                                  std::uint64_t resolve) {
+    if (flags & (O_PATH | O_NONBLOCK)) return open_from(folder, path, flags, mode, resolve);
+    file_descriptor file(open_from(folder, path, flags | O_NONBLOCK, mode, resolve));
+    if (!file && errno != ENXIO && errno != EAGAIN) return -1;
+    if (!file)
+        return open_waiting(
+            file_descriptor(open_from(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC, 0, resolve)), flags);
+    struct stat status;
+    if (fstat(file.get(), &status) != 0) return -1;
+    if (S_ISFIFO(status.st_mode)) return open_waiting(file, flags);
+    if (!S_ISREG(status.st_mode)) fcntl(file.get(), F_SETFL, fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
+    return file.release();
+}
+
+// --- links
+
 namespace {
 
-struct link_in_folder {
-    uid_t maker = 0;
-    std::string target;
-    bool is_the_systems = false;  // /proc/self/fd/1 has no name to be followed
-};
+bool is_the_systems(int file) {  // /proc/self/fd/1 has no name to be followed
+    struct statfs system;
+    return fstatfs(file, &system) == 0 && system.f_type == PROC_SUPER_MAGIC;
+}
 
 bool is_link(int file) {
     struct stat status;
     return fstat(file, &status) == 0 && S_ISLNK(status.st_mode);
 }
 
-// Gives ELOOP for a link in any place of the path. Systems that can't look at the folders look at its end.
-int open_without_links(const std::string& path, int flags, mode_t mode) {
-    open_how how{};
-    how.flags = static_cast<std::uint64_t>(flags | O_CLOEXEC);
-    how.mode = flags & O_CREAT ? mode : 0;
-    how.resolve = RESOLVE_NO_SYMLINKS;
-    const auto file = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
-    if (file >= 0 || (errno != ENOSYS && errno != EPERM)) return file;
-    const int opened = open(path.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, mode);
-    if (opened < 0 || !(flags & O_PATH) || !is_link(opened)) return opened;
-    close(opened);
-    errno = ELOOP;
-    return -1;
+class walk {
+  public:
+    explicit walk(const std::string& path) { go_on_to(path); }
+    int open_end(int flags, mode_t mode);
+
+  private:
+    // A folder's name, or the demand that the link which led here counts.
+    struct step {
+        std::string name;
+        uid_t link_maker = 0;
+    };
+
+    void go_on_to(std::string_view path);
+    bool follow(const std::string& name, const file_descriptor& link, uid_t maker);
+    bool link_counts(uid_t maker);
+    int open_last(const std::string& name, int flags, mode_t mode) const;
+    bool is_standard_file(const std::string& name) const;
+
+    file_descriptor folder;
+    std::vector<step> ahead;       // the next one last
+    std::vector<uid_t> strangers;  // whose links lead to the file itself
+};
+
+void walk::go_on_to(std::string_view path) {
+    if (path.starts_with('/') || !folder)
+        folder = file_descriptor(path.starts_with('/') ? "/" : ".", O_PATH | O_DIRECTORY);
+    if (path.ends_with('/')) ahead.push_back({"."});
+    while (!path.empty()) {
+        const std::size_t slash = path.rfind('/'), start = slash == path.npos ? 0 : slash + 1;
+        if (start < path.size()) ahead.push_back({std::string(path.substr(start))});
+        path = path.substr(0, slash == path.npos ? 0 : slash);
+    }
 }
 
-// False with `errno` 0 when it is no link.
-bool read_link(const std::string& path, link_in_folder& found) {
-    const file_descriptor link(path, O_PATH | O_NOFOLLOW);
+// Nobody loses a secret in a folder of the super-user's, but himself.
+bool walk::link_counts(uid_t maker) {
     struct stat status;
-    struct statfs system;
-    if (!link || fstat(link.get(), &status) != 0 || fstatfs(link.get(), &system) != 0) return false;
-    errno = 0;
-    if (!S_ISLNK(status.st_mode)) return false;
-    found = {status.st_uid, std::string(PATH_MAX, '\0'), system.f_type == PROC_SUPER_MAGIC};
-    const ssize_t length = readlinkat(link.get(), "", found.target.data(), found.target.size());
-    found.target.resize(static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
-    return length > 0;
-}
-
-// The length of the path up to its first link; 0 when there is none, with `errno` 0, or after an error.
-std::size_t find_link(const std::string& path, link_in_folder& found) {
-    std::size_t end = 0;
-    do {
-        end = std::min(path.find('/', end + 1), path.size());
-        if (read_link(path.substr(0, end), found)) return end;
-    } while (errno == 0 && end < path.size());
-    return 0;
-}
-
-// Whoever lays a link to a folder must own that.
-bool owns(uid_t user, const std::string& folder) {
-    struct stat status;
-    return stat(folder.c_str(), &status) == 0 && status.st_uid == user;
+    if (is_the_systems(folder.get())) return strangers.push_back(maker), true;
+    return fstat(folder.get(), &status) == 0 &&
+           (status.st_uid == maker || (status.st_uid == 0 && geteuid() != 0));
 }
 
 // A stranger may name these, as /dev/stdout does where root is one, but nothing else that this process has
 // open.
-bool is_standard_file(const std::string& path) {
-    return path == "/proc/self/fd/0" || path == "/proc/self/fd/1" || path == "/proc/self/fd/2";
+bool walk::is_standard_file(const std::string& name) const {
+    struct stat here, own;
+    return (name == "0" || name == "1" || name == "2") && fstat(folder.get(), &here) == 0 &&
+           stat("/proc/self/fd", &own) == 0 && here.st_ino == own.st_ino;
 }
 
-int refuse(int file) {
-    if (file >= 0) close(file);
-    errno = EACCES;
-    return -1;
+bool walk::follow(const std::string& name, const file_descriptor& link, uid_t maker) {
+    const bool is_last = ahead.empty();
+    if (is_the_systems(link.get())) {
+        folder = file_descriptor(openat(folder.get(), name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        return static_cast<bool>(folder);
+    }
+    std::string target(PATH_MAX, '\0');
+    const ssize_t length = readlinkat(link.get(), "", target.data(), target.size());
+    if (length <= 0) return false;
+    target.resize(static_cast<std::size_t>(length));
+    if (is_strangers(maker)) {
+        if (is_last)
+            strangers.push_back(maker);
+        else
+            ahead.push_back({"", maker});
+    }
+    go_on_to(target);
+    return true;
 }
 
-// Behind the links of these strangers.
-int open_for_strangers(const std::string& path, int flags, const std::vector<uid_t>& strangers) {
-    const int file = open_without_links(path, flags & ~(O_CREAT | O_TRUNC), 0);
+int walk::open_last(const std::string& name, int flags, mode_t mode) const {
+    if (strangers.empty()) return open_no_strangers_pipe(folder.get(), name, flags, mode, 0);
+    const int file = open_no_strangers_pipe(folder.get(), name, flags & ~(O_CREAT | O_TRUNC), 0, 0);
     struct stat status;
     if (file < 0 || fstat(file, &status) != 0)
         return flags & O_CREAT && errno == ENOENT ? refuse(file) : file;
+    if (S_ISLNK(status.st_mode)) return file;
     const bool all_own_it =
         std::ranges::all_of(strangers, [&](uid_t stranger) { return stranger == status.st_uid; });
     if (!all_own_it || (flags & O_TRUNC && ftruncate(file, 0) != 0)) return refuse(file);
     return file;
 }
 
+int walk::open_end(int flags, mode_t mode) {
+    constexpr int most_links = 40;
+    for (int links = 0; links < most_links && folder && !ahead.empty();) {
+        const step next = std::move(ahead.back());
+        ahead.pop_back();
+        if (next.name.empty()) {
+            if (!link_counts(next.link_maker)) return refuse(-1);
+            continue;
+        }
+        if (ahead.empty()) {
+            file_descriptor file(open_last(next.name, flags | O_NOFOLLOW | O_CLOEXEC, mode));
+            if (!file ? errno != ELOOP : !(flags & O_PATH) || !is_link(file.get())) return file.release();
+        }
+        file_descriptor found(openat(folder.get(), next.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        struct stat status;
+        if (!found || fstat(found.get(), &status) != 0) return -1;
+        if (S_ISLNK(status.st_mode)) {
+            ++links;
+            errno = 0;
+            if (ahead.empty() && is_the_systems(found.get()))
+                return strangers.empty() || is_standard_file(next.name)
+                           ? openat(folder.get(), next.name.c_str(), flags | O_CLOEXEC, mode)
+                           : refuse(-1);
+            if (!follow(next.name, found, status.st_uid)) return -1;
+        } else if (ahead.empty()) {  // it was a link a moment ago
+            ++links;
+            ahead.push_back(next);
+        } else {
+            folder = std::move(found);
+        }
+    }
+    if (folder) errno = ahead.empty() ? ENOENT : ELOOP;
+    return -1;
+}
+
 }  // namespace
 
-int open_rightly_named(std::string path, int flags, mode_t mode) {
-    constexpr int most_links = 40;
-    std::vector<uid_t> strangers;
-    for (int links = 0; links < most_links; ++links) {
-        const int file = strangers.empty() ? open_without_links(path, flags, mode)
-                                           : open_for_strangers(path, flags, strangers);
-        if (file >= 0 || errno != ELOOP) return file;
-        link_in_folder link;
-        const std::size_t end = find_link(path, link);
-        if (end == 0) {
-            if (errno != 0) return -1;
-            continue;  // it is none any more
-        }
-        if (link.is_the_systems)
-            return strangers.empty() || is_standard_file(path) ? open(path.c_str(), flags | O_CLOEXEC, mode)
-                                                               : refuse(-1);
-        const std::string name = path.substr(0, end);
-        const bool is_folder = end < path.size();
-        if (link.maker != 0 && link.maker != geteuid()) {
-            if (is_folder && !owns(link.maker, name)) return refuse(-1);
-            if (!is_folder) strangers.push_back(link.maker);
-        }
-        path = (link.target[0] == '/' ? "" : name.substr(0, name.rfind('/') + 1)) + link.target +
-               path.substr(end);
-    }
-    errno = ELOOP;
-    return -1;
+int open_rightly_named(const std::string& path, int flags, mode_t mode) {
+    const int file =
+        open_no_strangers_pipe(AT_FDCWD, path, flags | O_NOFOLLOW | O_CLOEXEC, mode, RESOLVE_NO_SYMLINKS);
+    const bool may_be_link =
+        file < 0 ? errno == ELOOP || errno == ENOSYS || errno == EPERM : (flags & O_PATH) && is_link(file);
+    if (!may_be_link) return file;
+    if (file >= 0) close(file);
+    errno = 0;
+    return walk(path).open_end(flags, mode);
 }
 
 bool is_rightly_named(int file, const std::string& name) {

@@ -86,6 +86,41 @@ TEST(rightful_names, only_the_user_root_and_the_owner_of_the_file_can_lay_a_link
         ASSERT_EQ(seteuid(root), 0);
         EXPECT_EQ(std::filesystem::file_size(file), maker == user ? 6 : 4);
     }
+
+    // Nor a folder's link, or a pipe that nobody reads.
+    const std::string inner = folder + "/inner", way = folder + "/way", pipe = folder + "/pipe";
+    std::filesystem::create_directory(inner);
+    std::ofstream(inner + "/file") << "text";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
+    const struct {
+        uid_t folder_owner, link_maker;
+        bool counts;
+    } folders[] = {{user, clerk, false},
+                   {clerk, clerk, true},
+                   {root, clerk, true},
+                   {user, user, true},
+                   {clerk, root, true}};
+    for (const auto& [folder_owner, link_maker, counts] : folders) {
+        SCOPED_TRACE(testing::Message() << folder_owner << ' ' << link_maker);
+        unlink(way.c_str());
+        ASSERT_EQ(chown(inner.c_str(), folder_owner, 0) | symlink("inner", way.c_str()) |
+                      lchown(way.c_str(), link_maker, 0),
+                  0);
+        ASSERT_EQ(seteuid(user), 0);
+        EXPECT_EQ(static_cast<bool>(file_descriptor(open_rightly_named(way + "/file", O_RDONLY))), counts);
+        ASSERT_EQ(seteuid(root), 0);
+    }
+    for (const uid_t owner : {clerk, user}) {
+        ASSERT_EQ(chown(pipe.c_str(), owner, 0), 0);
+        const file_descriptor reader(owner == user ? pipe : "/dev/null", O_RDWR);
+        ASSERT_EQ(seteuid(user), 0);
+        for (const int flags : {O_RDONLY, O_WRONLY}) {
+            const file_descriptor opened(open_rightly_named(pipe, flags));
+            EXPECT_EQ(static_cast<bool>(opened), owner == user);
+            EXPECT_FALSE(opened && fcntl(opened.get(), F_GETFL) & O_NONBLOCK);
+        }
+        ASSERT_EQ(seteuid(root), 0);
+    }
     std::filesystem::remove_all(folder);
 }
 

@@ -18,6 +18,10 @@ int open_pipe_path(std::string_view path) {
     return open_rightly_named(std::string(path), O_PATH);
 }
 
+int open_pipe_end(int fd, int flags) {
+    return open(("/proc/self/fd/" + std::to_string(fd)).c_str(), flags | O_CLOEXEC);
+}
+
 bool take_pipe_end(int fd, int flags) {
     struct stat status;
     if (errno != EBADF || fstat(fd, &status) != 0) return false;
@@ -25,7 +29,7 @@ bool take_pipe_end(int fd, int flags) {
         iserrno = errno = EACCES;
         return false;
     }
-    const int end = open(("/proc/self/fd/" + std::to_string(fd)).c_str(), flags | O_CLOEXEC);
+    const int end = open_pipe_end(fd, flags);
     if (end < 0) return false;
     dup3(end, fd, O_CLOEXEC);
     close(end);

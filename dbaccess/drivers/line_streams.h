@@ -9,6 +9,7 @@
 #include <string_view>
 
 int open_pipe_path(std::string_view path);  // without an end
+int open_pipe_end(int fd, int flags);       // waits for the other one, or for a signal that ends the program
 
 // After a call for the file has failed: whether it is a pipe that was still without an end. It has one now.
 bool take_pipe_end(int fd, int flags);

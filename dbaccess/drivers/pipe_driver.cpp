@@ -10,7 +10,8 @@
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/drivers/plain_files.h"
-#include "lib/rightful_names.h"
+#include "lib/descriptor.h"
+#include "lib/lock_wait.h"
 
 static int pipe_open(const io_call& call) {
     const std::string path(call.path);
@@ -18,7 +19,8 @@ static int pipe_open(const io_call& call) {
         if (!(call.mode & mode_keep)) unlink(path.c_str());
         if (mkfifo(path.c_str(), call.mode & mode_private ? 0600 : 0666) != 0) return -1;
     }
-    return open_rightly_named(path, call.mode & mode_read_only ? O_RDONLY : O_WRONLY);
+    const file_descriptor pipe(open_pipe_path(path));
+    return pipe ? open_pipe_end(pipe.get(), call.mode & mode_read_only ? O_RDONLY : O_WRONLY) : -1;
 }
 
 // Moves a whole record through the pipe, which may take it in pieces.
@@ -26,7 +28,7 @@ template <typename Move>
 static bool move_record(const io_call& call, Move move) {
     for (int done = 0; done < call.length;) {
         const ssize_t count = move(call.handle, call.record + done, call.length - done);
-        if (count < 0 && errno == EINTR) continue;
+        if (count < 0 && errno == EINTR && !program_is_ending()) continue;
         if (count <= 0) return false;
         done += static_cast<int>(count);
     }
@@ -40,7 +42,7 @@ static int pipe_local(const io_call& call) {
         case io_op::release: return 0;
         case io_op::read:
             if (call.mode & (mode_previous | mode_current)) return io_refuse();
-            return move_record(call, read) ? 0 : io_fail(ISERR_END);
+            return move_record(call, read) ? 0 : io_fail(errno == EINTR ? EINTR : ISERR_END);
         case io_op::write: return without_pipe_signal([&] { return move_record(call, write); }) ? 0 : -1;
         case io_op::erase: return plain_file_erase(call);
         case io_op::info: return call.key == 0 ? file_info(call, 0) : io_refuse();

@@ -1,10 +1,10 @@
 // Files and pictures as the workstation client takes them. It keeps the pictures that it was given, so each
 // travels once.
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
-#include <fstream>
 #include <vector>
 
 #include "display/client/protocol.h"
@@ -63,7 +63,7 @@ std::uint32_t change_time(const std::string& path) {
 
 std::string di_serv_encode_file(bool image, const std::string& path, std::string_view data) {
     const std::string reference = "f," + path;
-    if (data.empty() && !std::ifstream(path)) return is_workstation_path(path) ? reference : "";
+    if (data.empty() && access(path.c_str(), R_OK) != 0) return is_workstation_path(path) ? reference : "";
     const bool stored = image && !path.empty();
     const picture wanted{path, change_time(path)};
     if (stored && client_holds(wanted)) return reference;

@@ -8,6 +8,7 @@
 
 #include "lib/bytes.h"
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 
@@ -54,7 +55,7 @@ std::vector<std::uint8_t> xtr_heading(std::span<const xtr_column> columns, int r
 }
 
 xtr_fault xtr_reader::open(const std::string& path) {
-    file = file_descriptor(path, O_RDONLY);
+    file = file_descriptor(open_rightly_named(path, O_RDONLY));
     if (!file) return xtr_fault::cant_open;
     std::array<std::uint8_t, xtr_header::size> header;
     if (read_at(file.get(), 0, header) != xtr_header::size) return xtr_fault::short_header;

@@ -182,7 +182,9 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
     site().as("carl", "rm lines && mkfifo ~/pipe");
     site().as("ann", "ln -s ~carl/pipe lines");
     EXPECT_HOLDS(site().as("carl", "exec 3<> ~/pipe; zorspl -b 0 writes 2>&1; true"), "13") << "a pipe";
-    site().as("ann", "rm lines");
+    site().as("ann", "rm lines page && mkfifo -m 666 page");
+    EXPECT_HOLDS(site().as("carl", "timeout 60 zorspl -b 0 prints 2>&1; true"), "13");
+    site().as("ann", "rm page");
 }
 
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
