@@ -81,13 +81,9 @@ int cisam_build(const io_call& call) {
     if (call.length < 1 || call.length > io_max_record) return io_fail(ISERR_ARGUMENT);
     const std::string path(call.path);
     const auto keys = kit_keys(call.keys);
-    const auto create = [&](is_witness* witness) {
-        const mode_t mask = umask(077);
-        if (!(call.mode & mode_private)) umask(mask);
-        const int result = iscreate(path, call.length, keys, !(call.mode & mode_keep), witness);
-        umask(mask);
-        return result;
-    };
+    const is_creation how{.replaces = !(call.mode & mode_keep),
+                          .is_private = (call.mode & mode_private) != 0};
+    const auto create = [&](is_witness* witness) { return iscreate(path, call.length, keys, how, witness); };
     return tr_build(unused_handle(), call.length, keys, path, create) == 0 ? cisam_open(call) : -1;
 }
 

@@ -13,6 +13,7 @@
 #include "dbaccess/isam/storage.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
+#include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 
@@ -44,8 +45,8 @@ static bool is_stored(const struct stat& status) {
 }
 
 // Opening a pipe must not wait either. The null device keeps nobody waiting.
-static int open_no_device(const std::string& path, int flags, mode_t mode) {
-    const int handle = open_rightly_named(path, flags | O_NONBLOCK | O_NOCTTY, mode);
+static int open_no_device(const std::string& path, int flags) {
+    const int handle = open_rightly_named(path, flags | O_NONBLOCK | O_NOCTTY);
     struct stat status, null;
     if (handle < 0 || fstat(handle, &status) != 0 || is_stored(status)) return handle;
     if (S_ISCHR(status.st_mode) && stat("/dev/null", &null) == 0 && status.st_rdev == null.st_rdev)
@@ -55,12 +56,31 @@ static int open_no_device(const std::string& path, int flags, mode_t mode) {
     return -1;
 }
 
+static int open_plainly(const std::string& path, int flags) {
+    return io_refuses_devices ? open_no_device(path, flags) : open_rightly_named(path, flags);
+}
+
+// A file that was there may be a colleague's, or open to him: then another one takes its place.
+static int create_privately(const std::string& path, int flags) {
+    if (!(flags & O_EXCL)) {
+        file_descriptor old(open_plainly(path, flags & ~(O_CREAT | O_TRUNC)));
+        struct stat status;
+        if (!old && errno != ENOENT && !lacks_rights(errno)) return -1;
+        if (old && fstat(old.get(), &status) != 0) return -1;
+        const bool is_private = old && status.st_uid == geteuid() && (status.st_mode & 077) == 0;
+        if (old && !S_ISREG(status.st_mode)) return old.release();
+        if (is_private) return ftruncate(old.get(), 0) == 0 ? old.release() : -1;
+        if (unlink(path.c_str()) != 0 && errno != ENOENT) return -1;
+    }
+    return open(path.c_str(), flags | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
+}
+
 int plain_file_open(const io_call& call, int flags) {
     if (call.mode & mode_create) flags |= O_CREAT | (call.mode & mode_keep ? O_EXCL : O_TRUNC);
     flags |= call.mode & mode_read_only ? O_RDONLY : O_RDWR;
     const std::string path(call.path);
-    const mode_t mode = call.mode & mode_private ? 0600 : 0666;
-    return io_refuses_devices ? open_no_device(path, flags, mode) : open_rightly_named(path, flags, mode);
+    return flags & O_CREAT && call.mode & mode_private ? create_privately(path, flags)
+                                                       : open_plainly(path, flags);
 }
 
 int plain_file_exists(const io_call& call) {

@@ -283,6 +283,19 @@ TEST_F(plain_files, an_interrupted_wait_for_the_writer_of_lines_is_not_their_end
     io_text({.op = io_op::close, .handle = handle});
 }
 
+TEST_F(plain_files, a_private_file_is_not_written_into_one_that_others_may_read) {
+    for (const mode_t old_mode : {0644, 0600}) {
+        fill("old");
+        chmod("file", old_mode);
+        const int reader = ::open("file", O_RDONLY);
+        write(io_text, open(io_text, mode_create | mode_private), "new ");
+        struct stat status;
+        EXPECT_EQ(contents(), "new\n");
+        EXPECT_EQ(stat("file", &status) | (status.st_mode & 0777), 0600);
+        EXPECT_EQ(::read(reader, buffer, sizeof buffer), old_mode == 0644 ? 3 : 4);
+    }
+}
+
 TEST_F(plain_files, blocks_and_directories) {
     fill("0123456789");
     const int handle = open(io_binary);

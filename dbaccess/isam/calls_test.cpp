@@ -381,9 +381,11 @@ TEST_F(indexed_file, gives_its_control_file_the_rights_of_the_index_file) {
     EXPECT_EQ(rights(".lok"), 0660U) << "it would shut the group out";
     isclose(handle);
     chmod((path + ".dat").c_str(), 0640);
-    ASSERT_EQ(iscreate(path, record_length, {&by_name, 1}, true), 0);
+    ASSERT_EQ(iscreate(path, record_length, {&by_name, 1}, {.replaces = true}), 0);
     EXPECT_EQ(rights(".idx"), 0660U) << "an emptied file is as open as before";
     EXPECT_EQ(rights(".dat"), 0640U);
+    ASSERT_EQ(iscreate(path, record_length, {&by_name, 1}, {.replaces = true, .is_private = true}), 0);
+    EXPECT_EQ(rights(".idx") | rights(".dat"), 0600U) << "a colleague may have put the old one there";
 }
 
 TEST_F(indexed_file, can_be_read_without_the_right_to_write) {

@@ -78,6 +78,7 @@ struct control_block {
     std::uint32_t value_locks;        // those of the locks that are on key values, at least
     undo_room kept;                   // for all processes, at least
     std::atomic<std::uint32_t> next;  // identity of who waits for the owner, and the bit `has_waiters`
+    std::uint64_t guarded;            // inode of the index file
 };
 
 // Blocks of the control file, in this order.
@@ -142,12 +143,19 @@ bool wait_for_setup(shared_control& control, byte_mode mode);
 
 // Opens the control file of the file `guarded`, or makes it. Whoever may use that file may use this one.
 int control_open(shared_control& control, const std::string& name, mapped_file& guarded);
-// Whoever may rename files in the folder can give a control file's name to another user's private one. So
-// what isn't known as one loses the name, unread and unwritten, and the caller begins anew; and one that is
-// opened to more users is emptied first but for `state`, unless what it holds surely belongs to `guarded`.
-// Both only under the byte `setup`, the second without other writers.
+// Whoever may rename files in the folder can give a control file's name to another user's private one, or to
+// one of his own, to read there what is changed in `guarded`. So what isn't known as one, or belongs to
+// somebody who may not change that file, loses the name, unread and unwritten, and the caller begins anew;
+// and one that is opened to more users is emptied first but for `state`, unless what it holds surely belongs
+// to `guarded`. Both only under the byte `setup`, the second without other writers.
 int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused);
 void control_share_rights(shared_control& control, mapped_file& guarded, bool keeps_content);
+
+// He can also put another user's private records under an index file of his own, which would get their keys,
+// or the other way round. Two files whose owners could not read both never meet; and an index is made anew
+// only from records that are for the same users.
+bool parts_may_meet(mapped_file& index, mapped_file& data);
+bool parts_have_same_readers(mapped_file& index, mapped_file& data);
 
 void control_stamp(shared_control& control);  // as a file of this boot, without an owner
 void control_format(shared_control& control);

@@ -38,6 +38,33 @@ static rights_list list_for(const struct stat& guarded, bool same_group) {
          list_entry(ACL_MASK, all), list_entry(ACL_OTHER, others)}};
 }
 
+static bool has_access_list(int descriptor) {
+    return fgetxattr(descriptor, access_list, nullptr, 0) > 0;
+}
+
+// Whether the owner of one file may use the other; `right` as others have it. Only a member can give a file
+// to a group.
+static bool owner_may_use(const struct stat& own, int other, mode_t right) {
+    struct stat used;
+    if (fstat(other, &used) != 0) return false;
+    if (own.st_uid == 0 || own.st_uid == used.st_uid || (used.st_mode & right)) return true;
+    return (used.st_mode & right << 3) && (own.st_gid == used.st_gid || has_access_list(other));
+}
+
+bool parts_may_meet(mapped_file& index, mapped_file& data) {
+    const int first = storage_descriptor(index), second = storage_descriptor(data);
+    struct stat a, b;
+    return fstat(first, &a) == 0 && fstat(second, &b) == 0 && owner_may_use(a, second, S_IROTH) &&
+           owner_may_use(b, first, S_IROTH);
+}
+
+bool parts_have_same_readers(mapped_file& index, mapped_file& data) {
+    struct stat a, b;
+    if (fstat(storage_descriptor(index), &a) != 0 || fstat(storage_descriptor(data), &b) != 0) return false;
+    return ((a.st_mode ^ b.st_mode) & (S_IRGRP | S_IROTH)) == 0 &&
+           (a.st_gid == b.st_gid || !(a.st_mode & S_IRGRP));
+}
+
 static bool has_rights(int descriptor, mapped_file& guarded) {
     struct stat model, own;
     if (fstat(storage_descriptor(guarded), &model) != 0 || fstat(descriptor, &own) != 0) return false;
@@ -78,10 +105,13 @@ void control_share_rights(shared_control& control, mapped_file& guarded, bool ke
 
 int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool& refused) {
     char mark[sizeof control_mark] = {};
-    if (pread(control.file.descriptor, mark, sizeof mark, 0) < 0) return errno;
+    struct stat own;
+    if (pread(control.file.descriptor, mark, sizeof mark, 0) < 0 || fstat(control.file.descriptor, &own) != 0)
+        return errno;
     const bool is_blank = std::ranges::all_of(mark, [](char byte) { return byte == 0; });
     refused = is_blank ? control.file.size > 0 && !has_rights(control.file.descriptor, guarded)
                        : std::memcmp(mark, control_mark, sizeof mark) != 0;
+    refused = refused || !owner_may_use(own, storage_descriptor(guarded), S_IWOTH);
     return refused && unlink(control.file.path.c_str()) != 0 && errno != ENOENT ? errno : 0;
 }
 

@@ -92,13 +92,18 @@ static int map_control(isam_file& file) {
     return 0;
 }
 
+// A control file of another one's can have got the name. Where nobody uses it, it may be a copy's.
+static bool speaks_of(const control_block& block, const isam_file& file) {
+    return block.guarded == 0 || block.guarded == file.index.inode;
+}
+
 // May the journal of a control file that nobody uses be believed?
 static bool journal_is_sound(isam_file& file) {
     shared_control& control = file.control;
     int which = static_cast<int>(control.block->state & 3);
     std::uint64_t in_file = get_be64(file.index.bytes + page_size + meta_page::number);
     if (which == 0) return in_file == control.block->number && in_file != 0;
-    if (which == 3 || !journal_fits(file, which)) return false;
+    if (which == 3 || !speaks_of(*control.block, file) || !journal_fits(file, which)) return false;
     const journal_data& journal = *control.journal(which);
     std::uint64_t number = control.block->number;
     for (std::uint32_t slot = 0, pages = pages_of(journal); slot < pages; slot++)
@@ -147,6 +152,7 @@ static int adopt_control(isam_file& file, bool& trusted) {
     if (error != 0) return error;
     control_share_rights(control, file.index, false);
     control_format(control);
+    control.block->guarded = file.index.inode;
     if (trusted) vouch_for_indexes(file);
     return read_keys(file) ? 0 : ISERR_FORMAT;
 }
@@ -167,8 +173,9 @@ static int put_in_order(isam_file& file, file_use use) {
 }
 
 static bool journal_can_be_trusted(isam_file& file) {
-    return control_is_of_this_boot(file.control) &&
-           (byte_is_taken(file.control, control_byte::writers) || journal_is_sound(file));
+    const bool is_in_use =
+        speaks_of(*file.control.block, file) && byte_is_taken(file.control, control_byte::writers);
+    return control_is_of_this_boot(file.control) && (is_in_use || journal_is_sound(file));
 }
 
 // Without the right to write, the control file can only be watched.
@@ -213,7 +220,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     } else {
         if (!covers(control.file, control_least_size(control))) return ISERR_FORMAT;
         if (int error = map_control(file)) return error;
-        if (control_is_of_another_machine(control)) return ISERR_LOCKED;
+        if (control_is_of_another_machine(control) || !speaks_of(*control.block, file)) return ISERR_LOCKED;
     }
     if (!lock_index(file.index, byte_mode::shared)) return ISERR_LOCKED;
     return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
@@ -230,6 +237,7 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
         if (int error = file.only_readable ? ISERR_FORMAT : finish_creation(file.path)) return error;
     if (int error = open_part(file.index, file.path + ".idx", for_changes, file.only_readable)) return error;
     if (int error = open_part(file.data, file.path + ".dat", for_changes, file.only_readable)) return error;
+    if (!file.only_readable && !parts_may_meet(file.index, file.data)) return EACCES;
     if (int error = open_control(file, for_changes)) return error;
     bool controlled = file.control.file.descriptor >= 0;
     if (controlled &&

@@ -16,7 +16,7 @@ enum class file_use {
 // All return 0 or an error number. Paths are absolute.
 int open_file(const std::string& path, file_use use, bool exclusive, isam_file*& file);
 void close_file(isam_file& file, bool exclusive);  // one handle fewer
-int create_file(const isam_file& plan, bool replace, is_witness* witness);
+int create_file(const isam_file& plan, is_creation how, is_witness* witness);
 int erase_file(const std::string& path, is_witness* witness);
 int remove_names(const std::string& path, is_witness* witness);  // whoever may be using them
 

@@ -134,23 +134,25 @@ static int decide(const std::string& from, const std::string& to, is_witness* wi
     return error;
 }
 
-// A new file that takes an old one's place is as open as that was, at any moment.
-static int open_new(mapped_file& file, const std::string& name, const std::string& old) {
+// A new file that takes an old one's place is as open as that was, at any moment. Not so a private one: a
+// colleague may have put the old one there.
+static int open_new(mapped_file& file, const std::string& name, const std::string& old, bool is_private) {
     struct stat replaced;
-    const bool replaces = stat(old.c_str(), &replaced) == 0;
-    const int error = storage_open(file, name, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666);
+    const bool replaces = !is_private && stat(old.c_str(), &replaced) == 0;
+    const int error =
+        storage_open(file, name, O_RDWR | O_CREAT | O_EXCL, replaces || is_private ? 0600 : 0666);
     return error == 0 && replaces && !give_rights_of(replaced, file.descriptor) ? errno : error;
 }
 
 // The key descriptions must outlive a power cut: all else can be made from the records.
-static int write_new_files(const isam_file& plan, std::uint64_t& inode) {
+static int write_new_files(const isam_file& plan, bool is_private, std::uint64_t& inode) {
     mapped_file index, data;
-    int error = open_new(index, plan.path + new_index, plan.path + ".idx");
+    int error = open_new(index, plan.path + new_index, plan.path + ".idx", is_private);
     if (error == 0) error = storage_write(index, 0, first_pages(plan));
     if (error == 0) error = storage_sync(index);
     inode = index.inode;
     storage_close(index);
-    if (error == 0) error = open_new(data, plan.path + new_data, plan.path + ".dat");
+    if (error == 0) error = open_new(data, plan.path + new_data, plan.path + ".dat", is_private);
     storage_close(data);
     return error;
 }
@@ -168,30 +170,32 @@ bool isunindexed(const std::string& path) {
            check_names_are_free(path) == EEXIST;
 }
 
-static int create_names(const isam_file& plan, shared_control& control, bool replace, is_witness* witness) {
+static int create_names(const isam_file& plan, shared_control& control, is_creation how,
+                        is_witness* witness) {
     const std::string& path = plan.path;
     if (int error = tidy_names(path)) return error;
     int error = check_names_are_free(path);
     bool replaces = error == EEXIST;
-    if (error != 0 && !(replaces && replace)) return error;
+    if (error != 0 && !(replaces && how.replaces)) return error;
     std::uint64_t reserved = 0;  // a file that can't be opened for lack of room is of no use
     error = storage_reserve(control.file, reserved, control_first_size(plan.control), true);
     is_change change = {.path = path};
-    if (error == 0) error = write_new_files(plan, change.inode);
+    if (error == 0) error = write_new_files(plan, how.is_private, change.inode);
     if (error == 0) error = decide(path + new_index, path + ".idx", witness, change);
     if (error != 0) {  // not as after a death: records without an index stay
         if (remove_name(path + new_data) == 0) remove_name(path + new_index);
         return error == ENOSPC ? ISERR_NO_SPACE : error;
     }
-    move_name(path + new_data, path + ".dat");        // else whoever opens the file does it
-    if (replaces) unlink(control.file.path.c_str());  // it has the old file's records and rights
+    move_name(path + new_data, path + ".dat");  // else whoever opens the file does it
+    if (replaces || how.is_private)             // it has the old file's records and rights
+        unlink(control.file.path.c_str());
     return 0;
 }
 
-int create_file(const isam_file& plan, bool replace, is_witness* witness) {
-    if (!replace && find_open(plan.path) != nullptr) return EEXIST;
+int create_file(const isam_file& plan, is_creation how, is_witness* witness) {
+    if (!how.replaces && find_open(plan.path) != nullptr) return EEXIST;
     return with_names(plan.path,
-                      [&](shared_control& control) { return create_names(plan, control, replace, witness); });
+                      [&](shared_control& control) { return create_names(plan, control, how, witness); });
 }
 
 static int rename_names(const std::string& from, const std::string& to, const shared_control& control) {

@@ -126,7 +126,7 @@ int isopen(const std::string& path, int mode) {
     return error != 0 ? result(error) : open_handle(*file, changes, exclusive);
 }
 
-int iscreate(const std::string& path, int record_length, std::span<const is_key_desc> keys, bool replace,
+int iscreate(const std::string& path, int record_length, std::span<const is_key_desc> keys, is_creation how,
              is_witness* witness) {
     if (path.empty() || record_length < 1 || record_length > is_max_record) return result(ISERR_ARGUMENT);
     if (keys.empty() || keys.size() > is_max_keys) return result(ISERR_KEY);
@@ -141,12 +141,12 @@ int iscreate(const std::string& path, int record_length, std::span<const is_key_
         plan.keys.push_back({key, length});
     }
     control_plan(plan.control, record_length, keys.size());
-    return result(with_descriptors([&] { return create_file(plan, replace, witness); }));
+    return result(with_descriptors([&] { return create_file(plan, how, witness); }));
 }
 
 int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode) {
     if (primary == nullptr || !(mode & ISINOUT)) return result(ISERR_ARGUMENT);
-    return iscreate(path, record_length, {primary, 1}, false) != 0 ? -1 : isopen(path, ISINOUT + ISEXCLLOCK);
+    return iscreate(path, record_length, {primary, 1}, {}) != 0 ? -1 : isopen(path, ISINOUT + ISEXCLLOCK);
 }
 
 int isclose(int handle) {

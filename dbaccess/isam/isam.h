@@ -111,9 +111,14 @@ struct is_witness {
     std::function<void()> withdraw;                 // it has failed
 };
 
+struct is_creation {
+    bool replaces = false;    // takes the place of files that are there
+    bool is_private = false;  // for the user only, whatever was there
+};
+
 // Paths are given without extension. Files come and go in one step, also when the process dies.
-// iscreate makes the files with all their keys; with `replace`, in the place of those that are there.
-int iscreate(const std::string& path, int record_length, std::span<const is_key_desc> keys, bool replace,
+// iscreate makes the files with all their keys.
+int iscreate(const std::string& path, int record_length, std::span<const is_key_desc> keys, is_creation how,
              is_witness* witness = nullptr);
 int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode);  // and opens
 int isopen(const std::string& path, int mode);

@@ -15,6 +15,7 @@
 #include "dbaccess/isam/filling.h"
 #include "dbaccess/layouts.h"
 #include "lib/file_rights.h"
+#include "lib/rightful_names.h"
 
 namespace zorcopy {
 
@@ -106,7 +107,7 @@ bool record_writer::has_lost_its_index() const {
 
 bool record_writer::open_in_place(io_mode mode) {
     if (!writes_blocks()) return (written = &target)->open(mode);
-    in_place = file_descriptor(target.path(), O_WRONLY | O_APPEND);
+    in_place = file_descriptor(open_rightly_named(target.path(), O_WRONLY | O_APPEND));
     return in_place || fail(errno);
 }
 
@@ -125,12 +126,17 @@ void record_writer::find_replaced() {
     if (plan.is_conversion) look_at(plan.source.layout, plan.source.file);
 }
 
+// An indexed file is made for its user alone: a colleague may have put one there, open to himself.
 bool record_writer::take_rights() const {
-    if (!replaced) return true;
-    if (plain) return give_rights_of(*replaced, plain->descriptor()) || fail(errno);
+    if (plain) return !replaced || give_rights_of(*replaced, plain->descriptor()) || fail(errno);
+    struct stat rights, own;
+    if (replaced) rights = *replaced;
+    if (!replaced && fstat(claim->descriptor(), &rights) != 0) return fail(errno);
     for (const char* extension : {".dat", ".idx", ".lok"}) {
         const file_descriptor file(working.path() + extension, O_RDONLY | O_NOFOLLOW);
-        if (!file || !give_rights_of(*replaced, file.get())) return fail(errno);
+        if (!file || fstat(file.get(), &own) != 0) return fail(errno);
+        if (own.st_uid != geteuid()) return fail(EACCES);
+        if (!give_rights_of(rights, file.get())) return fail(errno);
     }
     return true;
 }
@@ -151,7 +157,7 @@ bool record_writer::create() {
     if (writes_blocks()) return true;
     written = &working;
     if (!is_indexed) return working.open(0);
-    is_unfinished = working.open(mode_create | mode_lock | (replaced ? mode_private : 0));
+    is_unfinished = working.open(mode_create | mode_lock | mode_private);
     return is_unfinished && take_rights() && isfill(working.handle()) == 0;
 }
 

@@ -124,7 +124,7 @@ static int build_once(const log_record& record, const roll_file& file) {
         return file_descriptor(file.path, O_RDWR | O_CREAT | O_EXCL) ? 0 : errno;
     const is_key_desc key = record.key();
     const int length = get(record.head(), tr_build_record::record_length);
-    return iscreate(file.path, length, {&key, 1}, true) == 0 ? 0 : iserrno;
+    return iscreate(file.path, length, {&key, 1}, {.replaces = true}) == 0 ? 0 : iserrno;
 }
 
 // Only the super-user can; the files of anybody else stay his own.

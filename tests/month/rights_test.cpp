@@ -48,6 +48,9 @@ struct rights : testing::Test {
         shared_site->write_file(
             "../programs/noted.spl",
             notes + "SET words = \"" + open_door + R"(" OPEN notes CREATE INSERT notes END-PROCEDURE)");
+        shared_site->write_file(
+            "../programs/wages.spl",
+            notes + R"(SET words = "carl earns 4711" OPEN notes CREATE INSERT notes END-PROCEDURE)");
         shared_site->write_file("../programs/read_notes.spl",
                                 notes + "OPEN notes GET notes FIRST MESSAGE words END-PROCEDURE");
         shared_site->write_file("../programs/undone.spl", notes + R"(
@@ -59,7 +62,7 @@ struct rights : testing::Test {
         END-PROCEDURE)");
         shared_site->as(
             "carl",
-            "cd ../programs && for name in noted read_notes undone; do zorcmp -ln $name || exit; done");
+            "cd ../programs && for name in noted wages read_notes undone; do zorcmp -ln $name || exit; done");
     }
     static void TearDownTestSuite() { shared_site.reset(); }
     void SetUp() override {
@@ -212,6 +215,19 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     EXPECT_EQ(ann.wait_for_end(), 0) << ann.screen();
     EXPECT_HOLDS(site().run("cat ../closed/*; ls -A ../closed ../home/ann"),
                  "@2,4\nend_screen\n../closed:\na.spl\n\n../home/ann:\n");
+}
+
+TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_three) {
+    for (const char* part : {"idx", "dat", "lok"}) {
+        SCOPED_TRACE(part);
+        site().as("carl", "rm -f notes.*");
+        site().as("ann", "rm -rf mine && mkdir mine && zorspl -b 0 noted && mv notes.* mine");
+        site().as("carl", "umask 077; zorspl -b 0 wages");
+        site().as("ann", "mv -f mine/notes." + std::string(part) + " .");
+        site().as("carl", "umask 077; for again in 1 2; do zorspl -b 0 wages > ~/out 2>&1; done; true");
+        EXPECT_EQ(site().as("ann", "cat notes.* mine/* 2> ~/out | grep -c earns; true"), "0\n");
+    }
+    site().as("carl", "rm -f notes.*");
 }
 
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {

@@ -18,7 +18,7 @@ struct told_log : firm {
     }
 
     static void make_file(const std::string& name, const records& content) {
-        ASSERT_EQ(iscreate(name, 2, {&first_letter, 1}, true), 0);
+        ASSERT_EQ(iscreate(name, 2, {&first_letter, 1}, {.replaces = true}), 0);
         const int handle = isopen(name, ISINOUT + ISEXCLLOCK);
         const int last = content.empty() ? 0 : content.rbegin()->first;
         for (int number = 1; number <= last; ++number) iswrcurr(handle, text_format("%d.", number).c_str());

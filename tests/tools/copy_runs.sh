@@ -96,10 +96,13 @@ cp bills.dat before.dat
 run zorcopy -bx
 says unloading 0 'Unloading Data'
 check 'the lines' "$(tr -d '\r' < bills.dif | cmp - bills.txt)" ''
-rm bills.dat bills.idx
+rm bills.*[dt][xa]* bills.lok
+for part in dat idx; do echo > "bills.new~.$part"; done # as a colleague could put there, to read what is written
+chmod 666 bills.new~.*
 run zorcopy -bl
 check 'loading gives the same records' "$status$(cmp bills.dat before.dat)" 0
-rm bills.lok
+check 'a new file follows the umask' "$(modes bills.dat bills.idx)" '664 664 '
+rm -f bills.lok
 run bcheck bills
 says 'the loaded file' 0 good
 check 'a check writes nothing' "$(files bills.*)" 'bills.dat bills.dif bills.idx bills.txt'

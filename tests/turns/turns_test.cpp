@@ -265,7 +265,7 @@ struct turns : firm {
     void start(bool there) {
         std::ofstream("steps.spl") << program_source();
         ASSERT_EQ(run("zorcmp -ln steps"), 0) << output;
-        ASSERT_EQ(iscreate("iod", record_length, keys, true), 0);
+        ASSERT_EQ(iscreate("iod", record_length, keys, {.replaces = true}), 0);
         own_handle = isopen("iod", ISINPUT + ISMANULOCK);
         if (there) {
             static const own_network network;
