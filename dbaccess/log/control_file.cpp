@@ -109,7 +109,7 @@ static bool is_same_log(const std::string& path) {
 }
 
 // Keeps the definition in use when it is for the same log, since it may have a transaction open.
-static int use_log(const log_settings& log) {
+static int use_log(const log_settings& log, const struct stat& state) {
     if (!log.on) {
         free_trans_def();
         return 0;
@@ -121,6 +121,8 @@ static int use_log(const log_settings& log) {
         return -1;
     }
     if (!_trans_def) _trans_def = new_trans_def(log.path);
+    _trans_def->settings = current_directory() + '/' + zor_db_file;
+    _trans_def->settings_state = state;
     return 0;
 }
 
@@ -146,7 +148,7 @@ int zor_db() {
     _db_lck_user.clear();
     if (use_network == 1) return server_lock_state();
 
-    struct stat status;  // a pipe or a device might never come to an end
+    struct stat status {};  // a pipe or a device might never come to an end
     if (stat(zor_db_file, &status) == 0 && !S_ISREG(status.st_mode))
         return refuse_changes(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
     constexpr off_t longest = 1 << 16;  // nor does a file without end fit into the memory
@@ -164,5 +166,5 @@ int zor_db() {
     for (std::string line; std::getline(file, line);) good = read_line(line, log) && good;
     if (!file.eof() || file.bad()) return refuse_changes(errno);
     if (_db_locked && !_db_lck_user.empty() && _db_lck_user == user_name) _db_locked = 0;
-    return use_log(log) == 0 && good ? 0 : -1;
+    return use_log(log, status) == 0 && good ? 0 : -1;
 }

@@ -67,26 +67,56 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
     return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
 }
 
-static bool all_writers_may_write(int evidence, int target) {
-    struct stat from, to;
-    if (fstat(evidence, &from) != 0 || fstat(target, &to) != 0) return false;
-    if (to.st_mode & S_IWOTH) return true;
-    const bool group_may = (to.st_mode & S_IWGRP) && to.st_gid == from.st_gid;
-    const bool owner_may = from.st_uid == 0 || ((to.st_mode & S_IWUSR) && to.st_uid == from.st_uid);
-    return !(from.st_mode & S_IWOTH) && (group_may || (owner_may && !(from.st_mode & S_IWGRP)));
+// Calls `visit` for each folder that one must pass to get there; false at the first that can't be looked at,
+// or for which that says so.
+template <typename Visit>
+static bool pass_folders(std::string path, Visit visit) {
+    struct stat folder;
+    for (std::size_t end; (end = path.rfind('/')) != path.npos && end > 0;) {
+        path.resize(end);
+        if (stat(path.c_str(), &folder) != 0 || !visit(folder)) return false;
+    }
+    return true;
 }
 
-static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
+static bool group_may(const struct stat& file, gid_t group, mode_t right_of_others) {
+    return (file.st_mode & right_of_others) ||
+           ((file.st_mode & right_of_others << 3) && file.st_gid == group);
+}
+
+bool all_writers_may_write(struct stat from, const std::string& from_path, const std::string& to_path) {
+    const bool is_known = pass_folders(from_path, [&](const struct stat& folder) {
+        if (!(folder.st_mode & S_IXOTH)) from.st_mode &= ~S_IWOTH;
+        if (!group_may(folder, from.st_gid, S_IXOTH)) from.st_mode &= ~S_IWGRP;
+        return true;
+    });
+    const auto all_may = [&](const struct stat& to, mode_t right) {
+        if (to.st_mode & right) return true;
+        if (from.st_mode & S_IWOTH) return false;
+        const bool owner_may = from.st_uid == 0 || ((to.st_mode & right << 6) && to.st_uid == from.st_uid);
+        return group_may(to, from.st_gid, right) || (owner_may && !(from.st_mode & S_IWGRP));
+    };
+    struct stat to;
+    return is_known && stat(to_path.c_str(), &to) == 0 && all_may(to, S_IWOTH) &&
+           pass_folders(to_path, [&](const struct stat& folder) { return all_may(folder, S_IXOTH); });
+}
+
+static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+                         bool& made) {
     mapped_file file;
+    struct stat from;
     int error = storage_open(file, std::string(evidence.path), O_RDWR);
     if (lacks_rights(error)) error = storage_open(file, std::string(evidence.path), O_RDONLY);
-    if (error == 0 && !all_writers_may_write(written_in, file.descriptor)) error = EACCES;
+    if (error == 0 && fstat(written_in.descriptor, &from) != 0) error = errno;
+    if (error == 0 && !all_writers_may_write(from, written_in.path, std::string(evidence.path)))
+        error = EACCES;
     if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
     storage_close(file);
     return error;
 }
 
-static int look(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
+static int look(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+                bool& made) {
     switch (evidence.what.sign) {
         case log_sign::record_is:
         case log_sign::record_gone: return look_at_record(evidence, new_bytes, made);
@@ -101,7 +131,8 @@ static int look(const log_evidence& evidence, const_bytes new_bytes, int written
     return 0;
 }
 
-int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made) {
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+                   bool& made) {
     made = false;
     const int error = look(evidence, new_bytes, written_in, made);
     if (lacks_rights(error)) made = true;

@@ -2,9 +2,13 @@
 // file itself, which takes no lock and waits for nobody.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
+#include <string>
 #include <string_view>
 
+#include "dbaccess/isam/storage.h"
 #include "lib/records.h"
 
 // What the file shows once the change is made. The "new bytes" are the last `length` of the staged records.
@@ -36,7 +40,12 @@ struct log_evidence {
 // a file that the caller may not look at counts as made: staging is the last step before it, and the files of
 // one user must not stop the log for all. So does that of a plain file which not all may write who may write
 // the evidence, an open file: they could tell of a change that nobody has tried to make.
-int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, int written_in, bool& made);
+int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
+                   bool& made);
+
+// Whether everybody who can get at the one file and write it can also get at the other and write it. Full
+// names.
+bool all_writers_may_write(struct stat from, const std::string& from_path, const std::string& to_path);
 
 // 0, a system error, or EILSEQ when the file ends before.
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to);

@@ -8,7 +8,10 @@
 #include "dbaccess/log/log_writer.h"
 
 #include <fcntl.h>
+#include <grp.h>
 #include <pthread.h>
+#include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -187,12 +190,30 @@ static std::string full_path(const trans_def& log) {
     return log.path.starts_with('/') ? log.path : log.directory + '/' + log.path;
 }
 
+static bool is_own_group(uid_t user, gid_t number) {
+    const passwd* const account = getpwuid(user);
+    const group* const found = getgrgid(number);
+    return account && found && account->pw_name == std::string_view(found->gr_name) && !*found->gr_mem;
+}
+
+// Where others may write the name of the log, an empty file of the user's could be his profile. One that
+// begins like a log is one.
+static bool may_be_begun(const trans_def& log) {
+    struct stat file, settings = log.settings_state;
+    const std::string path = full_path(log);
+    if (stat(path.c_str(), &file) != 0 || file.st_size > 0 || file.st_uid != geteuid()) return true;
+    if ((settings.st_mode & S_IWGRP) && is_own_group(settings.st_uid, settings.st_gid))
+        settings.st_mode &= ~S_IWGRP;
+    return all_writers_may_write(settings, log.settings, path);
+}
+
 static int open_once(trans_def& log) {
     if (log.temporary) {
         log.temporary_size = 0;
         log.fd = open(full_path(log).c_str(), O_RDWR | O_CLOEXEC | O_CREAT | O_EXCL, 0600);
         return log.fd < 0 ? errno : 0;
     }
+    if (!may_be_begun(log)) return EINVAL;
     if (!log.shared) log.shared = std::make_shared<shared_log>();
     const int error = log.shared->open(full_path(log));
     log.fd = log.shared->descriptor();

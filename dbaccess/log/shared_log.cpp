@@ -206,9 +206,8 @@ int shared_log::judge() {
     const std::size_t length = std::min<std::size_t>({facts.length, staged, sizeof block->before});
     const std::string path(block->path, std::min<std::size_t>(block->path_length, sizeof block->path));
     bool made = false;
-    if (const int error =
-            weigh_evidence({facts, path, {block->before, length}}, {block->records + staged - length, length},
-                           control.file.descriptor, made))
+    if (const int error = weigh_evidence({facts, path, {block->before, length}},
+                                         {block->records + staged - length, length}, control.file, made))
         return error;
     if (made)
         confirm();

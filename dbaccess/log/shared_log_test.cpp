@@ -270,6 +270,7 @@ TEST_F(log_trouble, a_writer_of_the_log_changes_no_file_through_its_next_user_th
     };
     std::ofstream{"log"};
     fs::permissions("log", fs::perms(0666));
+    fs::permissions(".", fs::perms(0755));
     for (const auto& [mode, left] : {std::pair{0644, "alias"}, {0666, "EVILs"}}) {
         std::ofstream("profile") << "alias";
         fs::permissions("profile", fs::perms(mode));

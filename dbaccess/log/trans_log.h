@@ -3,6 +3,8 @@
 // shared, and what its readers must do, stands in shared_log.h.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -156,7 +158,9 @@ class shared_log;
 
 struct trans_def {
     std::string path;
-    std::string directory;               // from which a relative path counts
+    std::string directory;  // from which a relative path counts
+    std::string settings;   // the file that names a permanent one, and its state
+    struct stat settings_state {};
     std::uint64_t last_offset = 0;       // of the open transaction's newest record
     std::int16_t last_length = 0;        // its length; 0: no transaction is open
     int fd = -1;                         // -1: closed

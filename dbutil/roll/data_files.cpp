@@ -120,6 +120,7 @@ static int open_once(roll_file& file) {
         file.descriptor = open_rightly_named(file.path, O_RDWR);
         return file.descriptor < 0 ? errno : 0;
     }
+    if (options.scan && !belongs_to_log(file.path)) return EACCES;
     file.descriptor = isopen(file.path, ISINOUT + ISEXCLLOCK);
     if (file.descriptor < 0) return iserrno;
     is_file_info info{};

@@ -8,11 +8,13 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <sstream>
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/control_file.h"
+#include "dbaccess/log/log_evidence.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/options.h"
@@ -140,6 +142,29 @@ static void add_db(const std::string& directory) {
         abort_run(text + "ABORTING!!");
     run_log("%sIGNORING!!\n\n", text.c_str());
     if (!options.master) tell(text + "IGNORING!!");  // a mirror runs on without its user
+}
+
+// Of the nearest directory that has any settings. They must be the log's owner's: a clerk may have made some.
+static bool lies_in_database_of_log(std::string_view path) {
+    for (std::size_t end = path.rfind('/'); end != path.npos; end = path.rfind('/')) {
+        path = path.substr(0, end);
+        const std::string directory = std::string(path) + '/', before = current_directory();
+        struct stat settings;
+        if (lstat((directory + zor_db_file).c_str(), &settings) != 0) continue;
+        if ((settings.st_uid != 0 && settings.st_uid != geteuid()) || chdir(directory.c_str()) != 0)
+            return false;
+        const std::string log = log_of_current_directory();
+        if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
+        std::error_code error;
+        return std::filesystem::equivalent(log, options.log, error);
+    }
+    return false;
+}
+
+bool belongs_to_log(const std::string& path) {
+    struct stat log;
+    return lies_in_database_of_log(path) ||
+           (stat(options.log.c_str(), &log) == 0 && all_writers_may_write(log, options.log, path + ".dat"));
 }
 
 bool check_db(const std::string& path) {

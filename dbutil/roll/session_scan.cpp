@@ -117,6 +117,7 @@ static bool confirm_despite_users() {
 }
 
 static void roll_back_log(const std::string& path) {
+    options.log = path;
     shared_log log;
     const long before = totals.tried[op_roll_back];
     if (!log_open(log, path)) return;

@@ -143,10 +143,13 @@ TEST_F(rights, whoever_uses_a_shared_file_writes_into_no_file_of_his_own) {
 }
 
 TEST_F(rights, a_log_is_no_other_file_of_its_writers) {
-    site().as("carl", "cp .zor_db ~/kept && echo 'alias ll=ls' > ~/.bashrc");
+    site().as("carl", "cp .zor_db ~/kept");
     site().as("ann", "echo logfile=$TALVEN/home/carl/.bashrc >> .zor_db");
-    EXPECT_HOLDS(site().as("carl", "zorspl -b 0 noted; cat ~/.bashrc; ls -A ~"),
-                 "alias ll=ls\n.bashrc\nkept\n");
+    for (const std::string text : {"alias ll=ls\n", ""}) {
+        site().as("carl", "printf '" + text + "' > ~/.bashrc; chmod 600 ~/.bashrc");
+        EXPECT_HOLDS(site().as("carl", "zorspl -b 0 noted; cat ~/.bashrc; ls -A ~"),
+                     text + ".bashrc\nkept\n");
+    }
     site().as("carl", "cp ~/kept .zor_db");
 }
 
@@ -228,6 +231,37 @@ TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_thre
         EXPECT_EQ(site().as("ann", "cat notes.* mine/* 2> ~/out | grep -c earns; true"), "0\n");
     }
     site().as("carl", "rm -f notes.*");
+}
+
+TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
+    const std::string notes = "cd ../programs && sed 's,FILE \"notes,FILE \"$PLACE/notes,' ";
+    site().as("carl",
+              notes + "noted.spl > far.spl && " + notes +
+                  "undone.spl > far_undone.spl && sed 's,SET.*$,SET "
+                  "words = \"" +
+                  first_line +
+                  "\" OPEN notes CREATE INSERT notes END-PROCEDURE,' far.spl > "
+                  "far_kept.spl && for name in far far_undone far_kept; do zorcmp -ln $name || exit; done");
+    site().as("carl", ": > ../log/books; mkdir -m 700 ~/a; PLACE=$HOME/a zorspl -b 0 far_kept");
+    site().as("ann", "mkdir ~/aa; PLACE=$HOME/aa zorspl -b 0 far");
+    terminal ann = site().at_terminal("ann", "PLACE=$HOME/aa zorspl far_undone");
+    ann.wait_for("Waiting");
+    kill(ann.process(), SIGKILL);
+    ann.wait_for_end();
+    const std::string before = text_of(site().directory / "../home/carl/a/notes.dat");
+    EXPECT_HOLDS(before, first_line);
+    site().as("ann", "LC_ALL=C sed s,/ann/aa/,/carl/a/,g ../log/books > ~/log; cat ~/log > ../log/books");
+    EXPECT_HOLDS(site().run("zorroll -c; cat $TALVEN/zorroll.log"), "errno=13");
+    EXPECT_EQ(text_of(site().directory / "../home/carl/a/notes.dat"), before);
+
+    // Carl's private files in the database are data.
+    site().as("carl", ": > ../log/books; rm -f notes.*; umask 077; zorspl -b 0 noted");
+    terminal carl = site().at_terminal("carl", "zorspl undone");
+    carl.wait_for("Waiting");
+    kill(carl.process(), SIGKILL);
+    carl.wait_for_end();
+    EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
+    site().as("carl", ": > ../log/books; rm -f notes.*");
 }
 
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
