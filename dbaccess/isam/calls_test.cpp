@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "dbaccess/isam/handles.h"
 #include "tests/support/isam_testing.h"
 
 namespace {
@@ -318,6 +319,21 @@ TEST_F(indexed_file, lets_writers_pass_one_that_was_stopped_while_he_waited) {
     }
     close_file(*file, false);
     EXPECT_EQ(faults_of(path), "");
+}
+
+TEST_F(indexed_file, waits_for_no_owner_who_only_feigns_progress) {
+    control_patience = 0.02;
+    neighbour busy([&] {
+        shared_control& control = find_handle(isopen(path, ISINOUT + ISMANULOCK))->file->control;
+        lock_byte(control, control_byte::setup, byte_mode::alone);
+        control_own(control);
+        std::thread([&control] {
+            while (true) control_show_progress(control);
+        }).detach();
+    });
+    EXPECT_EQ(iswrcurr(handle, make_record(101).data()), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, ISERR_LOCKED);
 }
 
 TEST_F(indexed_file, uses_the_room_of_deleted_records_again) {

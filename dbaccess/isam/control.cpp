@@ -12,6 +12,8 @@
 #include <cstring>
 #include <thread>
 
+#include "lib/lock_wait.h"
+
 double control_patience = 5;
 
 static constexpr std::uint32_t generations = 1U << 19;
@@ -64,8 +66,17 @@ static std::uint64_t progress_of(const shared_control& control) {
     return got == sizeof state ? state : 0;
 }
 
+// Whoever may use the file can feign progress, so that counts only for a while, and not for a program that is
+// to end.
+static bool has_waited_enough(clock_type::time_point start, clock_type::time_point last_progress) {
+    constexpr double longest_in_patiences = 60;  // for a large file's indexes to be made anew, and for crowds
+    return seconds_since(last_progress) > control_patience ||
+           seconds_since(start) > control_patience * (program_is_ending() ? 1 : longest_in_patiences);
+}
+
 bool wait_for_setup(shared_control& control, byte_mode mode) {
-    clock_type::time_point start = clock_type::now();
+    const clock_type::time_point begun = clock_type::now();
+    clock_type::time_point start = begun;
     std::uint64_t seen = progress_of(control);
     while (!lock_byte(control, control_byte::setup, mode)) {
         std::this_thread::sleep_for(std::chrono::microseconds(500));
@@ -73,7 +84,7 @@ bool wait_for_setup(shared_control& control, byte_mode mode) {
             seen = now;
             start = clock_type::now();
         }
-        if (seconds_since(start) > control_patience) return false;
+        if (has_waited_enough(begun, start)) return false;
     }
     return true;
 }
@@ -235,7 +246,7 @@ static bool is_own(const shared_control& control, std::uint32_t word) {
 // What others do while one waits.
 struct progress_watch {
     const control_block& block;
-    clock_type::time_point since = clock_type::now();
+    clock_type::time_point begun = clock_type::now(), since = begun;
     std::uint64_t state = block.state;
     std::uint32_t owner = block.owner & ~has_waiters;
 
@@ -248,7 +259,7 @@ struct progress_watch {
         since = clock_type::now();
         return true;
     }
-    bool has_ended() { return !goes_on() && seconds_since(since) > control_patience; }
+    bool has_ended() { return goes_on(), has_waited_enough(begun, since); }
 };
 
 static void relax() {

@@ -230,6 +230,15 @@ void close_parts(isam_file& file) {
     for (mapped_file* part : {&file.index, &file.data, &file.control.file}) storage_close(*part);
 }
 
+// Whoever may read the file can hold a lock there that keeps writers out for ever. Who only reads comes in
+// beside it.
+static bool come_in(isam_file& file, bool for_changes) {
+    if (!file.only_readable && wait_for_setup(file.control, byte_mode::alone)) return true;
+    if (for_changes) return false;
+    file.only_readable = true;
+    return wait_for_setup(file.control, byte_mode::shared);
+}
+
 static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) {
     bool for_changes = use == file_use::change || use == file_use::repair;
     file.only_readable = use == file_use::check;
@@ -240,9 +249,7 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
     if (!file.only_readable && !parts_may_meet(file.index, file.data)) return EACCES;
     if (int error = open_control(file, for_changes)) return error;
     bool controlled = file.control.file.descriptor >= 0;
-    if (controlled &&
-        !wait_for_setup(file.control, file.only_readable ? byte_mode::shared : byte_mode::alone))
-        return ISERR_LOCKED;
+    if (controlled && !come_in(file, for_changes)) return ISERR_LOCKED;
     again = !names_lead_here(file);
     int error = again || file.only_readable ? 0 : control_refuse_stranger(file.control, file.index, again);
     if (error == 0 && !again) error = join(file, use, exclusive);

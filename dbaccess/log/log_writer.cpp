@@ -24,6 +24,7 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/shared_log.h"
 #include "display/display.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 
@@ -153,7 +154,7 @@ bool tr_patience::try_again(int error) {
     const auto now = clock_type::now();
     if (gave_up && now < *gave_up + tr_full_disk_wait) return false;
     if (deadline == clock_type::time_point{}) deadline = now + tr_full_disk_wait;
-    if (now >= deadline || must_backout > 0) {  // a signal asks the program to end
+    if (now >= deadline || program_is_ending()) {
         gave_up = now;
         return false;
     }

@@ -97,9 +97,9 @@ TEST_F(log_trouble, a_full_log_refuses_every_change_but_takes_the_end_of_the_tra
 
 TEST(log_patience, ends_with_the_program) {
     const scoped_value patience(tr_full_disk_wait, 1h);
-    must_backout = 1;
+    const scoped_value ending(
+        program_is_ending, +[] { return true; });
     EXPECT_FALSE(tr_patience().try_again(ENOSPC));
-    must_backout = 0;
 }
 
 TEST_F(log_trouble, a_change_waits_for_room_and_lets_others_use_its_file) {

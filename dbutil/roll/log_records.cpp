@@ -1,9 +1,9 @@
 #include "dbutil/roll/log_records.h"
 
 #include <algorithm>
-#include <cerrno>
-
 #include "dbaccess/log/log_writer.h"
+#include "dbutil/roll/data_files.h"
+#include "display/process/notifications.h"
 #include "lib/text.h"
 
 static constexpr std::size_t longest_data = 4096;  // of an image or a name
@@ -67,11 +67,27 @@ is_key_desc log_record::key() const {
 
 // --- reading
 
+template <typename Call>
+static int patiently(Call call) {
+    for (tr_patience patience;; serve_signals()) {
+        const int error = with_descriptors(call);
+        if (error == 0 || !patience.try_again(error)) return error;
+    }
+}
+
+int as_owner(shared_log& log, const std::function<int()>& work) {
+    return patiently([&] {
+        int error = log.own();
+        if (error == 0) {
+            error = work();
+            log.disown();
+        }
+        return error;
+    });
+}
+
 static bool read_bytes(shared_log& log, std::uint64_t offset, byte_span to) {
-    int error;
-    tr_patience patience;
-    while ((error = log.read(offset, to)) == EBUSY && patience.try_again(error)) continue;
-    return error == 0;
+    return patiently([&] { return log.read(offset, to); }) == 0;
 }
 
 bool log_reader::fill(std::size_t wanted, std::uint64_t limit) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -34,6 +35,9 @@ struct log_record {
     std::string_view path() const;
     is_key_desc key() const;
 };
+
+// Does something as the log's owner, waiting for a slow writer and, as all writers do, a minute for room.
+int as_owner(shared_log& log, const std::function<int()>& work);
 
 // Thrown where the log can't be followed any further.
 struct log_damage {

@@ -15,6 +15,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
+#include "dbutil/roll/log_records.h"
 #include "dbutil/roll/log_shipping.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
@@ -168,28 +169,15 @@ fetched await_record(shared_log& log, std::uint64_t end, bool after_end_mark) {
     return fetched::record;
 }
 
-int own_patiently(shared_log& log) {
-    int error;
-    tr_patience patience;
-    while ((error = log.own()) == EBUSY && patience.try_again(error)) continue;
-    return error;
-}
-
 void append_record(shared_log& log, std::uint64_t end) {
-    int error = own_patiently(log);
-    if (error == 0) {
-        error = log.end() == end ? log.append(record) : EILSEQ;  // somebody else has written it
-        log.disown();
-    }
+    const int error = as_owner(log, [&] {
+        return log.end() == end ? log.append(record) : EILSEQ;  // somebody else has written it
+    });
     if (error != 0) abort_run(text_format("FATAL: error %d encountered writing to log file", error));
 }
 
 void empty_log(shared_log& log) {
-    int error = own_patiently(log);
-    if (error == 0) {
-        error = log.empty();
-        log.disown();
-    }
+    const int error = as_owner(log, [&] { return log.empty(); });
     if (error == 0) return;
     log_error(text_format("Can't reset log file (err=%d)", error));
     tell(text_format("ERROR: can't reset log file (err=%d)", error));

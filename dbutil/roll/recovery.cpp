@@ -23,19 +23,6 @@
 
 namespace {
 
-// Does something as the log's owner, waiting for a slow writer and, as all writers do, a minute for room.
-template <typename Work>
-int as_owner(shared_log& log, Work work) {
-    for (tr_patience patience;; serve_signals()) {
-        int error = with_descriptors([&] { return log.own(); });
-        if (error == 0) {
-            error = work();
-            log.disown();
-        }
-        if (error == 0 || !patience.try_again(error)) return error;
-    }
-}
-
 void report_damage(const log_damage& damage) {
     totals.unfinished = true;
     if (damage.unknown_type >= 0) {

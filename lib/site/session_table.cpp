@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "lib/descriptor.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
@@ -36,8 +37,7 @@ struct locked_table {
         open_file();
         if (fd < 0 && (errno == EMFILE || errno == ENFILE) && close_a_file() == 0) open_file();
         // A stopped program that holds the lock may delay others, but not keep them out.
-        for (int tries = 0; fd >= 0 && tries < 2000 && flock(fd, LOCK_EX | LOCK_NB) != 0; ++tries)
-            usleep(1000);
+        if (fd >= 0) wait_for_lock([this] { return flock(fd, LOCK_EX | LOCK_NB); }, std::chrono::seconds(2));
     }
     ~locked_table() {
         if (fd >= 0) close(fd);

@@ -145,9 +145,14 @@ bool create_forms_lock(forms_lock::kind wanted) {
 void remove_forms_lock(forms_lock::kind which) {
     if (!(held_kinds & which)) return;
     held_kinds &= ~which;
-    locked_record record;
-    record.note(which, false);
-    if (record.is_locked) record.write();
+    wait_for_lock([which] {
+        locked_record record;
+        errno = EAGAIN;
+        if (record.file && !record.is_locked) return -1;
+        record.note(which, false);
+        if (record.file) record.write();
+        return 0;
+    });
     if (!(held_kinds & ~forms_lock::administration)) sign_of_life.close();
 }
 
