@@ -120,11 +120,12 @@ void write_optable(const std::string& name) {
     if (unlink(temporary.c_str()) != 0 && errno != ENOENT)
         fail(text_format("can't remove '%s' (errno=%d)", temporary.c_str(), errno));
     table_file file;
-    file.descriptor = open(temporary.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    struct stat replaced;
+    const bool replaces = stat(path.c_str(), &replaced) == 0;
+    file.descriptor = open(temporary.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, replaces ? 0600 : 0666);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;
-    if (struct stat replaced;
-        stat(path.c_str(), &replaced) == 0 && !give_rights_of(replaced, file.descriptor))
+    if (replaces && !give_rights_of(replaced, file.descriptor))
         fail(text_format("can't give '%s' the rights of '%s' (errno=%d)", temporary.c_str(), path.c_str(),
                          errno));
     write_area(file.descriptor, code_at(0), code_length(), "error writing out operations table");

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "dbaccess/log/log_block.h"
+#include "lib/descriptor.h"
 
 static constexpr std::uint64_t log_mark = 0x7472'206C'6F67'0001;
 static constexpr std::size_t control_size = log_block_at + sizeof(log_block);
@@ -90,8 +91,9 @@ static bool begins_record(const_bytes bytes) {
 // leave zeros in place of a log's first records.
 static int check_for_log(const mapped_file& file) {
     std::uint8_t head[tr_rec_head::size];
-    const std::size_t length = std::min(file.size, sizeof head);
-    if (const int error = read_exactly(file.descriptor, 0, {head, length})) return error;
+    const std::int64_t count = read_at(file.descriptor, 0, head);  // it may be emptied at this moment
+    if (count < 0) return errno;
+    const auto length = static_cast<std::size_t>(count);
     const bool is_log = std::all_of(head, head + length, [](std::uint8_t byte) { return byte == 0; }) ||
                         (length == sizeof head ? tr_is_sound_head(head) : begins_record({head, length}));
     return is_log ? 0 : EINVAL;

@@ -11,6 +11,7 @@
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/site/error_log.h"
 #include "lib/text.h"
@@ -45,7 +46,7 @@ bool open_run_log(const std::string& log_path) {
         run_log("\n\n************************************\n\n");
     } else {
         rotate_run_logs();
-        run_log_file = file_descriptor(run_log_name, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);
+        run_log_file = create_anew(run_log_name);
         if (!run_log_file) {
             tell(text_format("Can't create zorroll.log (errno=%d)", errno));
             return false;

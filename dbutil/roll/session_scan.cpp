@@ -7,10 +7,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 #include <vector>
 
 #include "dbaccess/log/control_file.h"
@@ -141,8 +143,11 @@ static void roll_back_in_other_process(const found_log& log) {
     const pid_t parent = getpid(), child = fork();
     if (child == 0) roll_back_as(log, parent);
     const uninterrupted waiting;
-    int status = -1;  // of a child that can't be waited for
-    while (child > 0 && waitpid(child, &status, 0) < 0 && errno == EINTR) serve_signals();
+    int status = -1;                                              // of a child that can't be waited for
+    while (child > 0 && waitpid(child, &status, WNOHANG) == 0) {  // a signal could come just before a wait
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        serve_signals();
+    }
     if (child > 0 && status == 0) return;
     totals.unfinished = true;
     if (child < 0) tell(text_format("can't fork (errno=%d)", errno));
