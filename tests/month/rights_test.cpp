@@ -110,6 +110,10 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
                  "is a hard link - ignored");
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
+
+    site().as("ann", "rm zorroll.log* && ln -s nowhere zorroll.log");
+    EXPECT_HOLDS(site().as("carl", "echo locked=Repair >> .zor_db; zorroll -F; sed -i /locked/d .zor_db"),
+                 "finished");
 }
 
 TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_who_is_refused) {
