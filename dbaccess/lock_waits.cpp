@@ -11,12 +11,16 @@
 #include <algorithm>
 #include <chrono>
 #include <optional>
+#include <utility>
 
+#include "dbaccess/isam/isam.h"
 #include "dbaccess/record_layer.h"
 #include "display/display.h"
 #include "display/widgets/dialogs.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
+#include "lib/site/session_table.h"
+#include "lib/text.h"
 
 using namespace std::chrono_literals;
 using clock_type = std::chrono::steady_clock;
@@ -42,7 +46,19 @@ static void pause_between_looks(clock_type::duration waited) {
     usleep(static_cast<useconds_t>(pause / 1us));  // a signal ends it
 }
 
+// " (ann, pts/3, process 4711)": whom to ask, and what an operator may end. Nothing where a file server
+// knows.
+static std::string name_of(std::int32_t process) {
+    if (process == 0) return "";
+    std::string name;
+    const std::optional sessions = read_session_table();
+    for (const utab_entry& session : sessions.value_or(std::vector<utab_entry>()))
+        if (session.pid == process) name = session.user + ", " + session.tty + ", ";
+    return text_format(" (%sprocess %d)", name.c_str(), process);
+}
+
 bool lock_wait(object_info& object, bool application_lock) {
+    const std::int32_t holder = std::exchange(islockholder, 0);
     const int setting = object.program->lock_wait;
     if (setting == lock_wait_never || must_backout > 0 || program_is_ending()) return false;
     const int error = iserrno;
@@ -53,7 +69,8 @@ bool lock_wait(object_info& object, bool application_lock) {
     const auto waited = now - *waiting_since;
     if (!is_shown && waited >= show_after) {
         ackmsg();
-        info_str("WAITING FOR " + object.layout.name + (application_lock ? " (App. Lock)" : ""));
+        info_str("WAITING FOR " + object.layout.name + (application_lock ? " (App. Lock)" : "") +
+                 name_of(holder));
         disp_flush();
         is_shown = true;
         iserrno = error;

@@ -295,7 +295,7 @@ holder=$!
 until grep -qs locked first/output; do sleep 0.01; done
 rm -f output
 "$TALVEN/bin/zorspl" -b locking > output 2>&1 &
-until grep -qs 'WAITING FOR ord' output; do sleep 0.01; done
+until grep -qs "WAITING FOR ord ($(id -un), .*, process $holder)" output; do sleep 0.01; done
 kill $!
 wait $!
 check 'and so does a wait for a lock' "$?" 15

@@ -196,6 +196,7 @@ bool control_claim_row(shared_control& control) {
         std::uint32_t generation = (control.rows()[row] + 1) % generations;
         __atomic_store_n(&control.rows()[row], generation, __ATOMIC_SEQ_CST);
         control.me = row * generations + generation;
+        if (row < named_rows) control.block->processes[row] = getpid();
         return true;
     }
     return false;
@@ -203,6 +204,11 @@ bool control_claim_row(shared_control& control) {
 
 std::uint32_t control_row(const shared_control& control) {
     return control.me / generations;
+}
+
+std::int32_t control_process(const shared_control& control, std::uint32_t identity) {
+    const std::uint32_t row = (identity & ~has_waiters) / generations;
+    return row < named_rows ? load_once(control.block->processes[row]) : 0;
 }
 
 void control_drop_locks(shared_control& control) {

@@ -61,6 +61,8 @@ struct undo_room {
     std::uint64_t deletes = 0;    // their numbers may be taken by then
 };
 
+inline constexpr std::uint32_t named_rows = 900;  // as many as have room on the first page
+
 inline constexpr char control_mark[8] = "keys lk";
 
 // Lives in memory shared by processes of one machine, so it is a plain structure of native numbers.
@@ -75,10 +77,11 @@ struct control_block {
     std::uint64_t lock_table;                                       // first block * 256 + log2 of its words
     std::uint32_t locks;                                            // words in use, at least
     std::uint32_t journal_slots;                                    // pages that the journals have room for
-    std::uint32_t value_locks;        // those of the locks that are on key values, at least
-    undo_room kept;                   // for all processes, at least
-    std::atomic<std::uint32_t> next;  // identity of who waits for the owner, and the bit `has_waiters`
-    std::uint64_t guarded;            // inode of the index file
+    std::uint32_t value_locks;           // those of the locks that are on key values, at least
+    undo_room kept;                      // for all processes, at least
+    std::atomic<std::uint32_t> next;     // identity of who waits for the owner, and the bit `has_waiters`
+    std::uint64_t guarded;               // inode of the index file
+    std::int32_t processes[named_rows];  // whose rows the first ones are, for who waits for their locks
 };
 
 // Blocks of the control file, in this order.
@@ -172,6 +175,7 @@ bool control_claim_row(shared_control& control);
 std::uint32_t control_row(const shared_control& control);  // the lowest that was free
 void control_drop_locks(shared_control& control);          // all of this process, without the right to change
 bool control_lives(shared_control& control, std::uint32_t identity);
+std::int32_t control_process(const shared_control& control, std::uint32_t identity);  // 0: unknown
 
 // The right to change the files. False after `control_patience` seconds without any progress: the owner was
 // stopped, and waiting for it could take for ever.

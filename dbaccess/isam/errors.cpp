@@ -4,6 +4,7 @@
 #include "lib/bytes.h"
 
 int iserrno = 0;
+std::int32_t islockholder = 0;
 std::int32_t isrecnum = 0;
 const char isversnumber[] = "C-ISAM Version 7.26";
 

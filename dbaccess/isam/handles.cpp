@@ -22,6 +22,7 @@ int result(int error) {
     if (error == ISERR_FORMAT && storage_unseen != 0) error = storage_unseen;
     storage_unseen = 0;
     iserrno = error;
+    if (error == ISERR_LOCKED || error == ISERR_KEY_LOCKED) islockholder = std::exchange(lock_in_the_way, 0);
     return error == 0 ? 0 : -1;
 }
 

@@ -90,7 +90,8 @@ struct is_file_info {
 };
 
 extern int iserrno;
-extern std::int32_t isrecnum;  // the record last found or written; the one wanted by number
+extern std::int32_t islockholder;  // the process whose lock gave the last ISERR_LOCKED; 0: unknown
+extern std::int32_t isrecnum;      // the record last found or written; the one wanted by number
 using error_texts = std::array<const char*, ISERR_KEY_LOCKED - ISERR_DUPLICATE + 1>;
 extern const error_texts is_errlist;  // text of error n: is_errlist[n - 100]
 extern const int is_nerr;             // the highest error number with a text

@@ -103,12 +103,20 @@ int grow(shared_control& control) {
     return 0;
 }
 
+bool is_in_the_way(shared_control& control, std::uint64_t word) {
+    if (!control_lives(control, holder_of(word))) return false;
+    lock_in_the_way = control_process(control, holder_of(word));
+    return true;
+}
+
 }  // namespace
+
+std::int32_t lock_in_the_way = 0;
 
 int lock_record(shared_control& control, std::uint32_t number) {
     std::uint64_t mine = std::uint64_t{control.me} << 32 | number;
     if (std::uint64_t* word = find(table_of(control), number)) {
-        if (*word != mine && control_lives(control, holder_of(*word))) return ISERR_LOCKED;
+        if (*word != mine && is_in_the_way(control, *word)) return ISERR_LOCKED;
         *word = mine;
         return 0;
     }
@@ -132,7 +140,7 @@ void unlock_record(shared_control& control, std::uint32_t number) {
 bool locked_elsewhere(shared_control& control, std::uint32_t number) {
     if (control.block->locks == 0) return false;
     std::uint64_t* word = find(table_of(control), number);
-    return word != nullptr && holder_of(*word) != control.me && control_lives(control, holder_of(*word));
+    return word != nullptr && holder_of(*word) != control.me && is_in_the_way(control, *word);
 }
 
 std::uint32_t value_lock(int key, std::span<const std::uint8_t> value) {

@@ -14,6 +14,7 @@
 int lock_record(shared_control& control, std::uint32_t number);
 void unlock_record(shared_control& control, std::uint32_t number);
 bool locked_elsewhere(shared_control& control, std::uint32_t number);
+extern std::int32_t lock_in_the_way;  // the process whose lock was met last; 0: unknown
 
 inline constexpr std::uint32_t first_value_lock = 0x80000000;
 std::uint32_t value_lock(int key, std::span<const std::uint8_t> value);
