@@ -1,6 +1,7 @@
 // log_cost [INSERTS]: how many records the driver of indexed files inserts with a permanent transaction log
-// in the time in which the files alone take ten, and what eight writers of eight files make together where
-// one makes a hundred. The best of some turns counts, since other programs disturb.
+// in the time in which the files alone take ten, what eight writers of eight files make together where one
+// makes a hundred, and what a transaction of one insert takes without a permanent log. The best of some turns
+// counts, since other programs disturb.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -76,21 +77,39 @@ static double drivers_with_log(int writers, int inserts) {
     return std::chrono::duration<double>(clock_type::now() - start).count() / inserts / writers;
 }
 
+static double small_transactions(int inserts) {
+    _trans_def.reset();
+    const int handle = io_cisam(file_call(io_op::open, mode_create, "small"));
+    const double seconds = measure(inserts, [&](std::uint8_t* record) {
+        int result = io_cisam({.op = io_op::begin});
+        result |= io_cisam({.op = io_op::write,
+                            .mode = mode_in_trans,
+                            .handle = handle,
+                            .record = record,
+                            .length = record_length});
+        return result | io_cisam({.op = io_op::commit});
+    });
+    io_cisam({.op = io_op::close, .handle = handle});
+    return seconds;
+}
+
 int main(int count, char** arguments) {
     const int inserts = count > 1 ? std::atoi(arguments[1]) : 100'000;
     use_network = 0;
     const auto directory = std::filesystem::temp_directory_path() / "log_cost";
     std::filesystem::create_directory(directory);
     std::filesystem::current_path(directory);
-    double alone = 1, logged = 1, together = 1;
+    double alone = 1, logged = 1, together = 1, small = 1;
     for (int turn = 0; turn < 7; ++turn) {
         alone = std::min(alone, files_alone(inserts));
         logged = std::min(logged, drivers_with_log(1, inserts));
         together = std::min(together, drivers_with_log(8, inserts));
+        small = std::min(small, small_transactions(inserts / 10));
     }
     std::printf("files alone %.2f us, driver with log %.2f us an insert: %.1f where the files make ten\n",
                 alone * 1e6, logged * 1e6, 10 * alone / logged);
     std::printf("eight writers %.2f us an insert: %.0f where one makes a hundred\n", together * 1e6,
                 100 * logged / together);
+    std::printf("a transaction of one insert without a permanent log: %.2f us\n", small * 1e6);
     std::filesystem::remove_all(directory);
 }

@@ -172,7 +172,7 @@ static bool close_a_lookup() {
 }
 
 bool close_one(int count, bool indexed) {
-    if ((count > 0 && vclose() > 0) || close_a_lookup()) return true;
+    if (tr_close_unused() || (count > 0 && vclose() > 0) || close_a_lookup()) return true;
     candidates all;
     for (db_program* program : db_programs) collect(*program, all);
     candidate choice = all.plain;

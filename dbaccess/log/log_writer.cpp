@@ -1,7 +1,9 @@
 // Opens the log of this process and gets records into it.
 //
 // 1. A permanent log is shared; shared_log.h has its rules. A temporary one is a plain file of this process,
-//    in which a record is written before its change is made, and counts only once the chain leads to it.
+//    in which a record is written before its change is made, and counts only once the chain leads to it. It
+//    has no name, so nobody else gets at it and none stays behind, and it serves one transaction after the
+//    other.
 // 2. The records of one transaction are chained, newest to oldest; `trans_def` names the newest.
 // 3. Nobody waits for room while he holds the log or a data file. Only those who append to a plain file keep
 //    others from appending meanwhile.
@@ -210,9 +212,10 @@ static bool may_be_begun(const trans_def& log) {
 
 static int open_once(trans_def& log) {
     if (log.temporary) {
-        log.temporary_size = 0;
         log.fd = open(full_path(log).c_str(), O_RDWR | O_CLOEXEC | O_CREAT | O_EXCL, 0600);
-        return log.fd < 0 ? errno : 0;
+        if (log.fd < 0) return errno;
+        unlink(full_path(log).c_str());
+        return 0;
     }
     if (!may_be_begun(log)) return EINVAL;
     if (!log.shared) log.shared = std::make_shared<shared_log>();
@@ -243,14 +246,21 @@ int tr_log_open() {
 
 int tr_log_close() {
     if (!_trans_def || _trans_def->fd < 0) return 0;
-    if (_trans_def->temporary) {
+    if (_trans_def->temporary)
         close(_trans_def->fd);
-        unlink(full_path(*_trans_def).c_str());
-    } else {
+    else
         _trans_def->shared->close();
-    }
     _trans_def->fd = -1;
     return 0;
+}
+
+void tr_end_temporary() {
+    constexpr std::uint64_t most_kept = 0x100000;
+    if (_trans_def->temporary_size > most_kept) tr_log_close();
+}
+
+bool tr_close_unused() {
+    return _trans_def && _trans_def->temporary && _trans_def->fd >= 0 && !tr_is_open() && tr_log_close() == 0;
 }
 
 int tr_begin() {
@@ -268,7 +278,7 @@ int tr_begin() {
         return tr_abort();
     }
     tr_half_undone = false;
-    _trans_def->last_offset = 0;
+    _trans_def->last_offset = _trans_def->temporary_size = 0;
     tr_records records;
     records.add(tr_rec_type::begin, tr_rec_head::size);
     records.chained = true;
@@ -280,7 +290,7 @@ int tr_commit() {
     tr_records records;
     records.add(tr_rec_type::commit, tr_rec_head::size);
     if (_trans_def->temporary)
-        tr_log_close();
+        tr_end_temporary();
     else if (wr_tr_head(records, tr_writing::end) != 0)
         return tr_abort();
     _trans_def->last_length = 0;

@@ -247,7 +247,7 @@ int tr_rollback() {
     tr_half_undone = error != 0;
     _trans_def->last_length = 0;
     if (_trans_def->temporary)
-        tr_log_close();
+        tr_end_temporary();
     else if (error == 0 && log_rollback(offset, length) != 0)
         error = iserrno;
     _trans_def->moved.clear();

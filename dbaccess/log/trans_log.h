@@ -167,7 +167,7 @@ struct trans_def {
     std::shared_ptr<shared_log> shared;  // a permanent log; `fd` is its descriptor
     std::uint64_t temporary_size = 0;
     bool rolling_back = false;
-    bool temporary = false;  // a private log that lives as long as its transaction
+    bool temporary = false;  // a private log, good for the transaction that is open
     std::int32_t serial = 0;
     std::vector<tr_moved_record> moved;
 };
@@ -199,3 +199,4 @@ int tr_rollback();
 int tr_abort();  // -1
 int tr_log_open();
 int tr_log_close();
+bool tr_close_unused();  // gives up the descriptor of a temporary log between transactions

@@ -1,6 +1,9 @@
+#include <sys/stat.h>
+
 #include <csignal>
 #include <map>
 
+#include "tests/support/driver_file.h"
 #include "tests/support/test_program.h"
 
 class trans_log : public record_layer {
@@ -118,6 +121,35 @@ TEST_F(trans_log, a_rolled_back_transaction_leaves_every_file_as_it_was) {
             EXPECT_EQ(last->type, "RW");
         else
             EXPECT_FALSE(std::filesystem::exists(_trans_def->path));
+    }
+}
+
+TEST_F(trans_log, a_temporary_one_serves_the_next_transaction_too) {
+    driver_file file{"ifile", 20};
+    ASSERT_EQ(file.open(mode_create), 0);
+    const auto insert = [&](int from, int to) {
+        for (int number = from; number < to; ++number) ASSERT_EQ(file.write(std::to_string(number)), 0);
+    };
+    ASSERT_EQ(begin_work(), 0);
+    insert(1000, 1050);
+    ASSERT_EQ(commit_work(), 0);
+    const int log = _trans_def->fd;
+    struct stat status;
+    ASSERT_EQ(fstat(log, &status), 0);
+    EXPECT_EQ(status.st_nlink, 0u) << "others can find it";
+
+    for (const bool is_closed : {false, true}) {
+        EXPECT_EQ(is_closed && tr_close_unused(), is_closed);
+        ASSERT_EQ(begin_work(), 0);
+        EXPECT_EQ(_trans_def->fd, log);
+        EXPECT_FALSE(tr_close_unused());
+        insert(2000, 2003);
+        ASSERT_EQ(file.lock("1000"), 0);
+        ASSERT_EQ(file.remove(), 0);
+        ASSERT_EQ(roll_back_work(), 0);
+        EXPECT_EQ(file.lock("1000"), 0);
+        EXPECT_EQ(file.lock("1049"), 0);
+        EXPECT_NE(file.lock("2000"), 0);
     }
 }
 
