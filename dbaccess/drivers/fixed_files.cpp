@@ -1,20 +1,22 @@
-// Files of fixed-length records, back to back. The place in the file is the descriptor's own: behind the
-// record that was read or written last.
+// Files of fixed-length records, back to back. The place in the file is the descriptor's own, or that of
+// read_ahead.h: behind the record that was read or written last.
 //
 // 1. Whoever appends holds a lock on a byte that no data reaches, so that two records never land in one
 //    place.
 // 2. A read with lock locks the bytes of its record and fails at once when another process has them.
-// 3. While records are read ahead, the place is that of the block. Any other call gives it back to the
-//    descriptor first.
+// 3. Others can change records at any time. So only a program that can bear old ones gets them from blocks;
+//    for all others each read is one call of the system.
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <string_view>
 #include <vector>
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/drivers/read_ahead.h"
 
 // Where the next read would begin, aligned down to a record.
 static std::int64_t current_start(const io_call& call) {
@@ -76,43 +78,24 @@ static int fixed_read(const io_call& call) {
     return -1;
 }
 
-// --- reading ahead
+// --- reading on
 
 bool io_reads_ahead = false;
 
-namespace {
-struct read_block {
-    std::vector<std::uint8_t> bytes;
-    std::int64_t start = 0;  // in the file
-    std::size_t size = 0, taken = 0;
-};
-}  // namespace
-
-static std::vector<read_block> blocks;  // by handle
-
-static void stop_reading_ahead(int handle) {
-    if (handle < 0 || static_cast<std::size_t>(handle) >= blocks.size()) return;
-    read_block& block = blocks[handle];
-    if (block.taken > 0) io_seek(handle, block.start + static_cast<std::int64_t>(block.taken), SEEK_SET);
-    block.size = block.taken = 0;
-}
-
-static int read_ahead(const io_call& call) {
+static int read_on(const io_call& call) {
     constexpr std::size_t block_size = 0x10000;
     const auto length = static_cast<std::size_t>(call.length);
-    blocks.resize(std::max(blocks.size(), static_cast<std::size_t>(call.handle) + 1));
-    read_block& block = blocks[call.handle];
-    if (block.taken + length > block.size) {
+    const std::int64_t at = reading_place(call.handle) / call.length * call.length;
+    std::string_view records = io_reads_ahead ? read_ahead(call.handle, false) : std::string_view{};
+    if (records.size() < length)
+        records = read_block(call.handle, at, io_reads_ahead ? std::max(block_size, length) : length);
+    if (records.size() < length) {
         stop_reading_ahead(call.handle);
-        block.bytes.resize(std::max(block_size, length));
-        block.start = current_start(call);
-        const ssize_t count = pread(call.handle, block.bytes.data(), block.bytes.size(), block.start);
-        if (count < call.length) return fixed_read(call);  // which tells the end from a failure
-        block.size = static_cast<std::size_t>(count);
+        return fixed_read(call);  // which tells the end from a failure
     }
-    std::memcpy(call.record, block.bytes.data() + block.taken, length);
-    block.taken += length;
-    put_file_rowid(block.start + static_cast<std::int64_t>(block.taken));
+    std::memcpy(call.record, records.data(), length);
+    pass_ahead(call.handle, length);
+    put_file_rowid(at + call.length);
     return 0;
 }
 
@@ -133,16 +116,9 @@ static int append_locked(const io_call& call) {
         return -1;
     };
     if (tr_tinsert(logged_file(call), at, record, std::cref(append)) != 0) return -1;
-    return stand_behind(call, end);
-}
-
-static int fixed_append(const io_call& call) {
-    if (take_append_lock(call.handle) != 0) return -1;
-    const int result = append_locked(call);
-    const int error = errno;
-    io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::unlock);
-    errno = error;
-    return result;
+    set_reading_place(call.handle, end);
+    put_file_rowid(end);
+    return 0;
 }
 
 static int fixed_release(const io_call& call) {
@@ -164,9 +140,9 @@ static int fixed_rewrite(const io_call& call) {
         return pwrite(call.handle, record.data(), record.size(), at) == call.length ? 0 : -1;
     };
     if (tr_tupdate(logged_file(call), at, record, std::cref(rewrite)) != 0) return -1;
-    const int result = stand_behind(call, end);
+    put_file_rowid(end);
     if ((call.mode & mode_in_trans) && !(call.mode & mode_lock)) fixed_release(call);
-    return result;
+    return 0;
 }
 
 static int fixed_local(const io_call& call) {
@@ -174,14 +150,14 @@ static int fixed_local(const io_call& call) {
                               call.op == io_op::write || call.op == io_op::rewrite;
     if (needs_length && call.length < 1) return io_refuse();
     const bool reads_on = call.op == io_op::read && (call.mode & (mode_next | mode_lock)) == mode_next;
-    if (io_reads_ahead && reads_on && call.handle >= 0) return read_ahead(call);
+    if (reads_on && call.handle >= 0) return read_on(call);
+    if (call.op == io_op::write) return append_alone(call.handle, false, [&] { return append_locked(call); });
     stop_reading_ahead(call.handle);
     switch (call.op) {
         case io_op::open: return logged_file_open(call);
         case io_op::close: close(call.handle); return 0;
         case io_op::position: return fixed_position(call);
         case io_op::read: return fixed_read(call);
-        case io_op::write: return fixed_append(call);
         case io_op::rewrite: return fixed_rewrite(call);
         case io_op::release: return fixed_release(call);
         case io_op::erase: return logged_file_erase(call);

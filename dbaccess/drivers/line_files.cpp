@@ -16,6 +16,8 @@
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/line_streams.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/drivers/read_ahead.h"
+#include "dbaccess/isam/storage.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/server_link.h"
@@ -119,18 +121,42 @@ std::int64_t find_back(const io_call& call) {
     return find_line_before(call.handle, place, newlines);
 }
 
+// Takes the line that starts at a place from a block. What others append stands behind that, and is read in
+// its turn. False for what may be no whole line: its end is missing, or has come since it was read.
+bool read_line_ahead(int fd, const std::int64_t start, std::size_t room, std::string& line) {
+    constexpr std::size_t block_size = 0x4000;
+    std::string_view bytes = read_ahead(fd, true);
+    std::size_t end = bytes.find('\n');
+    if (end == bytes.npos) {
+        bytes = read_block(fd, start, block_size);
+        end = bytes.find('\n');
+        if (end == bytes.npos || end == 0) return false;
+    }
+    line = bytes.substr(0, end);
+    std::erase(line, '\r');
+    line.resize(std::min(line.size(), room));
+    pass_ahead(fd, end + 1);
+    iserrno = 0;
+    put_line_rowid(start + static_cast<std::int64_t>(end) + 1);
+    return true;
+}
+
+// Where the line starts that is wanted for itself, not as the next one.
+std::int64_t find_line(const io_call& call) {
+    if (call.mode & (mode_previous | mode_current | mode_last)) return find_back(call);
+    return call.mode & mode_first ? 0 : -1;
+}
+
 int text_read_line(const io_call& call, std::size_t room, std::string& line) {
     iserrno = ISERR_END;
-    std::int64_t start = -1;
-    if (call.mode & mode_next) {
-        start = io_seek(call.handle, 0, SEEK_CUR);
-        if (start < 0 && (errno == ESPIPE || take_pipe_end(call.handle, O_RDONLY)))
-            return read_stream_line(call.handle, room, line);
-        if (start < 0) return io_fail(errno);  // not the end of the file
-    } else if (call.mode & (mode_previous | mode_current | mode_last))
-        start = find_back(call);
-    else if (call.mode & mode_first)
-        start = 0;
+    const bool reads_on = (call.mode & mode_next) != 0;
+    std::int64_t start = reads_on ? reading_place(call.handle) : -1;
+    if (reads_on && start < 0 && (errno == ESPIPE || take_pipe_end(call.handle, O_RDONLY)))
+        return read_stream_line(call.handle, room, line);
+    if (reads_on && start < 0) return io_fail(errno);  // not the end of the file
+    if (start >= 0 && read_line_ahead(call.handle, start, room, line)) return 0;
+    stop_reading_ahead(call.handle);
+    if (!reads_on) start = find_line(call);
     if (start >= 0) {
         const int result = read_forward(call.handle, start, room, line);
         // The end that the last line has got since it was read is no line of its own.
@@ -147,16 +173,33 @@ int line_position(const io_call& call) {
     return io_seek(call.handle, at_end ? 1 : 0, at_end ? SEEK_END : SEEK_SET) < 0 ? -1 : 0;
 }
 
+// How long a file was when this process has last written a line to it, and when that was.
+struct known_end {
+    std::int64_t size = -1, tick = 0;
+};
+std::vector<known_end> known_ends;  // by descriptor
+
+known_end& known_end_of(int fd) {
+    fd = std::max(fd, 0);
+    known_ends.resize(std::max(known_ends.size(), static_cast<std::size_t>(fd) + 1));
+    return known_ends[fd];
+}
+
+bool is_as_left(int fd, std::int64_t size) {
+    const known_end& known = known_end_of(fd);
+    return size == known.size && storage_tick() == known.tick;
+}
+
 int append_locked(const io_call& call, std::string line, std::string_view line_end) {
-    bool is_stream = false;
-    const auto needs_end = [&] {
-        const std::int64_t end = io_seek(call.handle, 0, SEEK_END);
-        is_stream = end < 0;
-        return !ends_line(call.handle, end);
-    };
-    // A line that a dead writer has torn is taken back by the log's next owner.
-    if (needs_end() && tr_settle() != 0) return -1;
-    if (needs_end()) line.insert(0, line_end);
+    forget_read_ahead(call.handle);
+    std::int64_t end = io_seek(call.handle, 0, SEEK_END);
+    const bool is_stream = end < 0;
+    if (end > 0 && !is_as_left(call.handle, end) && !ends_line(call.handle, end)) {
+        // A line that a dead writer has torn is taken back by the log's next owner.
+        if (tr_settle() != 0) return -1;
+        end = io_seek(call.handle, 0, SEEK_END);
+        if (!ends_line(call.handle, end)) line.insert(0, line_end);
+    }
     line += line_end;
     // One call, so that lines of several programs never mix.
     const auto put_line = [&] { return write(call.handle, line.data(), line.size()); };
@@ -171,7 +214,9 @@ int append_locked(const io_call& call, std::string line, std::string_view line_e
     };
     const const_bytes logged{reinterpret_cast<const std::uint8_t*>(line.data()), line.size() - 1};
     if (tr_tinsert_line(logged_file(call), logged, std::cref(append)) != 0) return -1;
-    put_line_rowid(io_seek(call.handle, 0, SEEK_CUR));
+    if (!is_stream) end += static_cast<std::int64_t>(line.size());
+    if (!is_stream) known_end_of(call.handle) = {end, storage_tick()};
+    put_line_rowid(end);
     return 0;
 }
 
@@ -180,21 +225,19 @@ int write_line(const io_call& call, std::string_view text, int kind) {
         const std::size_t last = text.find_last_not_of(std::string_view(" \0", 2));
         text = text.substr(0, last + 1);
     }
-    const bool locked = take_append_lock(call.handle) == 0;
-    if (!locked && iserrno == ISERR_LOCKED) return -1;  // where files can't be locked, lines are written
-    const int result = append_locked(call, std::string(text), kind & carriage ? "\r\n" : "\n");
-    const int error = errno;
-    if (locked) io_lock(call.handle, append_lock, 1, SEEK_SET, io_locking::unlock);
-    errno = error;
-    return result;
+    return append_alone(call.handle, true, [&] {
+        return append_locked(call, std::string(text), kind & carriage ? "\r\n" : "\n");
+    });
 }
 
 // Everything but reading and writing, which depend on what the lines hold.
 int io_text_file(const io_call& call) {
+    stop_reading_ahead(call.handle);
     switch (call.op) {
         case io_op::open: return logged_file_open(call, O_APPEND);
         case io_op::close:
             forget_stream(call.handle);
+            known_end_of(call.handle) = {};
             close(call.handle);
             return 0;
         case io_op::release: return 0;
@@ -235,7 +278,7 @@ int raw_lines(const io_call& call) {
     if (call.op == io_op::write)
         return write_line(call, record_text(call).substr(0, record_text(call).find('\0')), carriage);
     if (call.op != io_op::read) return io_text_file(call);
-    std::string line;
+    static std::string line;
     if (call.length < 1 || text_read_line(call, call.length - 1, line) != 0) return -1;
     std::memcpy(call.record, line.c_str(), line.size() + 1);
     return 0;
@@ -263,8 +306,11 @@ int converted_records(const io_call& call, std::string (*generate)(const object_
     const bool converts = call.op == io_op::read || call.op == io_op::write;
     if (!converts) return plain_file_call('E', call, raw_lines);
     if (!call.object) return io_refuse();
-    std::string line =
-        call.op == io_op::write ? generate(*call.object, call.record) : std::string(net_max_line, '\0');
+    static std::string line;
+    if (call.op == io_op::write)
+        line = generate(*call.object, call.record);
+    else
+        line.assign(net_max_line, '\0');
     if (line.size() > net_max_line) return io_fail(EMSGSIZE);
     io_call inner = call;
     inner.fields = {};

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "dbaccess/drivers/line_streams.h"
+#include "dbaccess/drivers/read_ahead.h"
 #include "dbaccess/isam/storage.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
@@ -102,6 +103,7 @@ int logged_file_open(const io_call& call, int flags) {
     const bool is_line_pipe = is_device && S_ISFIFO(status.st_mode) && (flags & O_APPEND) &&
                               !(call.mode & mode_read_only) && !io_refuses_devices;
     const std::string path = is_device ? "" : full_path(call.path);
+    if (call.mode & mode_create) expire_read_ahead();
     int handle = -1;
     const auto open = [&] {
         if (is_line_pipe) return handle = open_pipe_path(call.path);
@@ -123,6 +125,7 @@ int logged_file_open(const io_call& call, int flags) {
 int logged_file_erase(const io_call& call) {
     struct stat status;
     if (lstat(std::string(call.path).c_str(), &status) != 0) return -1;
+    expire_read_ahead();
     return tr_terase(call.path, {.full_path = full_path(call.path)}, [&] { return plain_file_erase(call); });
 }
 
@@ -135,11 +138,16 @@ int plain_file_temp_name(const io_call& call, char kind) {
     return get_tmp_name(call.answer->text, kind);
 }
 
-int take_append_lock(int fd) {
-    // Its holder may be waiting for room in the log.
-    const int result =
-        io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait, tr_full_disk_wait + lock_patience);
-    return result != 0 && is_lock_of_another(errno) ? io_fail(ISERR_LOCKED) : result;
+int append_alone(int fd, bool are_lines, const std::function<int()>& append) {
+    // Whoever has the lock may be waiting for room in the log.
+    const bool locked =
+        io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait, tr_full_disk_wait + lock_patience) == 0;
+    if (!locked && is_lock_of_another(errno)) return io_fail(ISERR_LOCKED);
+    if (!locked && !are_lines) return -1;
+    const int result = append(), error = errno;
+    if (locked) io_lock(fd, append_lock, 1, SEEK_SET, io_locking::unlock);
+    errno = error;
+    return result;
 }
 
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes) {

@@ -1,6 +1,7 @@
 // What the drivers of plain files share: the frame of every call, and files as a whole.
 #pragma once
 
+#include <functional>
 #include <limits>
 
 #include "dbaccess/drivers/drivers.h"
@@ -28,7 +29,9 @@ int plain_file_temp_name(const io_call& call, char kind);
 
 // The byte that whoever appends to a file of records or lines holds a lock on. No data reaches it.
 inline constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::max() - 1;
-int take_append_lock(int fd);  // -1 with 107 when another has kept it for longer than appending can take
+// Calls `append` while nobody else appends; -1 with 107 when another has kept the lock for longer than that
+// can take. Where files can't be locked only lines are appended, which the system keeps apart.
+int append_alone(int fd, bool are_lines, const std::function<int()>& append);
 
 // Takes back what was just appended. Nothing happens when somebody has appended behind it.
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes);

@@ -107,6 +107,36 @@ TEST_F(plain_files, reading_ahead_changes_no_answer) {
     EXPECT_TRUE(ahead == walk(false));
 }
 
+TEST_F(plain_files, lines_come_in_their_order_while_others_are_appended) {
+    constexpr int length = 60;
+    const int writer = open(io_text, mode_create), reader = open(io_text, mode_read_only);
+    std::mt19937 random(1);
+    std::vector<std::string> lines;
+    std::size_t passed = 0;
+    const auto expect = [&](io_mode mode, std::size_t number) {
+        std::string wanted = lines[number].substr(0, length);
+        wanted.resize(length, ' ');
+        ASSERT_EQ(read(io_text, reader, mode, length), wanted) << number;
+        passed = number + 1;
+    };
+    for (int step = 0; step < 20000; ++step) {
+        const std::uint32_t what = random() % 200;
+        if (passed == lines.size()) {
+            EXPECT_EQ(read(io_text, reader, mode_next, length), "110");
+            for (std::uint32_t more = random() % 900 + 1; more > 0; --more) {  // some are longer than a block
+                lines.emplace_back(random() % 300 == 0 ? 30000 : random() % 80, 'a' + random() % 26);
+                ASSERT_EQ(write(io_text, writer, lines.back()), 0);
+            }
+        }
+        if (what == 0 && passed > 1)
+            expect(mode_previous, passed - 2);
+        else if (what == 1 && passed > 0)
+            expect(mode_current, passed - 1);
+        else
+            expect(mode_next, passed);
+    }
+}
+
 TEST_F(plain_files, a_row_identifier_leads_back_to_its_record) {
     fill("one\ntwo\nsix\n");
     for (const io_driver driver : {io_fix, io_text}) {
@@ -126,7 +156,7 @@ TEST_F(plain_files, a_row_identifier_leads_back_to_its_record) {
 TEST_F(plain_files, writes_records_and_lines) {
     int handle = open(io_fix, mode_create);
     EXPECT_EQ(write(io_fix, handle, "1111"), 0);
-    ::write(handle, "??", 2);  // somebody else's broken record
+    std::ofstream("file", std::ios::app) << "??";  // somebody else's broken record
     EXPECT_EQ(write(io_fix, handle, "2222"), 0);
     EXPECT_EQ(read(io_fix, handle, mode_first), "1111");
     const io_range middle{1, 2};
@@ -159,6 +189,12 @@ TEST_F(plain_files, a_last_line_without_an_end_is_ended_before_the_next) {
     EXPECT_EQ(read(io_text, readers[0], mode_next), "new ");
     EXPECT_EQ(read(io_text, readers[1], mode_current), "two ");
     EXPECT_EQ(read(io_text, readers[2], mode_previous), "one ");
+
+    const int writer = open(io_text);
+    EXPECT_EQ(write(io_text, writer, "ours"), 0);
+    std::ofstream("file", std::ios::app) << "theirs";
+    EXPECT_EQ(write(io_text, writer, "last"), 0);
+    EXPECT_EQ(contents(), "one\ntwo\nnew\nours\ntheirs\nlast\n");
 }
 
 TEST_F(plain_files, nobody_reads_half_of_a_line_that_is_being_written) {
