@@ -1,6 +1,6 @@
 // Runs the same work on this system's indexed files and on its peers, with 1, 4 and 8 processes, and prints
-// calls per second and how often faster we are. Then crowds of processes insert into one file: what they do
-// together, as a part of what one does alone, and how many processors that keeps busy.
+// calls per second and how often faster we are. Then 100 and 400 processes insert into one of our files: how
+// much they do together, and how many processors that keeps busy.
 #include <spawn.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -170,16 +170,13 @@ static pace run_crowd(const peer& peer, const std::string& directory, int proces
 
 static void run_crowds(const std::string& directory) {
     std::printf(
-        "\ninserts into one file together: thousand a second, part of what one does, processors busy\n");
-    for (const peer& peer : peers) {
-        if (!peer.open) continue;
-        const double alone = run_crowd(peer, directory, 1).calls;
-        for (int processes : {100, 400}) {
-            const pace crowd = run_crowd(peer, directory, processes);
-            std::printf("%-8s %4d %6.0f %6.2f %5.1f\n", peer.name, processes, crowd.calls / 1000,
-                        crowd.calls / alone, crowd.processors);
-            std::fflush(stdout);
-        }
+        "\ntogether into one file: thousand inserts a second (part of what one makes), processors busy\n");
+    const double alone = run_crowd(peers[0], directory, 1).calls;
+    for (int processes : {100, 400}) {
+        const pace crowd = run_crowd(peers[0], directory, processes);
+        std::printf("%-8s %4d %6.0f (%.2f) %5.1f\n", peers[0].name, processes, crowd.calls / 1000,
+                    crowd.calls / alone, crowd.processors);
+        std::fflush(stdout);
     }
     std::filesystem::remove_all(directory);
 }
