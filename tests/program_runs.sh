@@ -363,7 +363,7 @@ OBJECT books TYPE ISAM FILE "books" RECORD i END-RECORD KEY IS i UNIQUE
 PROCEDURE main
   OPEN books TRUNCATE PERMANENT
   TRANSACTION BEGIN INSERT books
-  COMMAND "sh" PARAMETERS "-c" "find tmp -type f -exec truncate -s 0 {} +"
+  COMMAND "sh" PARAMETERS "-c" "find /proc/\$PPID/fd -lname '*/tmp/talven.*' -exec truncate -s 0 {} +"
   $ending
 END-PROCEDURE
 END
