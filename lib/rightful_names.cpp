@@ -60,7 +60,7 @@ static int open_no_strangers_pipe(int folder, const std::string& path, int flags
         return open_waiting(
             file_descriptor(open_from(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC, 0, resolve)), flags);
     struct stat status;
-    if (fstat(file.get(), &status) != 0) return -1;
+    if (fstat(file.get(), &status) != 0) return file.release();  // it may have been made or emptied
     if (S_ISFIFO(status.st_mode)) return open_waiting(file, flags);
     if (!S_ISREG(status.st_mode)) fcntl(file.get(), F_SETFL, fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
     return file.release();

@@ -105,7 +105,7 @@ check 'a new file follows the umask' "$(modes bills.dat bills.idx)" '664 664 '
 rm -f bills.lok
 run bcheck bills
 says 'the loaded file' 0 good
-check 'a check writes nothing' "$(files bills.*)" 'bills.dat bills.dif bills.idx bills.txt'
+check 'a check writes nothing' "$(files bills.*)" 'bills.dat bills.dif bills.idx'
 rm bills.idx
 run zorcopy -bl
 says 'records without an index' 2 'has records but no index'

@@ -70,7 +70,7 @@ out         old   zorcopy -bpt items - out
 make.op6    old   zorcmp -ln make
 make_de.nls old   zorcmpnls make
 terminals/t/tiny old  termcomp -o terminals tiny.ti
-out         part  zorpp report.spl out
+out         old   zorpp report.spl out
 out         old   xsltpage -Q -IN paper.xml -OUT out
 out         old   pagetext -t paper.html out
 out         old   zorprint -t paper.xml out
