@@ -56,6 +56,8 @@ std::string behind_links(const std::string& path) {
     if (stat(resolved.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) return path;
     const file_descriptor found(resolved, O_PATH | O_NOFOLLOW);
     if (S_ISREG(status.st_mode) && is_rightly_named(found.get(), path)) return resolved;
+    struct stat now;  // another program may just have put a new one there
+    if (stat(resolved.c_str(), &now) != 0 || now.st_ino != status.st_ino) return behind_links(path);
     errno = S_ISREG(status.st_mode) ? EACCES : EINVAL;
     return {};
 }

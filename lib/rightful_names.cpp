@@ -54,12 +54,17 @@ static int open_waiting(const file_descriptor& found, int flags) {
 static int open_no_strangers_pipe(int folder, const std::string& path, int flags, mode_t mode,
                                   std::uint64_t resolve) {
     if (flags & (O_PATH | O_NONBLOCK)) return open_from(folder, path, flags, mode, resolve);
+    const auto found = [&] {
+        return file_descriptor(open_from(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC, 0, resolve));
+    };
+    struct stat status;
+    // A reader without patience would let a writer in, who may be gone when the patient one comes.
+    if ((flags & O_ACCMODE) == O_RDONLY && fstatat(folder, path.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+        S_ISFIFO(status.st_mode))
+        return open_waiting(found(), flags);
     file_descriptor file(open_from(folder, path, flags | O_NONBLOCK, mode, resolve));
     if (!file && errno != ENXIO && errno != EAGAIN) return -1;
-    if (!file)
-        return open_waiting(
-            file_descriptor(open_from(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC, 0, resolve)), flags);
-    struct stat status;
+    if (!file) return open_waiting(found(), flags);
     if (fstat(file.get(), &status) != 0) return file.release();  // it may have been made or emptied
     if (S_ISFIFO(status.st_mode)) return open_waiting(file, flags);
     if (!S_ISREG(status.st_mode)) fcntl(file.get(), F_SETFL, fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
@@ -190,8 +195,9 @@ int walk::open_end(int flags, mode_t mode) {
         } else if (ahead.empty()) {  // it was a link a moment ago
             ++links;
             ahead.push_back(next);
-        } else {
-            folder = std::move(found);
+        } else {  // named as a folder, one that is mounted only when used gets mounted
+            constexpr int how = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+            folder = file_descriptor(openat(folder.get(), next.name.c_str(), how));
         }
     }
     if (folder) errno = ahead.empty() ? ENOENT : ELOOP;

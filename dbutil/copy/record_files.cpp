@@ -132,6 +132,11 @@ bool record_writer::take_rights() const {
     struct stat rights, own;
     if (replaced) rights = *replaced;
     if (!replaced && fstat(claim->descriptor(), &rights) != 0) return fail(errno);
+    if (!replaced) {  // the claim is closed where a folder or a text has the bare name
+        const mode_t mask = umask(0);
+        umask(mask);
+        rights.st_mode = 0666 & ~mask;
+    }
     for (const char* extension : {".dat", ".idx", ".lok"}) {
         const file_descriptor file(working.path() + extension, O_RDONLY | O_NOFOLLOW);
         if (!file || fstat(file.get(), &own) != 0) return fail(errno);

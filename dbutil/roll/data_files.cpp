@@ -134,7 +134,8 @@ bool open_data_file(roll_file& file) {
     if (file.descriptor >= 0) return true;
     if (file.state != file_state::active) return false;
     keep_descriptors_spare();
-    if (std::exchange(file.bcheck_pending, false)) run_bcheck(file);
+    if (std::exchange(file.bcheck_pending, false) && (!options.scan || belongs_to_log(file.path)))
+        run_bcheck(file);
     if (const int error = with_descriptors([&] { return open_once(file); })) {
         ++file.errors;
         file.state = file_state::failed;

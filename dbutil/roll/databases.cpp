@@ -122,6 +122,8 @@ static bool lies_open() {
                                         folder.st_gid == log.st_gid));
 }
 
+static bool lies_in_database_of_log(std::string_view path);
+
 static bool is_usable(const std::string& directory) {
     const std::string before = current_directory();
     if (chdir(directory.c_str()) != 0) return options.master.has_value();
@@ -129,7 +131,8 @@ static bool is_usable(const std::string& directory) {
     const bool locked = _db_real_lock == db_locked;
     if (const int error = !locked && options.master ? lock_db() : 0)
         log_error(text_format("Can't lock database '%s' (errno=%d)", directory.c_str(), error));
-    const bool is_mirrored = options.master && (access(zor_db_file, F_OK) == 0 || lies_open());
+    const bool is_mirrored = options.master && (access(zor_db_file, F_OK) == 0 || lies_open() ||
+                                                lies_in_database_of_log(current_directory() + '/'));
     if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
     return locked || is_mirrored;
 }
@@ -163,7 +166,9 @@ static bool lies_in_database_of_log(std::string_view path) {
 
 bool belongs_to_log(const std::string& path) {
     struct stat log;
-    return lies_in_database_of_log(path) ||
+    std::error_code missing;  // behind a link or "..", the name alone tells other folders than the file's
+    const auto folder = std::filesystem::canonical(path.substr(0, path.rfind('/') + 1), missing);
+    return (!missing && lies_in_database_of_log(folder.string() + '/')) ||
            (stat(options.log.c_str(), &log) == 0 && all_writers_may_write(log, options.log, path + ".dat"));
 }
 
@@ -172,6 +177,11 @@ bool check_db(const std::string& path) {
     if (options.scan || end == path.npos) return true;
     const std::string directory = path.substr(0, std::max<std::size_t>(end, 1));
     if (!is_ignored.contains(directory)) add_db(directory);
+    // One that isn't there yet can't be judged: it is looked at again when a file is built there.
+    if (options.master && access(directory.c_str(), X_OK) != 0) {
+        is_ignored.erase(directory);
+        return true;
+    }
     return std::ranges::none_of(is_ignored, [&](const auto& known) {
         return known.second && (known.first == directory || lies_under(path, known.first));
     });

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <string>
 
+#include "dbutil/roll/databases.h"
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 
@@ -140,7 +141,7 @@ static void give_to(const roll_file& file, std::uint16_t user) {
 }
 
 void rf_build(const log_record& record, roll_file& file) {
-    if (file.state == file_state::ignored) return;
+    if (file.state == file_state::ignored || !check_db(file.path)) return;
     count_attempt(file, op_create);
     int error = erase_data_file(file);
     if (error == 0) error = with_descriptors([&] { return build_once(record, file); });

@@ -248,16 +248,22 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
                   "\" OPEN notes CREATE INSERT notes END-PROCEDURE,' far.spl > "
                   "far_kept.spl && for name in far far_undone far_kept; do zorcmp -ln $name || exit; done");
     site().as("carl", ": > ../log/books; mkdir -m 700 ~/a; PLACE=$HOME/a zorspl -b 0 far_kept");
-    site().as("ann", "mkdir ~/aa; PLACE=$HOME/aa zorspl -b 0 far");
-    terminal ann = site().at_terminal("ann", "PLACE=$HOME/aa zorspl far_undone");
-    ann.wait_for("Waiting");
-    kill(ann.process(), SIGKILL);
-    ann.wait_for_end();
     const std::string before = text_of(site().directory / "../home/carl/a/notes.dat");
     EXPECT_HOLDS(before, first_line);
-    site().as("ann", "LC_ALL=C sed s,/ann/aa/,/carl/a/,g ../log/books > ~/log; cat ~/log > ../log/books");
-    EXPECT_HOLDS(site().run("zorroll -c; cat $TALVEN/zorroll.log"), "errno=13");
-    EXPECT_EQ(text_of(site().directory / "../home/carl/a/notes.dat"), before);
+    for (const auto& [folder, forged] :
+         {std::pair{"aa", "/home/carl/a/"}, {"aaaaaaaaaa", "/data/../home/carl/a/"}}) {
+        const std::string name = folder, place = "PLACE=$HOME/" + name;
+        site().as("carl", ": > ../log/books");
+        site().as("ann", "mkdir ~/" + name + "; " + place + " zorspl -b 0 far");
+        terminal ann = site().at_terminal("ann", place + " zorspl far_undone");
+        ann.wait_for("Waiting");
+        kill(ann.process(), SIGKILL);
+        ann.wait_for_end();
+        site().as("ann", "LC_ALL=C sed s,/home/ann/" + name + "/," + forged +
+                             ",g ../log/books > ~/log; cat ~/log > ../log/books");
+        EXPECT_HOLDS(site().run("zorroll -c; cat $TALVEN/zorroll.log; rm -f $TALVEN/zorroll.log"), "errno=13");
+        EXPECT_EQ(text_of(site().directory / "../home/carl/a/notes.dat"), before) << forged;
+    }
 
     // Carl's private files in the database are data.
     site().as("carl", ": > ../log/books; rm -f notes.*; umask 077; zorspl -b 0 noted");
