@@ -171,10 +171,8 @@ void end_run(int status) {
             reached = ending_display;
             end_disp_int();
             if (status == 0 && !output_arrived()) status = -1;
-            if (status == 0)
-                mail_logoff();
-            else
-                mail_give_back();
+            if (status == 0 && mail_logoff() != 0) status = -1;  // its message will come again
+            if (status != 0) mail_give_back();
             write_status_file(status);
             [[fallthrough]];
         case ending_display: std::exit(status);

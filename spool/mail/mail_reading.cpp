@@ -59,7 +59,7 @@ int mail_logon(std::string_view user) {
 
 int mail_logoff() {
     close_message();
-    if (in_hand.holds_message()) run_zormail("");
+    if (in_hand.holds_message() && !run_zormail("")) return -1;  // still in hand, to be tried again
     in_hand.drop();
     return 0;
 }

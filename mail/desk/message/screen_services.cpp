@@ -23,7 +23,7 @@ static void put_row(WINDOW* window, int row, std::string_view text) {
 
 int getdanswer(WINDOW* window, int row, int column, int width, std::string_view default_answer,
                std::string& answer, bool underlined) {
-    const int room = width_of(window) + 1 - column;
+    const int room = std::max(window->beg_col + width_of(window) + 1 - column, 1);
     if (width == 0 || width > room) width = room;
     if (underlined) wsdisplay(window, und_attr(), row, column, default_answer, width);
     std::string typed(default_answer);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <iterator>
 #include <vector>
 
@@ -94,20 +95,24 @@ struct locked_inbox {
     mail_lock lock;
 };
 
-// The private one first: it stays locked, too, while the desk moves its mail to the other.
-static std::vector<locked_inbox> read_inboxes() {
+// The private one first: it stays locked, too, while the desk moves its mail to the other. None while somebody
+// else keeps one locked: the message that the program is done with may be there.
+static std::optional<std::vector<locked_inbox>> read_inboxes() {
     std::vector<locked_inbox> inboxes;
     const std::vector<std::string> paths = inbox_paths();
     for (auto path = paths.rbegin(); path != paths.rend(); ++path) {
         mailbox box = mailbox_at(*path);
         mail_lock lock = create_lock(box.path);
+        if (!lock && errno == EAGAIN) return std::nullopt;
         if (read_locked(box, lock)) inboxes.push_back({std::move(box), std::move(lock)});
     }
     return inboxes;
 }
 
 bool do_next_for_program(const std::string& note, const std::string& path) {
-    std::vector<locked_inbox> inboxes = read_inboxes();
+    std::optional<std::vector<locked_inbox>> read = read_inboxes();
+    if (!read) return false;
+    std::vector<locked_inbox>& inboxes = *read;
     std::vector<std::string> in_hand = mail_in_hand();
     const std::string earlier = file_contents(note).value_or("");
     locked_inbox* with_earlier = nullptr;
@@ -127,7 +132,7 @@ bool do_next_for_program(const std::string& note, const std::string& path) {
     const std::string now(is_read ? identity_of(*next) : "");
     if (with_earlier && !rewrite_mail(with_earlier->box, &with_earlier->lock)) return false;
     if (!replace_note(note, now)) return false;
-    inboxes.clear();
+    while (!inboxes.empty()) inboxes.pop_back();  // each lock gives back the signals that it found
     if (finished) acknowledge_if_registered(*finished);
     return is_read || path.empty();
 }

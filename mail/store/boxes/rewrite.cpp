@@ -340,9 +340,11 @@ void recover_mail() {
 void move_private_inbox() {
     const mailbox old = mailbox_at(private_inbox_path());
     if (old.path == maildir || !check_mail(old)) return;
+    mail_lock from = create_lock(old.path);  // first, as all do who lock both
     mail_lock to = create_lock(maildir, true);
     if (to.created()) set_mail_owner(to.file(), user_name);
-    if (move_all(create_lock(old.path), to)) return;
+    if (move_all(from, to)) return;
     to.release();
+    from.release();
     mail_box_message("Can't move the mail of '%s' to '%s'", old.path.c_str(), maildir.c_str());
 }

@@ -48,7 +48,8 @@ std::optional<encoded_word> take_encoded_word(std::string_view& text) {
     if (method == text.npos || method + 2 >= text.size() || text[method + 2] != '?' ||
         std::string_view("BbQq").find(text[method + 1]) == std::string_view::npos)
         return std::nullopt;
-    const std::size_t start = method + 3, end = text.find("?=", start);
+    constexpr std::size_t longest = 1000;  // else many that never end would take minutes
+    const std::size_t start = method + 3, end = text.substr(0, longest).find("?=", start);
     if (end == text.npos || text.substr(0, end).find(' ') != text.npos) return std::nullopt;
     std::string content(text.substr(start, end - start));
     const bool is_base64 = equal_cis(text.substr(method + 1, 1), "b");
@@ -84,7 +85,7 @@ std::string data_from_mail(std::string_view text, std::string_view charset) {
         from = is_utf8(text) ? "utf-8" : "iso-8859-1";
     if (std::string_view(own).starts_with(from)) return std::string(text);
     const std::optional<std::string> known = converted(std::string(text), from, own);
-    return known ? *known : data_from_mail(text);
+    return known ? *known : charset.empty() ? std::string(text) : data_from_mail(text);
 }
 
 std::string decode_mail_words(std::string_view field) {
