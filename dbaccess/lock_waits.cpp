@@ -6,10 +6,9 @@
 // has waited long must still get his turn among those who have just come: so they grow slowly.
 #include "dbaccess/lock_waits.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <optional>
 #include <utility>
 
@@ -41,9 +40,11 @@ void end_lock_wait() {
     iserrno = error;
 }
 
+// By the clock that nobody sets: tests tell these waits from all others by it. A signal ends the pause.
 static void pause_between_looks(clock_type::duration waited) {
     const auto pause = std::clamp<clock_type::duration>(waited / 16, 1ms, 1s);
-    usleep(static_cast<useconds_t>(pause / 1us));  // a signal ends it
+    const timespec length{pause / 1s, std::chrono::nanoseconds(pause % 1s).count()};
+    clock_nanosleep(CLOCK_MONOTONIC, 0, &length, nullptr);
 }
 
 // " (ann, pts/3, process 4711)": whom to ask, and what an operator may end. Nothing where a file server

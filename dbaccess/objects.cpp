@@ -178,6 +178,7 @@ static bool return_to_record(object_info& object, const row_id& rowid) {
 
 // A file that was open before goes on where it was.
 void restore_position(object_info& object) {
+    if (object.state == 'M' && object.keys.empty()) object.keys = make_kdesc(object);
     const row_id before = std::exchange(object.rowid, {});
     if (return_to_record(object, before)) {
         object.rowid = before;

@@ -7,6 +7,8 @@
 
 #include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
+#include "display/process/notifications.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 
 io_mode io_lock_mode(std::uint32_t options) {
@@ -205,6 +207,11 @@ static int step(object_info& object, bool forwards, io_mode lock, const read_tar
     for (io_mode move = direction;;) {
         const int result = object_io(object, io_op::read, move | lock, target.buffer, target.asked);
         if (result >= 0) return result;
+        if (iserrno == EINTR && !program_is_ending()) {  // the user may want to wait on
+            serve_signals_in_wait();
+            errno = iserrno = 0;
+            continue;
+        }
         if (is_locked_error()) {
             if (!lock_wait(object)) return result;
             move = mode_current;

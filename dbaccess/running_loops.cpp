@@ -225,7 +225,6 @@ bool return_to_loop(object_info& object, running_loop& loop) {
         object.rowid = loop.noted_rowid;
         object.known = loop.noted_record;
         object.place = loop.noted_place;
-        if (object.state == 'M' && object.keys.empty()) object.keys = make_kdesc(object);
         if (object.o_fd >= 0)
             restore_position(object);
         else if (need_open(object) != 0)

@@ -135,12 +135,11 @@ int erase_file(mem_store& store, std::string_view name) {
 
 int new_handle(mem_store& store, memfile& file) {
     auto& handles = store.handles;
-    auto handle = handles.end();
-    if (handles.size() >= most_handles) {
-        handle = std::find_if(handles.begin(), handles.end(), [](const auto& each) { return !each.file; });
-        if (handle == handles.end()) return io_fail(ISERR_TOO_MANY_FILES);
-    } else
+    auto handle = std::find_if(handles.begin(), handles.end(), [](const auto& each) { return !each.file; });
+    if (handle == handles.end()) {
+        if (handles.size() >= most_handles) return io_fail(ISERR_TOO_MANY_FILES);
         handle = handles.insert(handles.end(), mem_handle{});
+    }
     *handle = {.file = &file};
     ++file.open_count;
     return static_cast<int>(handle - handles.begin());

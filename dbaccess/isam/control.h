@@ -156,9 +156,9 @@ void control_share_rights(shared_control& control, mapped_file& guarded, bool ke
 
 // He can also put another user's private records under an index file of his own, which would get their keys,
 // or the other way round. Two files whose owners could not read both never meet; and an index is made anew
-// only from records that are for the same users.
+// only where nobody can read it who can't read the records.
 bool parts_may_meet(mapped_file& index, mapped_file& data);
-bool parts_have_same_readers(mapped_file& index, mapped_file& data);
+bool index_has_no_other_readers(mapped_file& index, mapped_file& data);
 
 void control_stamp(shared_control& control);  // as a file of this boot, without an owner
 void control_format(shared_control& control);

@@ -58,11 +58,12 @@ bool parts_may_meet(mapped_file& index, mapped_file& data) {
            owner_may_use(b, first, S_IROTH);
 }
 
-bool parts_have_same_readers(mapped_file& index, mapped_file& data) {
+bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
     struct stat a, b;
     if (fstat(storage_descriptor(index), &a) != 0 || fstat(storage_descriptor(data), &b) != 0) return false;
-    return ((a.st_mode ^ b.st_mode) & (S_IRGRP | S_IROTH)) == 0 &&
-           (a.st_gid == b.st_gid || !(a.st_mode & S_IRGRP));
+    if (b.st_mode & S_IROTH) return true;
+    return !(a.st_mode & S_IROTH) &&
+           (!(a.st_mode & S_IRGRP) || ((b.st_mode & S_IRGRP) && a.st_gid == b.st_gid));
 }
 
 static bool has_rights(int descriptor, mapped_file& guarded) {

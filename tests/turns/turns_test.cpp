@@ -11,7 +11,6 @@
 #include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
-#include <sys/uio.h>
 
 #include "lib/descriptor.h"
 #include "tests/recovery/firm.h"
@@ -102,8 +101,8 @@ struct answer {
 
 constexpr uid_t server_user = 65534;  // nobody
 
-// A program at work. It sleeps for a second while it waits for a lock: the system tells the test, which wakes
-// it.
+// A program at work. While it waits for a lock it sleeps by a clock of its own: the system tells the test, which
+// wakes it.
 class clerk {
   public:
     explicit clerk(bool there) {
@@ -207,11 +206,7 @@ class clerk {
             if (ends[0].revents != 0) return read_answer();
             asleep = {};
             if (ioctl(sleeps.get(), SECCOMP_IOCTL_NOTIF_RECV, &asleep) != 0) continue;
-            timespec length{};
-            iovec here{&length, sizeof length},
-                there{reinterpret_cast<void*>(asleep.data.args[2]), sizeof length};
-            process_vm_readv(child, &here, 1, &there, 1, 0);
-            if (length.tv_sec > 0) return {.waits = true};
+            if (asleep.data.args[0] == CLOCK_MONOTONIC) return {.waits = true};
             seccomp_notif_resp reply{asleep.id, 0, 0, SECCOMP_USER_NOTIF_FLAG_CONTINUE};
             ioctl(sleeps.get(), SECCOMP_IOCTL_NOTIF_SEND, &reply);
             asleep.id = 0;
