@@ -116,7 +116,7 @@ std::string right_of_title(int title_end, int width) {
     const int date = width - 35, time = width - 22;
     return "\t\t" + (title_end < date ? "today ()" + in_col(date) + "\n \t\t" : "") +
            (title_end < time ? "tod()" + in_col(time) + "\n \t\t" : "") +
-           page_number(width - 12, width - 4, " \t\t");
+           page_number(width - 13, width - 5, " \t\t");  // the number takes six columns
 }
 
 std::string wr_heading(const title_line& title, int width) {
@@ -133,8 +133,9 @@ std::string title_lines_of_header(int width) {
     for (const title_line& title : enq.tlines) text += wr_heading(title, width);
     if (!text.empty()) return text;
     const int date = width == 0 ? 95 : width > 40 ? width - 35 : 1;
+    const int page = date + (width == 0 ? 23 : 22);
     return "\tprint today()" + in_col(date) + "\n\t\ttod()" + in_col(date + 13) + "\n\t\t" +
-           page_number(date + 23, date + 31, "\t\t");
+           page_number(page, page + 8, "\t\t");
 }
 
 // --- the report ---

@@ -98,8 +98,8 @@ report header
 header
 \tprint "Quantities, by client" in col 30
 \t\ttod() in col 58
- \t\t"Pageno." in col 68
- \t\tpageno() in col 76
+ \t\t"Pageno." in col 67
+ \t\tpageno() in col 75
 \tskip 1
 \tprint
 \t\t"cust" in col 23
