@@ -339,7 +339,9 @@ static bool own_as_next(shared_control& control, progress_watch& progress) {
 bool control_own(shared_control& control) {
     std::uint32_t free = 0;
     if (control.block->owner.compare_exchange_strong(free, control.me)) return true;
-    if (control.block->next == 0 && own_soon(control)) return true;
+    // A few writers come to their turn sooner than they could wake up.
+    for (int turn = 0; turn < 50 && !(control.block->next & has_waiters); turn++)
+        if (own_soon(control)) return true;
     progress_watch progress{*control.block};
     if (!become_next(control, progress)) return false;
     const bool owns = own_as_next(control, progress);
