@@ -214,14 +214,14 @@ TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_n
 TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     site().as("carl", "test -e ../programs/firmO4.dat || zordict create $ZORDICT");
     site().run(
-        "mkdir ../shared && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../shared/a.spl && "
-        "chmod 666 ../shared/a.spl");
-    terminal ann = site().at_terminal("ann", "zorpaint -I ../shared/a");
+        "mkdir ../sources && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../sources/a.spl && "
+        "chmod 666 ../sources/a.spl");
+    terminal ann = site().at_terminal("ann", "zorpaint -I ../sources/a");
     ann.wait_for("First");
     ann.type("j ZZ");
     EXPECT_EQ(ann.wait_for_end(), 0) << ann.screen();
     EXPECT_EQ(
-        site().run("tail -n 2 ../shared/*; find ../shared ../home/ann -name '*.pnt*' -o -name '*.kept*'"),
+        site().run("tail -n 2 ../sources/*; find ../sources ../home/ann -name '*.pnt*' -o -name '*.kept*'"),
         "\tdisplay \"First\" @2,4\nend_screen\n");
 }
 
