@@ -224,42 +224,28 @@ void write_pairs(integer value, std::uint8_t* pairs, int count, bool negative) {
     return scaled < two_to_64 ? rounded(scaled) : static_cast<exact_integer>(scaled);
 }
 
-// A number as packed fields hold it: digits with so many pairs before the decimal point. `integer` holds the digits
-// of all pairs.
-template <class integer>
-struct packed_digits {
-    integer digits = 0;  // also for what is too large
-    int exponent = 0;
-    bool negative = false;
-
-    packed_digits(double value, field_desc desc, int pairs) {
-        const double magnitude = std::fabs(value);
-        while (exponent <= pairs && magnitude >= powers_of_ten[2 * exponent]) ++exponent;
-        if (exponent <= pairs && !std::isnan(value)) {
-            const int places = 2 * (pairs - exponent);
-            const double scaled = magnitude * powers_of_ten[places];
-            digits = scaled < most_exact
-                         ? nearest(scaled)
-                         : static_cast<integer>(long_digits(magnitude, places, decimals(desc)));
-            if (digits >= static_cast<integer>(exact_powers[2 * pairs]))  // 99.999 has become 100: a pair more
-                digits = ++exponent > pairs ? 0 : digits / 100;
-        }
-        if (digits == 0) exponent = 0;
-        negative = value < 0 && desc & fd_signed && digits != 0;
-    }
-    std::uint8_t lead() const {
-        return static_cast<std::uint8_t>(negative ? 63 - exponent : zero_exponent + exponent);
-    }
-};
-
+// `integer` holds the digits of all pairs.
 template <class integer>
 void put_packed(double value, field_desc desc, std::uint8_t* field) {
     const int width = digit_pairs(desc), pairs = std::min(width, most_pairs);
-    const packed_digits<integer> number(value, desc, pairs);
-    field[0] = number.lead();
-    write_pairs(number.digits, field + 1, pairs, number.negative);
+    const double magnitude = std::fabs(value);
+    int exponent = 0;  // pairs before the decimal point
+    while (exponent <= pairs && magnitude >= powers_of_ten[2 * exponent]) ++exponent;
+    integer digits = 0;  // also for what is too large
+    if (exponent <= pairs && !std::isnan(value)) {
+        const int places = 2 * (pairs - exponent);
+        const double scaled = magnitude * powers_of_ten[places];
+        digits = scaled < most_exact ? rounded(scaled)
+                                     : static_cast<integer>(long_digits(magnitude, places, decimals(desc)));
+        if (digits >= static_cast<integer>(exact_powers[2 * pairs]))  // 99.999 has become 100: a pair more
+            digits = ++exponent > pairs ? 0 : digits / 100;
+    }
+    if (digits == 0) exponent = 0;
+    const bool negative = value < 0 && desc & fd_signed && digits != 0;
+    field[0] = static_cast<std::uint8_t>(negative ? 63 - exponent : zero_exponent + exponent);
+    write_pairs(digits, field + 1, pairs, negative);
     if (width > pairs)
-        std::memset(field + 1 + pairs, number.negative ? 99 : 0, static_cast<std::size_t>(width - pairs));
+        std::memset(field + 1 + pairs, negative ? 99 : 0, static_cast<std::size_t>(width - pairs));
 }
 
 // Nines in every digit, written as they are: the double next to sixteen nines already has seventeen digits.

@@ -150,6 +150,7 @@ static void pass_arguments(op_link routine, scr_frame& frame, op_link list) {
     }
 }
 
+// From a program that calls a library's routine.
 static void load_arguments(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller) {
     prg_rec* const own = prg;
     op_link entry = table_get(routine, screen_rec::s_params);
@@ -157,10 +158,10 @@ static void load_arguments(op_link routine, scr_frame& frame, op_link arguments,
         const field_form field(table_get(entry, param_rec::field));
         entry = table_get(entry, param_rec::next);
         std::uint8_t* const to = local_storage(frame, field.link);
-        if (caller) set_prg_ptrs(caller);
+        set_prg_ptrs(caller);
         load_argument(table_get(arguments, list_rec::item), field, to);
         arguments = table_get(arguments, list_rec::next);
-        if (caller) set_prg_ptrs(own);
+        set_prg_ptrs(own);
     }
 }
 
