@@ -10,6 +10,7 @@
 #include "language/compile_messages.h"
 #include "language/scanner.h"
 #include "lib/ascii.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/release.h"
 #include "lib/text.h"
@@ -123,7 +124,7 @@ void compile_source(const std::string& source) {
         return;
     }
     const source_paths paths = paths_of(filename);
-    unlink(paths.errors.c_str());
+    unlink_rightly_named(paths.errors);
     gw_err_file = paths.errors;
     if (preprocessed.empty() && get_tmp_name(preprocessed) != 0) {
         show_report(text_format("Can't open '%s' (err=%d)", "temporary file", errno));

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 
 // Gives an open file the mode and the group of another, and where the system allows it the owner. Where it
 // doesn't allow the group, this file's group may do no more than all others.
@@ -26,8 +27,8 @@ inline bool give_rights_of(const struct stat& other, int file) {
 inline file_descriptor create_anew(const std::string& path) {
     struct stat old;
     const bool replaces = lstat(path.c_str(), &old) == 0 && S_ISREG(old.st_mode);
-    unlink(path.c_str());
-    file_descriptor file(path, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666);
+    unlink_rightly_named(path);
+    file_descriptor file(open_rightly_named(path, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666));
     if (file && replaces) give_rights_of(old, file.get());
     return file;
 }

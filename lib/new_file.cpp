@@ -37,7 +37,7 @@ bool sync_directory_of(const std::string& path) {
 static file_descriptor open_unfinished(const std::string& name) {
     file_descriptor file;
     const auto open_it = [&] {
-        file = file_descriptor(name, O_RDWR | O_NOFOLLOW);
+        file = file_descriptor(open_rightly_named(name, O_RDWR | O_NOFOLLOW));
         if (!file && errno == EACCES) errno = EAGAIN;
         return file ? 0 : -1;
     };
@@ -70,7 +70,7 @@ new_file::new_file(const std::string& final_path) : path(behind_links(final_path
     for (;;) {
         struct stat locked, named;
         const mode_t mode = stat(path.c_str(), &named) == 0 ? 0600 : 0666;
-        file_descriptor opened(name, O_RDWR | O_CREAT | O_EXCL, mode);
+        file_descriptor opened(open_rightly_named(name, O_RDWR | O_CREAT | O_EXCL, mode));
         const bool is_own = static_cast<bool>(opened);
         if (!is_own) {
             if (errno != EEXIST) return;
@@ -82,16 +82,16 @@ new_file::new_file(const std::string& final_path) : path(behind_links(final_path
         // The writer who had the lock before may have put this very file in place.
         if (lstat(name.c_str(), &named) != 0 || named.st_ino != locked.st_ino) continue;
         if (is_own) file = std::move(opened);
-        if (is_own || unlink(name.c_str()) != 0) return;
+        if (is_own || unlink_rightly_named(name) != 0) return;
     }
 }
 
 new_file::~new_file() {
-    if (file) unlink(working_name(path).c_str());
+    if (file) unlink_rightly_named(working_name(path));
 }
 
 bool new_file::put_in_place() {
-    if (fsync(file.get()) != 0 || std::rename(working_name(path).c_str(), path.c_str()) != 0) return false;
+    if (fsync(file.get()) != 0 || rename_rightly_named(working_name(path), path) != 0) return false;
     file.close();
     return sync_directory_of(path);
 }

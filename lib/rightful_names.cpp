@@ -179,7 +179,8 @@ int walk::open_end(int flags, mode_t mode) {
         }
         if (ahead.empty()) {
             file_descriptor file(open_last(next.name, flags | O_NOFOLLOW | O_CLOEXEC, mode));
-            if (!file ? errno != ELOOP : !(flags & O_PATH) || !is_link(file.get())) return file.release();
+            const bool is_at_link = file ? flags & O_PATH && is_link(file.get()) : errno == ELOOP;
+            if (!is_at_link || flags & O_NOFOLLOW) return file.release();
         }
         file_descriptor found(openat(folder.get(), next.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct stat status;
@@ -215,6 +216,27 @@ int open_rightly_named(const std::string& path, int flags, mode_t mode) {
     if (file >= 0) close(file);
     errno = 0;
     return walk(path).open_end(flags, mode);
+}
+
+rightful_place::rightful_place(const std::string& path) {
+    const std::size_t end = path.find_last_not_of('/');  // `mkdir` takes slashes behind the name
+    const std::size_t start = end == path.npos ? 0 : path.rfind('/', end) + 1;
+    name = path.substr(start);
+    folder = file_descriptor(open_rightly_named(path.substr(0, start) + '.', O_PATH | O_DIRECTORY));
+}
+
+int unlink_rightly_named(const std::string& path) {
+    const rightful_place place(path);
+    return place.folder ? unlinkat(place.folder.get(), place.name.c_str(), 0) : -1;
+}
+
+int rename_rightly_named(const std::string& from, const std::string& to) {
+    const rightful_place old_place(from);
+    if (!old_place.folder) return -1;
+    const rightful_place new_place(to);
+    if (!new_place.folder) return -1;
+    return renameat(old_place.folder.get(), old_place.name.c_str(), new_place.folder.get(),
+                    new_place.name.c_str());
 }
 
 bool is_rightly_named(int file, const std::string& name) {

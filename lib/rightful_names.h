@@ -8,10 +8,24 @@
 
 #include <string>
 
+#include "lib/descriptor.h"
+
 // As `open`; -1 with EACCES for a link that doesn't count. Nothing is created or emptied through such a one.
 // Nor is another user's pipe opened, which could keep the program waiting for ever, unless without an end
-// (O_PATH).
+// (O_PATH). With O_NOFOLLOW, a link at the end fails as it does there.
 int open_rightly_named(const std::string& path, int flags, mode_t mode = 0666);
+
+// The folder that holds the last name of a path, for calls that take both: they follow no link at the end,
+// but `unlink` and the like would follow any before it. No folder, with `errno`, when such a link doesn't
+// count.
+struct rightful_place {
+    file_descriptor folder;
+    std::string name;
+
+    explicit rightful_place(const std::string& path);
+};
+int unlink_rightly_named(const std::string& path);
+int rename_rightly_named(const std::string& from, const std::string& to);
 
 // Does the name lead to this open file by such links only?
 bool is_rightly_named(int file, const std::string& name);

@@ -138,11 +138,14 @@ TEST(rightful_names, a_link_to_a_folder_counts_by_the_folders_owner) {
         ASSERT_EQ(
             chown(home.c_str(), owner, 0) | symlink("home", link.c_str()) | lchown(link.c_str(), maker, 0),
             0);
+        std::ofstream(home + "/old") << "text";
         ASSERT_EQ(seteuid(user), 0);
         errno = 0;
         const file_descriptor opened(open_rightly_named(link + "/../link/new", O_RDWR | O_CREAT));
         EXPECT_EQ(errno, error);
         EXPECT_EQ(replace_file(link + "/other", "text"), error == 0);
+        EXPECT_EQ(rename_rightly_named(link + "/old", link + "/older") == 0, error == 0);
+        EXPECT_EQ(unlink_rightly_named(link + (error == 0 ? "/older" : "/old")) == 0, error == 0);
         ASSERT_EQ(seteuid(root), 0);
         EXPECT_EQ(std::filesystem::exists(home + "/new"), error == 0);
         EXPECT_EQ(std::filesystem::exists(home + "/other"), error == 0);

@@ -15,6 +15,7 @@
 #include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -90,7 +91,7 @@ struct table_file {
 
     ~table_file() {
         if (descriptor >= 0) close(descriptor);
-        if (!path.empty()) unlink(path.c_str());
+        if (!path.empty()) unlink_rightly_named(path);
     }
 };
 
@@ -117,12 +118,12 @@ void write_optable(const std::string& name) {
     std::string temporary = path;
     // A name of its own: somebody else may compile the same program at the same time.
     change_ext(temporary, "." + std::to_string(getpid()) + ".tmp");
-    if (unlink(temporary.c_str()) != 0 && errno != ENOENT)
+    if (unlink_rightly_named(temporary) != 0 && errno != ENOENT)
         fail(text_format("can't remove '%s' (errno=%d)", temporary.c_str(), errno));
     table_file file;
     struct stat replaced;
     const bool replaces = stat(path.c_str(), &replaced) == 0;
-    file.descriptor = open(temporary.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, replaces ? 0600 : 0666);
+    file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666);
     if (file.descriptor < 0) fail(text_format("can't create '%s' (errno=%d)", temporary.c_str(), errno));
     file.path = temporary;
     if (replaces && !give_rights_of(replaced, file.descriptor))
@@ -132,7 +133,7 @@ void write_optable(const std::string& name) {
     write_area(file.descriptor, data_area, data_length(), "error writing data area to op. table");
     if (fsync(file.descriptor) != 0)
         fail(text_format("error writing out operations table (errno=%d)", errno));
-    if (rename(temporary.c_str(), path.c_str()) != 0)
+    if (rename_rightly_named(temporary, path) != 0)
         fail(text_format("can't link '%s' to '%s' (errno=%d)", temporary.c_str(), path.c_str(), errno));
     file.path.clear();
     opsize = code_length() + data_length();

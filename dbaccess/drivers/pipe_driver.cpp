@@ -12,12 +12,15 @@
 #include "dbaccess/drivers/plain_files.h"
 #include "lib/descriptor.h"
 #include "lib/lock_wait.h"
+#include "lib/rightful_names.h"
 
 static int pipe_open(const io_call& call) {
     const std::string path(call.path);
     if (call.mode & mode_create) {
-        if (!(call.mode & mode_keep)) unlink(path.c_str());
-        if (mkfifo(path.c_str(), call.mode & mode_private ? 0600 : 0666) != 0) return -1;
+        if (!(call.mode & mode_keep)) unlink_rightly_named(path);
+        const rightful_place place(path);
+        const mode_t mode = call.mode & mode_private ? 0600 : 0666;
+        if (!place.folder || mkfifoat(place.folder.get(), place.name.c_str(), mode) != 0) return -1;
     }
     const file_descriptor pipe(open_pipe_path(path));
     return pipe ? open_pipe_end(pipe.get(), call.mode & mode_read_only ? O_RDONLY : O_WRONLY) : -1;

@@ -71,9 +71,9 @@ static int create_privately(const std::string& path, int flags) {
         const bool is_private = old && status.st_uid == geteuid() && (status.st_mode & 077) == 0;
         if (old && !S_ISREG(status.st_mode)) return old.release();
         if (is_private) return ftruncate(old.get(), 0) == 0 ? old.release() : -1;
-        if (unlink(path.c_str()) != 0 && errno != ENOENT) return -1;
+        if (unlink_rightly_named(path) != 0 && errno != ENOENT) return -1;
     }
-    return open(path.c_str(), flags | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
+    return open_rightly_named(path, flags | O_EXCL, 0600);
 }
 
 int plain_file_open(const io_call& call, int flags) {
@@ -89,7 +89,7 @@ int plain_file_exists(const io_call& call) {
 }
 
 int plain_file_erase(const io_call& call) {
-    return unlink(std::string(call.path).c_str());
+    return unlink_rightly_named(std::string(call.path));
 }
 
 static std::string full_path(std::string_view path) {

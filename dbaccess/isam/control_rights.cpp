@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <vector>
 
 #include "dbaccess/isam/control.h"
+#include "lib/rightful_names.h"
 
 static constexpr char access_list[] = "system.posix_acl_access";
 
@@ -113,22 +113,24 @@ int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool&
     refused = is_blank ? control.file.size > 0 && !has_rights(control.file.descriptor, guarded)
                        : std::memcmp(mark, control_mark, sizeof mark) != 0;
     refused = refused || !owner_may_use(own, storage_descriptor(guarded), S_IWOTH);
-    return refused && unlink(control.file.path.c_str()) != 0 && errno != ENOENT ? errno : 0;
+    return refused && unlink_rightly_named(control.file.path) != 0 && errno != ENOENT ? errno : 0;
 }
 
 // The file gets its name when it has its rights, where the file system can do that: a maker who dies in
 // between would shut all others out.
 static int make_control(const std::string& name, mapped_file& guarded) {
-    int descriptor =
-        open(std::filesystem::path(name).parent_path().c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const rightful_place place(name);
+    if (!place.folder) return errno;
+    const int folder = place.folder.get();
+    int descriptor = openat(folder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
     if (descriptor >= 0) {
         give_rights(descriptor, guarded);
         std::string nameless = "/proc/self/fd/" + std::to_string(descriptor);
-        bool named = linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+        bool named = linkat(AT_FDCWD, nameless.c_str(), folder, place.name.c_str(), AT_SYMLINK_FOLLOW) == 0;
         close(descriptor);
         if (named) return 0;
     }
-    descriptor = open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    descriptor = openat(folder, place.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (descriptor < 0) return errno == EEXIST ? 0 : errno;
     give_rights(descriptor, guarded);
     close(descriptor);
@@ -145,7 +147,8 @@ static bool clear_away(const std::string& name, mapped_file& guarded) {
                  (state & 3) != 0;
     storage_close(old);
     if (waits || !guarded.writable || !lock_index(guarded, byte_mode::alone)) return false;
-    bool gone = faccessat(AT_FDCWD, name.c_str(), R_OK | W_OK, AT_EACCESS) == 0 || unlink(name.c_str()) == 0;
+    bool gone =
+        faccessat(AT_FDCWD, name.c_str(), R_OK | W_OK, AT_EACCESS) == 0 || unlink_rightly_named(name) == 0;
     lock_index(guarded, byte_mode::free);
     return gone;
 }

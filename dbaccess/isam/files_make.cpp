@@ -17,6 +17,7 @@
 #include "dbaccess/isam/filling.h"
 #include "dbaccess/isam/handles.h"
 #include "lib/file_rights.h"
+#include "lib/rightful_names.h"
 
 std::vector<std::uint8_t> first_pages(const isam_file& file) {
     std::vector<std::uint8_t> pages(4 * page_size);
@@ -51,11 +52,11 @@ static int look_for(const std::string& name) {
 }
 
 static int remove_name(const std::string& name) {
-    return unlink(name.c_str()) == 0 || errno == ENOENT ? 0 : errno;
+    return unlink_rightly_named(name) == 0 || errno == ENOENT ? 0 : errno;
 }
 
 static int move_name(const std::string& from, const std::string& to) {
-    return std::rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+    return rename_rightly_named(from, to) == 0 ? 0 : errno;
 }
 
 // Finishes or clears away what was begun under these names.
@@ -111,7 +112,7 @@ static int with_names(const std::string& path, worker work) {
     if (error == 0 && index.descriptor >= 0 && !lock_index(index, byte_mode::alone)) error = ISERR_LOCKED;
     if (error == 0) error = work(control);
     bool unused = error != ISERR_LOCKED && look_for(path + ".idx") == ENOENT;
-    if (unused && storage_has_name(control.file, control.file.path)) unlink(control.file.path.c_str());
+    if (unused && storage_has_name(control.file, control.file.path)) unlink_rightly_named(control.file.path);
     storage_close(index);
     storage_close(control.file);
     return error;
@@ -188,7 +189,7 @@ static int create_names(const isam_file& plan, shared_control& control, is_creat
     }
     move_name(path + new_data, path + ".dat");  // else whoever opens the file does it
     if (replaces || how.is_private)             // it has the old file's records and rights
-        unlink(control.file.path.c_str());
+        unlink_rightly_named(control.file.path);
     return 0;
 }
 
@@ -211,7 +212,7 @@ static int rename_names(const std::string& from, const std::string& to, const sh
     move_name(to + new_data, to + ".dat");  // else whoever opens the file does it
     // The new file's control file vouches for its indexes, which spares its first user a comparison.
     if (move_name(from + ".lok", to + ".lok") != 0 || control.file.path != to + ".lok")
-        unlink(control.file.path.c_str());
+        unlink_rightly_named(control.file.path);
     return 0;
 }
 
@@ -233,7 +234,7 @@ int remove_names(const std::string& path, is_witness* witness) {
         error = decide(path + ".idx", path + new_index, witness, {.path = path});
     if (error != 0) return error;
     tidy_names(path);  // what stays of it is in nobody's way
-    unlink(control.c_str());
+    unlink_rightly_named(control);
     return 0;
 }
 

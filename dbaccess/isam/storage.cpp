@@ -43,8 +43,7 @@ static bool write_fails() {
 
 int storage_open(mapped_file& file, const std::string& path, int flags, int mode) {
     flags |= O_CLOEXEC | O_NONBLOCK;  // a pipe would wait
-    int descriptor =
-        flags & O_NOFOLLOW ? open(path.c_str(), flags, mode) : open_rightly_named(path, flags, mode);
+    int descriptor = open_rightly_named(path, flags, mode);
     if (descriptor < 0) return errno;
     struct stat status;
     if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {

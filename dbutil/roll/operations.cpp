@@ -96,16 +96,13 @@ void redo_renumbering(const log_record& record, roll_file& file) {
 // --- files
 
 static int erase_once(const roll_file& file) {
-    const int error = file.kind == file_kind::plain ? (unlink(file.path.c_str()) == 0 ? 0 : errno)
+    const int error = file.kind == file_kind::plain ? (unlink_rightly_named(file.path) == 0 ? 0 : errno)
                                                     : (iserase(file.path) == 0 ? 0 : iserrno);
     return error == ENOENT ? 0 : error;
 }
 
 static int erase_data_file(roll_file& file) {
     close_data_file(file);
-    // Since its database was looked at, its folder may have become somebody's link.
-    const std::string folder = file.path.substr(0, file.path.rfind('/') + 1) + '.';
-    if (!file_descriptor(open_rightly_named(folder, O_PATH)) && errno == EACCES) return EACCES;
     tr_free_recnos(file);
     return with_descriptors([&] { return erase_once(file); });
 }
@@ -122,7 +119,7 @@ void rem_file(roll_file& file) {
 
 static int build_once(const log_record& record, const roll_file& file) {
     if (file.kind == file_kind::plain)
-        return file_descriptor(file.path, O_RDWR | O_CREAT | O_EXCL) ? 0 : errno;
+        return file_descriptor(open_rightly_named(file.path, O_RDWR | O_CREAT | O_EXCL)) ? 0 : errno;
     const is_key_desc key = record.key();
     const int length = get(record.head(), tr_build_record::record_length);
     return iscreate(file.path, length, {&key, 1}, {.replaces = true}) == 0 ? 0 : iserrno;
@@ -131,8 +128,10 @@ static int build_once(const log_record& record, const roll_file& file) {
 // Only the super-user can; the files of anybody else stay his own.
 static void give_to(const roll_file& file, std::uint16_t user) {
     if (user == static_cast<std::uint16_t>(getuid())) return;
+    const rightful_place place(file.path);
     const auto give = [&](const char* extension) {
-        return lchown((file.path + extension).c_str(), user, getgid()) == 0;
+        return fchownat(place.folder.get(), (place.name + extension).c_str(), user, getgid(),
+                        AT_SYMLINK_NOFOLLOW) == 0;
     };
     if (file.kind == file_kind::plain)
         give("");

@@ -1,4 +1,5 @@
 // Functions on directories and files of the host. Changing the data directory is the program's business.
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -6,6 +7,7 @@
 
 #include "display/client/client_info.h"
 #include "display/display.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "runtime/functions/built_in.h"
@@ -66,10 +68,12 @@ void give_outcome(int at, int result) {
     give_number(at, result == 0 ? 0 : errno != 0 ? errno : -1, signed_float_desc(4));
 }
 void make_directory(int at, int) {
-    give_outcome(at, mkdir(path_text(at).c_str(), 0777));
+    const rightful_place place(path_text(at));
+    give_outcome(at, place.folder ? mkdirat(place.folder.get(), place.name.c_str(), 0777) : -1);
 }
 void remove_directory(int at, int) {
-    give_outcome(at, rmdir(path_text(at).c_str()));
+    const rightful_place place(path_text(at));
+    give_outcome(at, place.folder ? unlinkat(place.folder.get(), place.name.c_str(), AT_REMOVEDIR) : -1);
 }
 void is_a_directory(int at, int) {
     struct stat status {};

@@ -14,6 +14,7 @@
 
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/printing/printing.h"
@@ -174,10 +175,10 @@ spool_ctx::~spool_ctx() {
 
 static void remove_files(spool_ctx& report) {
     std::string path = report.full_path;
-    unlink(path.c_str());
+    unlink_rightly_named(path);
     if (!report.is_xml()) return;
-    unlink(stylesheet_path(report).c_str());
-    unlink(change_ext(path, ".acl").c_str());
+    unlink_rightly_named(stylesheet_path(report));
+    unlink_rightly_named(change_ext(path, ".acl"));
 }
 
 // A numbered file without its head would only puzzle the print manager's user.

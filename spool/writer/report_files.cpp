@@ -67,7 +67,7 @@ static void adopt_numbered_file(spool_ctx& report) {
     }
     sf_spool_file = report.path;
     // The access list of an earlier report of this number.
-    if (std::string list = report.path; report.is_xml()) unlink(change_ext(list, ".acl").c_str());
+    if (std::string list = report.path; report.is_xml()) unlink_rightly_named(change_ext(list, ".acl"));
     watch_report(report);
 }
 

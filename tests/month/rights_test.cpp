@@ -300,6 +300,24 @@ TEST_F(rights, nobody_writes_a_plain_file_through_the_link_of_another) {
     }
 }
 
+TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
+    site().write_file("../programs/clears.spl", R"(
+        OBJECT list TYPE TEXT FILE "sub/list" RECORD word PIC X(3) END-RECORD
+        OBJECT notes TYPE ISAM FILE "sub/notes" RECORD size PIC 999 END-RECORD KEY size
+        OBJECT stream TYPE PIPE FILE "sub/list" RECORD byte PIC X END-RECORD
+        PROCEDURE main
+          MESSAGE str(mk-dir("sub/new")) " " str(rm-dir("sub/old/"))
+          OPEN stream TRUNCATE PERMANENT ON ERROR MESSAGE "pipe" END-ON
+          CLOSE notes AND REMOVE ON ERROR MESSAGE "notes" END-ON
+          CLOSE list AND REMOVE ON ERROR MESSAGE "list" END-ON
+        END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln clears
+        mkdir -p ~/own/old && touch ~/own/list ~/own/notes.dat)");
+    site().as("ann", "ln -s ~carl/own sub");
+    EXPECT_EQ(site().as("carl", "zorspl -b 0 clears 2>&1; ls ~/own"),
+              "13 13\npipe\nnotes\nlist\nlist\nnotes.dat\nold\n");
+}
+
 // On the mirror, the folder that is ann's on the master is the super-user's.
 TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) {
     site().as("carl", "rm -f notes.* list && : > ../log/books");

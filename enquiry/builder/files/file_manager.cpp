@@ -12,6 +12,7 @@
 #include "enquiry/builder/files/name_list.h"
 #include "enquiry/builder/program/program.h"
 #include "lib/letter_case.h"
+#include "lib/rightful_names.h"
 
 namespace zorenq {
 
@@ -85,7 +86,7 @@ void find(name_list& list) {
 
 void do_remove(name_list& list, const std::string& name) {
     if (confirm(text_format("%s %s ?", text_of(remove_file), name.c_str()), false) != confirm_yes) return;
-    if (::unlink(path_of(name).c_str()) != 0)
+    if (unlink_rightly_named(path_of(name)) != 0)
         message("%s '%s': %s", text_of(cant_remove_file), name.c_str(), std::strerror(errno));
     load(list);
 }
