@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -32,18 +33,35 @@ namespace {
 // The open and locked table.
 struct locked_table {
     int fd = -1;
+    bool is_locked = false;
     locked_table() {
         if (talvendir.empty()) get_talven();
         open_file();
         if (fd < 0 && (errno == EMFILE || errno == ENFILE) && close_a_file() == 0) open_file();
-        // A stopped program that holds the lock may delay others, but not keep them out.
-        if (fd >= 0) wait_for_lock([this] { return flock(fd, LOCK_EX | LOCK_NB); }, std::chrono::seconds(2));
+        if (fd >= 0) lock();
     }
     ~locked_table() {
         if (fd >= 0) close(fd);
     }
     locked_table(const locked_table&) = delete;
     locked_table& operator=(const locked_table&) = delete;
+
+    // Anybody can keep the lock, which nobody needs for long: that delays a program once. In a crowd, the
+    // table changes all the time.
+    void lock() {
+        static std::chrono::milliseconds patience{500};
+        for (int round = 0; round < 4 && !is_locked; ++round) {
+            const std::int64_t last_change = changed_at();
+            is_locked = wait_for_lock([this] { return flock(fd, LOCK_EX | LOCK_NB); }, patience);
+            if (changed_at() == last_change) break;
+        }
+        if (!is_locked) patience /= 10;
+    }
+    std::int64_t changed_at() const {
+        struct stat status {};
+        fstat(fd, &status);
+        return status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+    }
 
     static std::string path() { return talvenlib + "zorutab"; }
     void open_file() { fd = open(path().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666); }
@@ -55,7 +73,16 @@ struct locked_table {
         const ssize_t length = pread(fd, block.data(), block.size() * utab_bytes, at);
         return length > 0 ? static_cast<std::size_t>(length) / utab_bytes : 0;
     }
-    off_t end() const { return lseek(fd, 0, SEEK_END) / utab_bytes * utab_bytes; }
+    // Where the record stands then, which is no other session's place, with or without the lock.
+    off_t append(const utab_record& record) const {
+        const file_descriptor end(path(), O_WRONLY | O_APPEND);
+        const off_t torn = lseek(end.get(), 0, SEEK_END) % utab_bytes;
+        if (is_locked && torn > 0 && ftruncate(end.get(), lseek(end.get(), 0, SEEK_CUR) - torn) != 0)
+            return -1;
+        errno = ENOSPC;
+        if (write(end.get(), record.data(), utab_bytes) != utab_bytes) return -1;
+        return lseek(end.get(), 0, SEEK_CUR) - utab_bytes;
+    }
     bool write_at(off_t at, const utab_record& record) const {
         errno = ENOSPC;  // what a short write means
         return pwrite(fd, record.data(), utab_bytes, at) == utab_bytes;
@@ -103,7 +130,8 @@ bool ends_table(const utab_record& record, off_t at) {
 
 // Finds the session's slot; true when it holds the record of a live session on the same terminal, which
 // becomes `tab_rec`. Terminals reuse their own record only, batch and API sessions a free one of their kind,
-// and others none: they make the table long, so it is read in blocks.
+// and others none: they make the table long, so it is read in blocks. Without the lock, other sessions may
+// take the same free record. `slot` stays -1 where the record has to go to the end.
 bool find_slot(const locked_table& table, const std::string& terminal) {
     const bool shares_records = terminal.empty() || terminal == "<api>";
     const std::string wanted = terminal.empty() && _batched ? "<batched>" : terminal;
@@ -116,13 +144,13 @@ bool find_slot(const locked_table& table, const std::string& terminal) {
         for (std::size_t i = 0; i < count; ++i, at += utab_bytes) {
             const utab_record& record = block[i];
             if (ends_table(record, at)) {
-                if (slot < 0) slot = at;
+                if (slot < 0 && table.is_locked) slot = at;
                 return false;
             }
             if (terminal_of(record) != wanted) continue;
             const bool free = is_free(record);
             if (shares_records) {
-                if (free && slot < 0) slot = at;
+                if (free && slot < 0 && table.is_locked) slot = at;
                 continue;
             }
             slot = at;
@@ -132,7 +160,6 @@ bool find_slot(const locked_table& table, const std::string& terminal) {
             return true;
         }
     }
-    if (slot < 0) slot = table.end();
     return false;
 }
 
@@ -176,7 +203,7 @@ void give_up_record() {
 }
 
 table_error write_record(const locked_table& table) {
-    if (table.write_at(slot, tab_rec)) return {};
+    if (slot < 0 ? (slot = table.append(tab_rec)) >= 0 : table.write_at(slot, tab_rec)) return {};
     return {text_format("Error %d encountered writing to '%s'", errno, table.path().c_str())};
 }
 

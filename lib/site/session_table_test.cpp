@@ -1,10 +1,13 @@
 #include "lib/site/session_table.h"
 
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <filesystem>
 
+#include "lib/descriptor.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "tests/support/installation_fixture.h"
@@ -93,6 +96,22 @@ TEST_F(sessions, a_table_that_somebody_has_made_endless_ends_behind_its_last_rec
     const std::vector<utab_entry> found = read_session_table().value();
     ASSERT_EQ(found.size(), 2U);
     EXPECT_EQ(found[1].tty, "/dev/tty7");
+}
+
+TEST_F(sessions, whoever_keeps_the_lock_delays_a_program_only_once) {
+    const std::string free_record = record(0, "<batched>");
+    write_file("lib/zorutab", free_record);
+    const file_descriptor reader(directory + "/lib/zorutab", O_RDONLY);
+    ASSERT_EQ(flock(reader.get(), LOCK_SH), 0);
+    const auto start = std::chrono::steady_clock::now();
+    _batched = 1;
+    for (int call = 0; call < 20; call++) EXPECT_EQ(zor_utab("program", "/data"), 0);
+    _batched = 0;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_TRUE(table().starts_with(free_record)) << "which another program may be taking";
+    EXPECT_EQ(entry(1).pid, getpid());
+    end_utab();
+    EXPECT_EQ(entry(1).pid, 0);
 }
 
 TEST_F(sessions, remote_data_is_recorded_with_its_host) {
