@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "dbaccess/isam/handles.h"
+#include "lib/descriptor.h"
 #include "tests/support/isam_testing.h"
 
 namespace {
@@ -334,6 +335,23 @@ TEST_F(indexed_file, waits_for_no_owner_who_only_feigns_progress) {
     EXPECT_EQ(iswrcurr(handle, make_record(101).data()), -1);
     EXPECT_EQ(iserrno, ISERR_LOCKED);
     EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, ISERR_LOCKED);
+}
+
+// Who may only read the file can do no more than that.
+TEST_F(indexed_file, can_be_read_whatever_a_reader_keeps_locked) {
+    control_patience = 60;
+    isclose(handle);
+    for (const char* extension : {".lok", ".idx"}) {
+        const file_descriptor reader(path + extension, O_RDONLY);
+        struct flock all = {};
+        all.l_type = F_RDLCK;
+        ASSERT_EQ(fcntl(reader.get(), F_OFD_SETLK, &all), 0);
+        const auto start = std::chrono::steady_clock::now();
+        handle = isopen(path, ISINPUT + ISMANULOCK);
+        EXPECT_EQ(read(7), 0) << extension;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << extension;
+        isclose(handle);
+    }
 }
 
 TEST_F(indexed_file, uses_the_room_of_deleted_records_again) {

@@ -39,15 +39,15 @@ bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::
     return fcntl(control.file.descriptor, F_OFD_SETLK, &range) == 0;
 }
 
-bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row) {
-    struct flock range = byte_range(byte, byte_mode::alone, row);
+bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row, byte_mode mode) {
+    struct flock range = byte_range(byte, mode, row);
     return fcntl(control.file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
 }
 
-bool lock_index(const mapped_file& index, byte_mode mode) {
+bool lock_index(const mapped_file& index, byte_mode mode, int patience) {
     struct flock range = byte_range(control_byte::writers, mode, 0);
     // The system takes a killed process's locks away one by one, in any order.
-    for (int turn = 0; turn < 500; turn++) {
+    for (int turn = 0; turn < patience; turn++) {
         if (fcntl(index.descriptor, F_OFD_SETLK, &range) == 0) return true;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }

@@ -133,11 +133,13 @@ enum class byte_mode { free, shared, alone };
 
 // False when another process's lock is in the way.
 bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::uint32_t row = 0);
-// Has another process locked it in any way?
-bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row = 0);
+// Does another process's lock keep this one from locking it so?
+bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row = 0,
+                   byte_mode mode = byte_mode::alone);
 // The byte `writers` of the index file itself. False when another process has it, with whichever control
-// file.
-bool lock_index(const mapped_file& index, byte_mode mode);
+// file, for so many milliseconds.
+inline constexpr int index_patience = 500;
+bool lock_index(const mapped_file& index, byte_mode mode, int patience = index_patience);
 // The same for who can't write the control file, or has none: keeps out whoever would change the files. False
 // when somebody may be at it.
 bool keep_unchanged(const mapped_file& index);

@@ -9,8 +9,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <thread>
 
 #include "dbaccess/isam/check.h"
 #include "lib/descriptor.h"
@@ -203,6 +205,9 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
            (errno == EAGAIN && !exclusive && lock_byte(control, control_byte::writers, byte_mode::shared));
 }
 
+// Of who only reads too, in milliseconds.
+static constexpr int patience_with_readers = 100;
+
 static int join(isam_file& file, file_use use, bool exclusive) {
     shared_control& control = file.control;
     bool first = false;
@@ -213,7 +218,8 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     if (int error = read_head(file, use)) return error;
     if (file.only_readable) return watch(file, use, exclusive);
     if (first) {
-        if (!lock_index(file.index, byte_mode::alone)) return ISERR_LOCKED;
+        const int patience = use == file_use::read ? patience_with_readers : index_patience;
+        if (!lock_index(file.index, byte_mode::alone, patience)) return ISERR_LOCKED;
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
@@ -230,20 +236,26 @@ void close_parts(isam_file& file) {
     for (mapped_file* part : {&file.index, &file.data, &file.control.file}) storage_close(*part);
 }
 
-// Whoever may read the file can hold a lock there that keeps writers out for ever. Who only reads comes in
-// beside it.
+// Do processes that may only read the file keep it, for longer than they need to come?
+static bool readers_stay(shared_control& control) {
+    for (int turn = 0; turn < patience_with_readers; turn++) {
+        const bool is_kept = byte_is_taken(control, control_byte::setup) &&
+                             !byte_is_taken(control, control_byte::setup, 0, byte_mode::shared);
+        if (!is_kept) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+}
+
 static bool come_in(isam_file& file, bool for_changes) {
-    if (!file.only_readable && wait_for_setup(file.control, byte_mode::alone)) return true;
-    if (for_changes) return false;
-    file.only_readable = true;
-    return wait_for_setup(file.control, byte_mode::shared);
+    if (file.only_readable) return wait_for_setup(file.control, byte_mode::shared);
+    return (for_changes || !readers_stay(file.control)) && wait_for_setup(file.control, byte_mode::alone);
 }
 
 static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) {
     bool for_changes = use == file_use::change || use == file_use::repair;
-    file.only_readable = use == file_use::check;
     if (creation_is_unfinished(file.path))
-        if (int error = file.only_readable ? ISERR_FORMAT : finish_creation(file.path)) return error;
+        if (int error = use == file_use::check ? ISERR_FORMAT : finish_creation(file.path)) return error;
     if (int error = open_part(file.index, file.path + ".idx", for_changes, file.only_readable)) return error;
     if (int error = open_part(file.data, file.path + ".dat", for_changes, file.only_readable)) return error;
     if (!file.only_readable && !parts_may_meet(file.index, file.data)) return EACCES;
@@ -278,12 +290,20 @@ int open_file(const std::string& path, file_use use, bool exclusive, isam_file*&
         file->handles++;
         return 0;
     }
+    bool only_reads = use == file_use::check;
     for (int turn = 0; turn < 100; turn++) {
         auto opened = std::make_unique<isam_file>();
         opened->path = path;
+        opened->only_readable = only_reads;
         bool again = false;
         int error = try_open(*opened, use, exclusive, again);
         if (error != 0 || again) close_parts(*opened);
+        // Whoever may only read the file can keep locks on it that shut out all who may write. Who wants no
+        // more than to read comes in as one of his kind.
+        if (error == ISERR_LOCKED && use == file_use::read && !exclusive && !opened->only_readable) {
+            only_reads = true;
+            continue;
+        }
         if (error != 0) return error;
         if (again) continue;
         opened->handles = 1;
