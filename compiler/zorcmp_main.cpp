@@ -17,6 +17,7 @@
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 // Who may compile without a right or level of his own: the name in lib/compile_user, if there is one.
 static std::string privileged_user() {
@@ -54,7 +55,10 @@ static void start(const std::vector<std::string>& arguments, std::vector<std::st
     install_hooks();
     back_out_on_signals();  // the end comes between two statements, or when the user would be asked
     if (cmp_options.use_disp_int) start_display();
-    if (!cmp_options.use_disp_int) _batched = 1;
+    if (!cmp_options.use_disp_int) {
+        _batched = 1;
+        print_plainly();
+    }
     if (!may_compile()) {
         hooks.message("Sorry, you do not have permission to compile");
         tidy_up(-1);

@@ -3,8 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
-#include <iostream>
 #include <iterator>
 
 #include "curses/terminfo_source.h"
@@ -12,6 +12,7 @@
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ int compile(const char* source, const std::filesystem::path& directory) {
         if (!complaints.empty()) continue;
         for (auto& name : terminal_names(entry)) write_entry(directory, name, *bytes);
     }
-    for (auto& complaint : complaints) std::cerr << source << ": " << complaint << '\n';
+    for (auto& complaint : complaints) std::fprintf(stderr, "%s: %s\n", source, complaint.c_str());
     return complaints.empty() ? 0 : 1;
 }
 
@@ -50,11 +51,12 @@ int compile(const char* source, const std::filesystem::path& directory) {
 
 int main(int count, char** arguments) try {
     fill_standard_files();
+    print_plainly();
     std::filesystem::path directory;
     int option;
     while ((option = getopt(count, arguments, "o:")) == 'o') directory = optarg;
     if (option != -1 || optind == count) {
-        std::cerr << "Usage: termcomp [-o directory] source...\n";
+        std::fputs("Usage: termcomp [-o directory] source...\n", stderr);
         return 1;
     }
     if (directory.empty()) {
@@ -65,6 +67,6 @@ int main(int count, char** arguments) try {
     for (int i = optind; i < count; i++) status |= compile(arguments[i], directory);
     return status;
 } catch (const std::exception& error) {
-    std::cerr << "termcomp: " << error.what() << '\n';
+    std::fprintf(stderr, "termcomp: %s\n", error.what());
     return 1;
 }

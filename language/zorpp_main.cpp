@@ -9,6 +9,7 @@
 #include "language/scanner.h"
 #include "lib/new_file.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 namespace {
 
@@ -46,6 +47,7 @@ bool take_options(preprocessor& work, int argc, char** argv, int& next) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     preprocessor work;
     int next = 1;
     if (!take_options(work, argc, argv, next)) {

@@ -1,5 +1,12 @@
 #include "lib/terminal_text.h"
 
+#include <sys/types.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "lib/descriptor.h"
 #include "lib/letter_case.h"
 #include "lib/site/paths.h"
 
@@ -24,4 +31,34 @@ std::string terminal_text(std::string_view text) {
         at += is_utf8 && begins_control;
     }
     return shown;
+}
+
+template <int file>
+static ssize_t write_plainly(void*, const char* bytes, std::size_t count) {
+    constexpr std::string_view of_lines = "\n\r\t\f";
+    std::string_view text(bytes, count);
+    std::string shown;
+    while (!text.empty()) {
+        const std::size_t words = std::min(text.find_first_of(of_lines), text.size());
+        const std::size_t end = std::min(text.find_first_not_of(of_lines, words), text.size());
+        shown.append(terminal_text(text.substr(0, words))).append(text.substr(words, end - words));
+        text.remove_prefix(end);
+    }
+    return write_all(file, shown) ? static_cast<ssize_t>(count) : 0;
+}
+
+template <int file>
+static void make_plain(std::FILE*& stream, int buffering) {
+    if (!isatty(file)) return;
+    std::FILE* const plain = fopencookie(
+        nullptr, "w", {.read = nullptr, .write = write_plainly<file>, .seek = nullptr, .close = nullptr});
+    if (!plain) return;
+    std::setvbuf(plain, nullptr, buffering, BUFSIZ);
+    stream = plain;
+}
+
+void print_plainly() {
+    std::fflush(stdout);
+    make_plain<STDOUT_FILENO>(stdout, _IOLBF);
+    make_plain<STDERR_FILENO>(stderr, _IONBF);
 }

@@ -12,6 +12,7 @@
 #include "dbaccess/remote/daemons.h"
 #include "display/process/notices.h"
 #include "lib/descriptor.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 api_daemon_state api_daemon;
@@ -19,7 +20,7 @@ api_daemon_state api_daemon;
 // --- messages
 
 void say_plainly(const std::string& line) {
-    write_all(STDERR_FILENO, line + api_daemon.line_end);
+    write_all(STDERR_FILENO, terminal_text(line) + api_daemon.line_end);
 }
 
 void say(const char* format, ...) {

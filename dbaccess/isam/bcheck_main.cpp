@@ -11,6 +11,7 @@
 #include "dbaccess/isam/check.h"
 #include "dbaccess/isam/files.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 enum outcome { good, mended, wrong };
 
@@ -63,6 +64,7 @@ static outcome check_file(std::string path, bool mends) {
 
 int main(int count, char** arguments) {
     fill_standard_files();
+    print_plainly();
     std::vector<std::string> names(arguments + 1, arguments + count);
     const bool mends = !names.empty() && names[0] == "-y";
     if (mends) names.erase(names.begin());

@@ -16,6 +16,7 @@
 #include "dbaccess/isam/format.h"
 #include "lib/rightful_names.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 static constexpr int tail_at = 54, most = 1024;
 using index_head = std::array<std::uint8_t, head_page::version + 1>;
@@ -78,6 +79,7 @@ static void stamp_file(const std::string& name, stamp& stamp) {
 
 int main(int count, char** arguments) {
     fill_standard_files();
+    print_plainly();
     stamp stamp;
     std::vector<std::string> names(arguments + 1, arguments + count);
     if (!names.empty() && names[0] == "-c") {

@@ -6,6 +6,7 @@
 
 #include "dbutil/tools/table_file.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 static std::string_view option;
 
@@ -96,6 +97,7 @@ static void print_program(const char* name) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     int next = 1;
     if (argc > 1 && argv[1][0] == '-') {
         option = argv[next++];

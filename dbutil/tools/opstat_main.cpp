@@ -3,6 +3,7 @@
 
 #include "dbutil/tools/table_file.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 static void print_sizes(const std::uint8_t* header) {
     const auto print = [&](const char* label, auto field) {
@@ -20,6 +21,7 @@ static void print_sizes(const std::uint8_t* header) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     for (int i = 1; i < argc; ++i) {
         std::printf("Program = %s\n", argv[i]);
         const table_file file(argv[i]);

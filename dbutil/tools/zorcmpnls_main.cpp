@@ -17,6 +17,7 @@
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
 #include "lib/table/nls_format.h"
+#include "lib/terminal_text.h"
 #include "lib/values/value_stack.h"
 
 static enum class listing { nothing, translated, all } listed = listing::nothing;
@@ -105,6 +106,7 @@ static outcome nls_compile(const char* program) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     _batched = 1;
     zor_ctrl();
     zor_user();

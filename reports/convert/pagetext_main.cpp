@@ -9,6 +9,7 @@
 #include "lib/new_file.h"
 #include "lib/site/settings.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 #include "reports/convert/html_layout.h"
 
 // What went wrong; empty when nothing did.
@@ -28,6 +29,7 @@ static std::string convert(const std::string& html_name, const std::string& text
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     zor_installed_settings();
     const bool plain = argc == 4 && std::string_view(argv[1]) == "-t";
     if (!plain && (argc != 3 || !*argv[1])) {

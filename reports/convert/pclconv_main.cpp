@@ -9,6 +9,7 @@
 #include "lib/descriptor.h"
 #include "lib/site/settings.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 #include "reports/convert/pcl_reader.h"
 
 static bool read_arguments(int argc, char** argv, const char*& form, const char*& report) {
@@ -28,6 +29,7 @@ static bool open_given(const char* program, const char* name, file_descriptor& f
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     zor_installed_settings();
     const char *form_name = nullptr, *report_name = nullptr;
     if (!read_arguments(argc, argv, form_name, report_name)) {

@@ -7,11 +7,14 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <optional>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "lib/file_contents.h"
@@ -21,6 +24,7 @@
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 #include "reports/convert/html_characters.h"
 #include "reports/convert/reading_limits.h"
 #include "reports/convert/xml_prolog.h"
@@ -104,6 +108,39 @@ int run_limited(const std::string& report, const std::string& stylesheet, char**
     return complain("run", command[0]);
 }
 
+// What a child that is started meanwhile says of errors. It holds lines of a stylesheet that others may have
+// written, so this program prints it.
+class child_errors {
+  public:
+    child_errors() {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0) return;
+        dup2(file_descriptor(ends[1]).get(), STDERR_FILENO);
+        reader = std::thread([this, from = ends[0]] {
+            static constexpr std::size_t enough = 1 << 16;
+            read_blocks(file_descriptor(from).get(), [this](std::string_view block) {
+                text += block.substr(0, enough - std::min(enough, text.size()));
+                return true;
+            });
+        });
+    }
+    ~child_errors() { print(); }
+    child_errors(const child_errors&) = delete;
+    child_errors& operator=(const child_errors&) = delete;
+
+    void child_has_started() { dup2(own.get(), STDERR_FILENO); }
+    void print() {  // waits for its end
+        child_has_started();
+        if (reader.joinable()) reader.join();
+        std::fputs(std::exchange(text, {}).c_str(), stderr);
+    }
+
+  private:
+    const file_descriptor own{fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0)};
+    std::thread reader;
+    std::string text;
+};
+
 int transform(options given, named_output& page) {
     const std::optional<xml_prolog> report = prolog_of(given.report);
     if (!report) return 1;
@@ -116,7 +153,9 @@ int transform(options given, named_output& page) {
         command.insert(command.begin(), {"/proc/self/exe", limited_run, given.report, given.stylesheet});
     command.push_back(file_address(given.stylesheet));
     command.push_back(file_address(given.report));
+    child_errors errors;
     piped_child processor(command, piped_child::from_output);
+    errors.child_has_started();
     if (!processor) return complain("run", command[0]);
 
     ascii_html ascii;
@@ -126,7 +165,9 @@ int transform(options given, named_output& page) {
     };
     if (!read_blocks(processor.output(), copy) || !write_all(page.descriptor(), ascii.finish()))
         return complain("write", given.page);
-    if (processor.wait() == 0 && any) return page.finish() ? 0 : complain("write", given.page);
+    const int status = processor.wait();
+    errors.print();
+    if (status == 0 && any) return page.finish() ? 0 : complain("write", given.page);
     std::fprintf(stderr, "xsltpage: no page could be made of '%s'\n", given.report.c_str());
     return 1;
 }
@@ -135,6 +176,7 @@ int transform(options given, named_output& page) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     if (argc > 4 && std::string_view(argv[1]) == limited_run) return run_limited(argv[2], argv[3], argv + 4);
     options given;
     if (!read_options(argc, argv, given)) {

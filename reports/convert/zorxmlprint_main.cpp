@@ -10,14 +10,17 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <sstream>
 #include <utility>
 
 #include "display/process/child_process.h"
+#include "lib/file_contents.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 #include "reports/convert/text_page.h"
 #include "spool/printing/printing.h"
@@ -81,10 +84,10 @@ bool write_page_extract(const print_order& order, const std::string& path) {
 
 // Tells whoever looks into the failure whether the report was finished at all.
 void show_print_status(const std::string& report) {
-    std::ifstream file(report);
-    for (std::string line; std::getline(file, line);) {
+    std::istringstream lines(file_contents(report).value_or(""));
+    for (std::string line; std::getline(lines, line);) {
         if (!strcasestr(line.c_str(), "<printed>")) continue;
-        std::printf("Print status: %s%s\n", line.c_str(), file.eof() ? "" : "\n");
+        std::printf("Print status: %s%s\n", terminal_text(line).c_str(), lines.eof() ? "" : "\n");
         return;
     }
 }

@@ -15,6 +15,7 @@
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 #include "reports/convert/print_server_link.h"
 
@@ -134,6 +135,7 @@ bool deliver(command& given) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     command given;
     given.program = argv[0];
     given.program.erase(0, given.program.find_last_of("/\\") + 1);

@@ -369,6 +369,20 @@ zornotify $called USR2)");
     carl.wait_for_end();
 }
 
+TEST_F(rights, what_others_have_written_commands_no_terminal) {
+    site().as("ann", R"(mkdir odd && cd odd && odd=$(printf '\033]0;odd\007')
+        for file in "$odd.spl" "$odd.idx"; do echo > "$file"; done
+        echo "<report><printed>$odd</printed></report>" > page.xml
+        printf '<a xmlns="%s">%s</a>' http://www.w3.org/1999/XSL/Transform "$odd" > page.xsl)");
+    for (const char* command :
+         {"zorcmp -ln odd/*.spl", "opstat odd/*.spl", "bcheck odd/*.idx", "zorxmlprint odd/page.xml lp"}) {
+        terminal carl = site().at_terminal("carl", command);
+        carl.wait_for_end();
+        EXPECT_HOLDS(carl.bytes(), "?]0;odd");
+        EXPECT_EQ(carl.bytes().find("\033]"), std::string::npos) << command;
+    }
+}
+
 TEST_F(rights, nobody_poses_as_the_file_server_while_it_is_away) {
     site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
     site().as("ann", R"(python3 - > ~/served 2>&1 << END &
