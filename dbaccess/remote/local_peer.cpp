@@ -56,12 +56,7 @@ bool local_peer::may_serve(uid_t user) const {
     return may_speak_for(user) || (connected && owner < first_person);
 }
 
-bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped) {
-    pollfd first_bytes{socket, POLLIN, 0};
-    while (poll(&first_bytes, 1, 1000) <= 0)
-        if (stopped) return false;
-    char byte;
-    if (recv(socket, &byte, 1, MSG_PEEK) <= 0) return true;  // it has hung up, and can't ask for anything
+bool is_rightful_server(int socket, const std::string& user) {
     socket_ends ends;
     if (!get_socket_ends(socket, ends)) return false;
     const local_peer peer = find_local_peer(socket);
@@ -71,4 +66,13 @@ bool is_rightful_server(int socket, const std::string& user, const volatile std:
     if (peer.may_serve(geteuid())) return true;
     const std::optional<account> named = user.empty() ? std::nullopt : find_account(user);
     return named && named->user == peer.owner;
+}
+
+bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped) {
+    pollfd first_bytes{socket, POLLIN, 0};
+    while (poll(&first_bytes, 1, 1000) <= 0)
+        if (stopped) return false;
+    char byte;
+    // One that has hung up can't ask for anything.
+    return recv(socket, &byte, 1, MSG_PEEK) <= 0 || is_rightful_server(socket, user);
 }

@@ -18,8 +18,10 @@ struct local_peer {
 
 local_peer find_local_peer(int socket);
 
-// For a server without a log-in: anybody on this host can listen where it should, as long as it doesn't.
-// Waits for its first bytes, which only the process can send that holds the connection. A server on another
-// host is believed, one on this host when it belongs to root, to this process's user, to the one named here
-// or to an account of the system. False also when `stopped` is set.
+// For a server without a log-in: anybody on this host can listen where it should, as long as it doesn't. One
+// on another host is believed, one on this host when it belongs to root, to this process's user, to the one
+// named here or to an account of the system. Only after its first bytes: until then no process need hold the
+// connection.
+bool is_rightful_server(int socket, const std::string& user = {});
+// The same for a server that speaks first. Waits for that, and is false also when `stopped` is set.
 bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped);

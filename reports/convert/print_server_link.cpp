@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <limits>
 
+#include "dbaccess/remote/local_peer.h"
 #include "lib/descriptor.h"
 #include "lib/text.h"
 
@@ -143,6 +144,8 @@ constexpr struct {
     const char* failure;
 } steps[] = {
     {challenge_magic_number, "Magic number challenge failed. Transfer aborted !!!"},
+    {[](const server_link& link, const print_server_job&) { return is_rightful_server(link.socket); },
+     "The port belongs to a user who may not be the print server. Transfer aborted !!!"},
     {challenge_versions, "Client/Server version challenge failed. Transfer aborted !!!"},
     {send_options, "Error in sending the print options to the server. Transfer aborted !!!"},
     {send_files, "Error in sending print files to the server. Transfer aborted !!!"},

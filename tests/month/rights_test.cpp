@@ -383,20 +383,35 @@ TEST_F(rights, what_others_have_written_commands_no_terminal) {
     }
 }
 
-TEST_F(rights, nobody_poses_as_the_file_server_while_it_is_away) {
-    site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
-    site().as("ann", R"(python3 - > ~/served 2>&1 << END &
-import socket
-listening = socket.create_server(('127.0.0.1', 6996))
+TEST_F(rights, nobody_poses_as_a_server_while_it_is_away) {
+    site().as("carl", "rm -f notes.* && zorspl -b 0 noted; echo '<report>' > wages.xml; echo > wages.xsl");
+    site().run(R"(cp /etc/hosts ../hosts && echo 127.0.0.2 elsewhere >> ../hosts &&
+        mount --bind ../hosts /etc/hosts && echo dora:5::::::elsewhere >> ../lib/zoruser)");
+    const struct {
+        const char *server, *command, *answer;
+    } cases[] = {
+        {"6996, 0", "ZORSERVER=localhost zorspl -b 0 read_notes", "user validation"},
+        {"4000, 4", "zorxmlspool localhost wages.xml", "may not be the print server"},
+        {"6969, 14", "echo carl earns 4711 | zorsendmail dora", "Error sending mail to dora"},
+    };
+    for (const auto& [server, command, answer] : cases) {
+        SCOPED_TRACE(command);
+        // Answers when it has the first request, and tells how much more it gets.
+        site().as("ann",
+                  "rm -f ~/ready ~/served; python3 - " + std::string(server) + R"( > ~/served 2>&1 << END &
+import socket, sys
+port, length = int(sys.argv[1].strip(',')), int(sys.argv[2])
+listening = socket.create_server(('', port))
 open('../home/ann/ready', 'w')
 client = listening.accept()[0]
-client.recv(4096)
+client.recv(length, socket.MSG_WAITALL) if length else client.recv(4096)
 client.send(bytes(2))
 print(len(client.recv(4096)))
 END)");
-    site().wait_until_true("[ -e ../home/ann/ready ]");
-    EXPECT_HOLDS(site().as("carl", "ZORSERVER=localhost zorspl -b 0 read_notes 2>&1; true"),
-                 "user validation");
-    site().wait_until_true("[ -s ../home/ann/served ]");
-    EXPECT_EQ(text_of(site().directory / "../home/ann/served"), "0\n");
+        site().wait_until_true("[ -e ../home/ann/ready ]");
+        EXPECT_HOLDS(site().as("carl", std::string(command) + " 2>&1; true"), answer);
+        site().wait_until_true("[ -s ../home/ann/served ]");
+        EXPECT_EQ(text_of(site().directory / "../home/ann/served"), "0\n");
+    }
+    site().run("umount /etc/hosts");
 }

@@ -46,8 +46,12 @@ struct print_server : testing::Test {
         piped_child client(arguments, piped_child::from_output);
         const file_descriptor line(accept(listener.get(), nullptr, nullptr));
         write_all(line.get(), answers);
-        shutdown(line.get(), SHUT_WR);
         exchange result;
+        // Whoever has hung up is no server any more, so this end stays until the client has seen who answers.
+        std::string greeting(11, '\0');
+        const ssize_t greeted = recv(line.get(), greeting.data(), greeting.size(), MSG_WAITALL);
+        result.received = greeting.substr(0, static_cast<std::size_t>(std::max<ssize_t>(greeted, 0)));
+        shutdown(line.get(), SHUT_WR);
         read_blocks(line.get(), [&](std::string_view bytes) { return result.received += bytes, true; });
         read_blocks(client.output(), [&](std::string_view bytes) { return result.shown += bytes, true; });
         const int status = client.wait();

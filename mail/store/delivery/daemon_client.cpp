@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <limits>
 
+#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/sockets.h"
 #include "lib/bytes.h"
 #include "lib/site/user_registration.h"
@@ -38,6 +39,7 @@ static std::string short_bytes(int value) {
 
 bool daemon_connection::connect(const std::string& host) {
     socket = file_descriptor(std::max(open_server(host, daemon_port, "zormail"), -1));
+    is_trusted = false;
     return static_cast<bool>(socket);
 }
 
@@ -88,6 +90,7 @@ std::optional<std::string> daemon_connection::read_bytes(std::size_t count) {
         else if (got == 0 || errno != EINTR)
             socket.close();
     }
+    if (socket && !is_trusted && !(is_trusted = is_rightful_server(socket.get()))) socket.close();
     if (!socket) return std::nullopt;
     trace("Read", bytes);
     return bytes;

@@ -46,6 +46,7 @@ struct daemon_connection {
     file_descriptor socket;
     bool timed_out = false;
     bool is_logged_on = false;
+    bool is_trusted = false;  // from the first answer on; nothing of a message is sent before
 
     bool connect(const std::string& host);
     void end();  // tells the daemon so, and closes
