@@ -90,7 +90,7 @@ struct io_answer {
     is_key_desc key{};        // info, key above 0
     io_file_status status{};  // info, key below 0
     int locked = 0;           // lock_state
-    std::string text;         // temp_name, current_dir, environment, and the reason of lock_state
+    std::string text;         // temp_name, current_dir, environment, level, and the reason of lock_state
 };
 
 struct io_call {

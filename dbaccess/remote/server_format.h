@@ -34,6 +34,7 @@ inline constexpr std::size_t net_max_line = net_max_payload - std::tuple_size_v<
 // Options that a program asks for with the operation `level`.
 inline constexpr int net_field_lists = 1;  // reads and rewrites name the fields they are about
 inline constexpr int net_row_ids = 2;      // replies begin with the record's row identifier
+inline constexpr int net_proves = 4;       // the reply has the server's proof for a user on another host
 
 using net_bytes = std::vector<std::uint8_t>;
 

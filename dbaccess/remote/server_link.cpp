@@ -132,11 +132,16 @@ static std::string node_and_terminal() {
     return node.size() + 1 + name.size() <= longest ? node + '!' + std::string(name) : node;
 }
 
-// What the server on another host needs to believe the user; empty without a key for it.
-static std::string login_proof(const passwd& user, std::string_view host) {
+// What the user shares with the server on another host.
+static std::string server_key(const passwd& user, std::string_view host) {
     const std::string path = std::string(user.pw_dir) + user_key_file;
-    std::string key = find_server_key(path, user.pw_uid, net_slots[net_slot].host);
-    if (key.empty()) key = find_server_key(path, user.pw_uid, host);
+    const std::string key = find_server_key(path, user.pw_uid, net_slots[net_slot].host);
+    return key.empty() ? find_server_key(path, user.pw_uid, host) : key;
+}
+
+// What that server needs to believe the user; empty without a key for it.
+static std::string login_proof(const passwd& user, std::string_view host) {
+    const std::string key = server_key(user, host);
     socket_ends ends;
     if (key.empty() || !get_socket_ends(net_slots[net_slot].socket, ends)) return {};
     return ' ' + make_login_proof(key, user.pw_name, std::time(nullptr), ends.own, ends.peer);
@@ -165,14 +170,28 @@ static int net_login(std::string_view host) {
     return server.found && !server.may_serve(getuid()) ? EACCES : 0;
 }
 
-// Only servers that know field lists and row identifiers will do.
-static bool check_server_level() {
+static bool is_proof_of_server(std::string_view proof, std::string_view host) {
+    const passwd* const user = getpwuid(getuid());
+    socket_ends ends;
+    return user && get_socket_ends(net_slots[net_slot].socket, ends) &&
+           is_login_proof(proof, server_key(*user, host), net_service, std::time(nullptr), ends.peer,
+                          ends.own);
+}
+
+// Only servers that know field lists and row identifiers will do. On another host any of its users could
+// listen while the server is away: so that one has to know the user's key.
+static bool check_server_level(std::string_view host) {
     constexpr int level = net_field_lists | net_row_ids;
+    const bool is_elsewhere = !find_local_peer(net_slots[net_slot].socket).found;
     server_is_rdbms = 0;
-    const int answer = io_net(0, {.op = io_op::level, .mode = slot_mode(net_slot) | level});
-    if (answer >= 0 && (answer & ~level) == 0) return true;
+    io_answer proof;
+    const int answer = io_net(0, {.op = io_op::level,
+                                  .mode = slot_mode(net_slot) | level | (is_elsewhere ? net_proves : 0),
+                                  .answer = is_elsewhere ? &proof : nullptr});
+    if (answer >= 0 && (answer & ~level) == 0 && (!is_elsewhere || is_proof_of_server(proof.text, host)))
+        return true;
     if (answer >= 0) io_net(0, {.op = io_op::disconnect, .mode = slot_mode(net_slot)});
-    errno = iserrno = err_no_server;
+    errno = iserrno = answer >= 0 && is_elsewhere ? EACCES : err_no_server;
     return false;
 }
 
@@ -204,7 +223,7 @@ static const char* connect_slot(server_slot& slot) {
     errno = net_login(slot.name);
     if (errno != 0) return "user validation";
     if (!change_directory()) return "CHDIR";
-    return check_server_level() ? nullptr : "CHECK SERVER LEVEL";
+    return check_server_level(slot.name) ? nullptr : "CHECK SERVER LEVEL";
 }
 
 static int connect(server_slot& slot) {

@@ -1,6 +1,7 @@
-// How a user proves to a file server on another host who he is. User and server share a key; what travels is
-// a proof made with it from the user's name, the time and the addresses and ports of both ends. So it fits no
-// other connection and no later one. See dbutil/server/file_server.h for the files that hold the keys.
+// How a user and a file server on another host prove to each other who they are. They share a key; what
+// travels is a proof made with it from the user's name, or the service's, the time and the addresses and
+// ports of both ends. So it fits no other connection and no later one. See dbutil/server/file_server.h for
+// the files that hold the keys.
 #pragma once
 
 #include <sys/types.h>

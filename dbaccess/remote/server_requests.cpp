@@ -182,6 +182,9 @@ static void take_reply(net_reader& reply, const io_call& call) {
         case io_op::current_dir:
         case io_op::environment:
         case io_op::temp_name: call.answer->text = reply.text(); break;
+        case io_op::level:
+            if (call.answer) call.answer->text = reply.text();
+            break;
         default: break;
     }
     if (!reply.good) net_broken_reply();

@@ -32,6 +32,7 @@ struct server_process {
     int client = -1;                   // the connection's socket
     bool is_multiplexed = false;       // `client` leads to the process that holds the connection
     int shared_connection = -1;        // then the connection itself, until the log-in is judged
+    std::string proof;                 // who this is, for a client on another host
     bool get_first_directory = false;  // the first file with a full path names the session's directory
 };
 extern server_process server_state;

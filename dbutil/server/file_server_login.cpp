@@ -56,10 +56,12 @@ static std::string doubt(const account& user, const std::string& group_and_proof
     const std::string key_file = talvenlib + "zorserver.keys";
     const std::string key = find_server_key(key_file, 0, user.name);
     if (key.empty()) return "no key for him in '" + key_file + "', which must be root's and of mode 600";
-    return is_login_proof(std::string_view(group_and_proof).substr(proof + 1), key, user.name,
-                          std::time(nullptr), ends.peer, ends.own)
-               ? ""
-               : "the keys of both ends differ, or their clocks by more than a minute";
+    const std::time_t now = std::time(nullptr);
+    if (!is_login_proof(std::string_view(group_and_proof).substr(proof + 1), key, user.name, now, ends.peer,
+                        ends.own))
+        return "the keys of both ends differ, or their clocks by more than a minute";
+    server_state.proof = make_login_proof(key, net_service, now, ends.own, ends.peer);
+    return "";
 }
 
 // --- becoming the user

@@ -362,7 +362,8 @@ void serve_session(const request& from, reply& to) {
             break;
         case io_op::level:
             serv_flags = from.mode;
-            if ((from.mode & ~(net_field_lists | net_row_ids)) == 0) break;
+            if (from.mode & net_proves) net_put_text(to.payload, server_state.proof);
+            if ((from.mode & ~(net_field_lists | net_row_ids | net_proves)) == 0) break;
             to.result = -1;
             to.error = err_no_server;
             break;

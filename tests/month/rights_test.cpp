@@ -415,3 +415,37 @@ END)");
     }
     site().run("umount /etc/hosts");
 }
+
+TEST_F(rights, nor_does_anybody_for_a_machine_elsewhere) {
+    // The network of another machine, kept by a process.
+    const std::string there = "$(cat ../there)", key(64, 'k');
+    site().run(R"(unshare -n sh -c 'echo $$ > ../there; exec sleep 10000' > ../home/log 2>&1 & true)");
+    site().wait_until_true("[ -s ../there ]");
+    if (site().run("ip link add here type veth peer name there netns " + there +
+                   " && ip addr add 10.9.0.1/24 dev here && ip link set here up && nsenter -n -t " + there +
+                   " sh -c 'ip addr add 10.9.0.2/24 dev there && ip link set there up' && echo up; true") !=
+        "up\n")
+        GTEST_SKIP() << "no networks can be joined";
+    site().run("umask 077; echo carl " + key + " > ../lib/zorserver.keys");
+    site().as("carl",
+              "umask 077; echo 10.9.0.1 " + key + " > ~/.zorserver.keys; rm -f notes.*; zorspl -b 0 noted");
+    const std::string reads = "nsenter -n -t " + there +
+                              " setpriv --reuid carl --regid books --clear-groups sh ../profile carl "
+                              "'ZORSERVER=10.9.0.1 zorspl -b 0 read_notes' 2>&1; true";
+    site().as("root", "zorserver .");
+    EXPECT_EQ(site().run(reads), std::string(open_door) + '\n');
+
+    site().as("root", "zorserver -s");
+    site().wait_until_true("! ss -ltn | grep -q 6996");
+    site().as("ann", R"(rm -f ~/ready; python3 - > ~/served 2>&1 << END &
+import socket
+listening = socket.create_server(('', 6996))
+open('../home/ann/ready', 'w')
+client = listening.accept()[0]
+client.recv(4096)
+client.send(bytes(2))
+while client.recv(4096): client.send(bytes([0, 0, 0, 0, 0, 1, 0]))
+END)");
+    site().wait_until_true("[ -e ../home/ann/ready ]");
+    EXPECT_HOLDS(site().run(reads), "Permission denied");
+}
