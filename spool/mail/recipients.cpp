@@ -117,12 +117,22 @@ void get_zor_users(mail_help_list& list, bool report_errors) {
     }
 }
 
+bool is_user_or_login(const std::string& name) {
+    user_entry entry;
+    return get_zor_user(name, entry) == 0 || getpwnam(name.c_str());
+}
+
+// Anybody can make a public list or entry, so none stands in for a person here.
+static bool is_impostor(const std::string& name, list_scope scope) {
+    return scope == list_scope::everybody && is_user_or_login(name);
+}
+
 void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors) {
     const std::string path = mail_list_directory(scope) + address_book_file;
     std::vector<address_book_entry> book;
     if (!read_address_book(path, book)) return report(report_errors, cannot_read_text, path);
     for (const address_book_entry& entry : book)
-        if (entry.offered) list.push_back({.name = entry.name, .host = entry.address});
+        if (entry.offered && !is_impostor(entry.name, scope)) list.push_back({.name = entry.name, .host = entry.address});
 }
 
 void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
@@ -131,6 +141,7 @@ void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
     if (!read_mail_list_names(directory, names)) return report(report_errors, cannot_search_text, directory);
     const mail_help_list known =
         create_mail_help(mail_help_users | mail_help_public_book | mail_help_private_book);
+    std::erase_if(names, [&](const std::string& name) { return is_impostor(name, scope); });
     for (const std::string& name : names) {
         std::vector<std::string> members;
         if (!read_mail_list(directory + mail_list_prefix + name, members)) {

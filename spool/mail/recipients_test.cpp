@@ -9,10 +9,11 @@ struct recipients : installation {
         installation::SetUp();
         user_name = "Lee";
         write_file("lib/zoruser", "Lee:9\n\nbob:1::::::@far\nann:1:::pager\n");
-        write_file("diary/.internet", "carl: carl@x.example:y\nhidden:h@x.example:N\n");
+        write_file("diary/.internet", "carl: carl@x.example:y\nhidden:h@x.example:N\nbob:carl@x.example:Y\n");
         write_file("diary/Lee/.internet", "dora::x!dora:Y\n");
         write_file("diary/Lsales", "ann\ncarl\nnobody\nbob\n");
         write_file("diary/Lee/Lempty", "");
+        write_file("diary/Lann", "carl\n");
         list = create_mail_help(mail_help_everything);
     }
 };

@@ -14,6 +14,7 @@
 #include "mail/store/message/header_fields.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
+#include "spool/mail/recipients.h"
 
 // Empty also when the input can't be read to its end.
 static std::string read_input() {

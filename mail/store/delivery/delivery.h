@@ -23,7 +23,6 @@ void add_in_status(std::string& text);
 std::string gen_to(std::string_view name, std::string_view host);  // the "To:" lines of the sender's copy
 std::string gen_cc(std::string_view recipient, std::string_view host);
 
-bool is_user_or_login(const std::string& name);
 struct address_parts {
     std::string name, host;
 };

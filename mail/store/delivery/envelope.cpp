@@ -73,11 +73,6 @@ std::string gen_cc(std::string_view recipient, std::string_view host) {
     return '\n' + name_lines(names, "Cc: ", "Cc: ");
 }
 
-bool is_user_or_login(const std::string& name) {
-    user_entry entry;
-    return get_zor_user(name, entry) == 0 || getpwnam(name.c_str());
-}
-
 address_parts parts_of_address(const std::string& address) {
     const std::size_t mark = std::min(address.find_first_of("@!."), address.size());
     return {address.substr(0, mark), address.substr(mark)};
