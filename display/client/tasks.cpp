@@ -14,16 +14,27 @@
 
 // --- on the workstation ---
 
-static std::string as_task_word(const std::string& word) {
+// A program may stand there with options behind it.
+static std::string as_task_program(const std::string& word) {
     const bool quoted = word.starts_with('"') || word.starts_with('\'');
     const bool needs_quotes = word.empty() || word.find(' ') < word.find('.');
     return needs_quotes && !quoted ? '"' + word + '"' : word;
 }
 
+// The workstation parts the task at blanks. Often an argument is what somebody has stored, such as the name
+// of a customer's letter, so it stays one whatever it holds.
+static std::string as_task_argument(const std::string& word) {
+    const char first = word.empty() ? '\0' : word[0];
+    const bool quoted = (first == '"' || first == '\'') && word.find(first, 1) == word.size() - 1;
+    if (quoted || (!word.empty() && word.find_first_of(" \t\"'") == word.npos)) return word;
+    std::string text = "\"" + word;
+    text.erase(std::remove(text.begin() + 1, text.end(), '"'), text.end());
+    return text + '"';
+}
+
 int di_serv_exec_task(std::span<const std::string> arguments, std::string_view directory, bool no_wait) {
-    std::string task = std::string(directory) + ';';
-    for (const std::string& word : arguments)
-        task += (&word == arguments.data() ? "" : " ") + as_task_word(word);
+    std::string task = std::string(directory) + ';' + as_task_program(arguments[0]);
+    for (const std::string& word : arguments.subspan(1)) task += ' ' + as_task_argument(word);
     // With these bytes left out, the workstation would run something that nobody has asked for.
     const bool forged = task.find_first_of("\r\033") != task.npos || directory.find(';') != directory.npos;
     if (forged || !di_serv.started || _batched) return di_task_not_found;

@@ -106,7 +106,8 @@ void use_services() {
     di_serv_file_trans(file, di_ft_acknowledged_text, "b");
     tell(di_serv_file_trans(0, di_ft_open_named));
     tell(di_set_reg_val("key", "value"));
-    tell(di_serv_exec_task(std::vector<std::string>{"my prog.exe", "a.b c", "", "'x y'"}, "C:", false));
+    tell(di_serv_exec_task(std::vector<std::string>{"my prog.exe", "a.b c", "", "'x y'", "\"a\" /b"},
+                           "C:", false));
     tell(di_serv_exec_task(std::vector<std::string>{"a\r\033vx;;b"}, "", true));
     tell(di_serv_exec_task(std::vector<std::string>{"a"}, ";b", true));
     tell(di_serv_end_xml_view(file, data) == di_viewer_request(2));

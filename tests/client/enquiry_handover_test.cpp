@@ -16,6 +16,7 @@ PROCEDURE main
   OPEN parts CREATE
   SET part-name = "bolt"  SET bins[1] = 1.5  SET bins[2] = -20  INSERT parts
   SET part-name = concat("5' 6", '"')  SET bins[2] = 7  INSERT parts
+  SET part-name = "=calc|a!b"  INSERT parts
 END-PROCEDURE)"};
 
     enquiry_handover() { site.run("zorspl -b 0 main && zordict create firm && zordict load firm main.op6"); }
@@ -39,7 +40,8 @@ END-PROCEDURE)"};
 TEST_F(enquiry_handover, rows_go_into_the_cells_of_the_spreadsheet) {
     const std::string cells =
         "ex2[app.minimize()]|ep2r1c1\t5' "
-        "6\"|ep2r1c2\t1.5|ep2r1c3\t7.0|ep2r2c1\tbolt|ep2r2c2\t1.5|ep2r2c3\t-20.0|"
+        "6\"|ep2r1c2\t1.5|ep2r1c3\t7.0|ep2r2c1\t'=calc|a!b|ep2r2c2\t1.5|ep2r2c3\t7.0|"
+        "ep2r3c1\tbolt|ep2r3c2\t1.5|ep2r3c3\t-20.0|"
         "ex2[APP.MAXIMIZE()]|et2|et1|";
     struct workstation {
         std::string sheet, answers;  // a digit for each conversation asked for and each command; then 1

@@ -140,7 +140,8 @@ TEST(client_protocol, services_send_what_the_client_and_the_settings_allow) {
         return all;
     };
     const std::string start = "ns3F;0|ei;calc\tsheet|ns3F;0|ft1I1F|";
-    const std::string end = "vxw;C:;\"my prog.exe\" a.b c \"\" 'x y'|ns3F;1|ns3F;-1|ns3F;-1|xv3F1I|ns3F;1|";
+    const std::string end =
+        "vxw;C:;\"my prog.exe\" \"a.b c\" \"\" 'x y' \"a /b\"|ns3F;1|ns3F;-1|ns3F;-1|xv3F1I|ns3F;1|";
     const std::string text_chunks = "ft1I9F;t,a\n |ft1I9F;e,AQ==|";
     EXPECT_EQ(run({.version = "6.4V", .environment = {{"ZORXMLACK", "YES"}}}),
               start + text_chunks + "ft1I19F;t,b|ns3F;-1|sv;key\tvalue|ns3F;1|" + end);

@@ -10,6 +10,7 @@
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
 #include "language/compile_messages.h"
+#include "lib/ascii.h"
 #include "lib/text.h"
 
 namespace {
@@ -20,6 +21,16 @@ std::string registry_value(const std::string& key) {
     std::array<char, 512> value{};
     const int length = di_get_reg_val("/hkey_classes_root/" + key, value);
     return {value.data(), static_cast<std::size_t>(std::max(length, 0))};
+}
+
+// A cell takes what it gets as if it were typed. A name that somebody has stored must not become a formula
+// there, which could start programs or fetch what is elsewhere, nor go on in the next cell.
+std::string cell_text(std::string text) {
+    std::ranges::replace_if(text, is_below_blank, ' ');
+    const std::string_view typed = trimmed(text);
+    const bool is_formula = typed.starts_with('=') ||
+                            (typed.find_first_of("+-@") == 0 && typed.find_first_of("(|!") != typed.npos);
+    return is_formula ? '\'' + text : text;
 }
 
 // The program that opens workbooks, in quotes and without its options. Empty when it is another one.
@@ -59,7 +70,7 @@ class spreadsheet_output final : public row_output {
         for (const xtr_column& column : columns)
             for (int i = 0; i < column.occurs; ++i)
                 dde_poke(excel_id, text_format("r%dc%d", row_number, ++cell),
-                         field_text(row + column.offset + i * column.length, column));
+                         cell_text(field_text(row + column.offset + i * column.length, column)));
     }
 
     void finish() override {
