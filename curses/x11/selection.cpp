@@ -2,11 +2,13 @@
 #include <X11/Xatom.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
 
 static std::string cut, pasted;
+static std::size_t pasted_keys = 0;  // so much of it has become keys
 
 static bool is_text(cell character) {
     return !(character & A_ALTCHARSET) && (character & A_CHARTEXT) >= ' ';
@@ -46,26 +48,22 @@ void paste_text() {
     int length = 0;
     char* const bytes = XFetchBytes(x_term.display, &length);
     pasted.assign(bytes ? bytes : "", static_cast<std::size_t>(bytes ? length : 0));
+    // Up to anything that would act as a key of its own.
+    pasted.erase(std::ranges::find_if(pasted, [](unsigned char c) { return c < ' ' || c == 0x7F; }),
+                 pasted.end());
+    pasted_keys = 0;
     XFree(bytes);
     if (XGetSelectionOwner(x_term.display, XA_PRIMARY) == x_term.window)
         XSetSelectionOwner(x_term.display, XA_PRIMARY, None, CurrentTime);
     x_term.selection.reset();
 }
 
-// Pasted text ends before anything that would act as a key of its own.
 int next_pasted_key() {
-    constexpr int delete_character = 0x7F;
-    const int key = static_cast<unsigned char>(pasted[0]);
-    const bool printable = key >= ' ' && key != delete_character;
-    pasted.erase(0, printable ? 1 : pasted.npos);
-    return printable ? key : 0;
+    return pasted_keys < pasted.size() ? static_cast<unsigned char>(pasted[pasted_keys++]) : 0;
 }
 
 std::string x_drop_paste() {
-    std::string keys;
-    while (!pasted.empty())
-        if (const int key = next_pasted_key()) keys += static_cast<char>(key);
-    return keys;
+    return std::exchange(pasted, {}).substr(std::exchange(pasted_keys, 0));
 }
 
 void answer_selection_request(const XSelectionRequestEvent& request) {

@@ -148,6 +148,10 @@ TEST_F(x_window, takes_its_colours_from_the_environment_and_is_whole_after_being
     await("the text", [&] { return colours_at(1, 19) == colours{0xFFFF00, blue}; });
     EXPECT_EQ(colours_at(1, 0), (colours{white, red}));
     shell.wait_for("ZORCOLOUR: unknown colour 'nonsense'");
+    // Somebody has copied a whole book, and pastes it by mistake.
+    const std::string book(4'000'000, 'x');
+    XStoreBytes(display, book.data(), static_cast<int>(book.size()));
+    act("keydown ctrl" + pointer_to(3, 9) + "click 3 keyup ctrl");
     kill(shell.process(), SIGTERM);
     EXPECT_NE(shell.wait_for_end(), 0);
 }
