@@ -1,6 +1,7 @@
 // Editing a field of one line on a character terminal.
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "curses/extras.h"
 #include "curses/x11/x11.h"
@@ -38,8 +39,8 @@ struct line_editor {
     int row, start, width, maximum;
     std::string old;  // what stands there at first
     std::string text{}, rest = old;
-    std::size_t untouched = old.size();           // so much of the end of `rest` is as it was
-    std::size_t first_typed = std::string::npos;  // in the text: what is before it was copied
+    std::size_t untouched = old.size();  // so much of the end of `rest` is as it was
+    std::vector<bool> copied{};          // which bytes of the text were taken over
     int inserting = 0;  // 0 overwrite, 1 insert, above 1 that many less one characters overwrite first
     typed_bytes typed{};
     std::string past_end{};       // typed when the text was full, and not corrected since
@@ -60,6 +61,11 @@ struct line_editor {
         view.resize(static_cast<std::size_t>(width), ' ');
         for (int i = 0; i < width; i++) put(start + i, view[static_cast<std::size_t>(i)]);
         return std::min(start + cursor - static_cast<int>(first), window->cols - 1);
+    }
+    void show_old() {
+        text.clear();
+        rest = old;
+        draw();
     }
     void put(int col, char character) const {
         if (shown_at(window, row, col) == character) return;
@@ -91,6 +97,7 @@ struct line_editor {
         untouched = std::min(untouched, rest.size());
     }
 
+    bool rest_is_blank() const { return rest.find_first_not_of(' ') == std::string::npos; }
     void clear_rest() {
         rest.clear();
         untouched = 0;
@@ -103,8 +110,21 @@ struct line_editor {
             disp_beep();
             return false;
         }
-        text = (text + rest).substr(0, size);
+        text += rest;
+        copied.resize(text.size() - untouched, false);
+        copied.resize(text.size(), true);
+        text.resize(size);
+        copied.resize(size);
+        clear_rest();
         return true;
+    }
+
+    // An entry ends at the cursor. But whoever has copied all in sight doesn't mean to drop what isn't. False
+    // when the field has no room for that.
+    bool end_entry() {
+        const bool all_in_sight_is_copied =
+            !text.empty() && copied.back() && static_cast<int>(shown_form(text).size()) >= width;
+        return !all_in_sight_is_copied || is_full() || rest_is_blank() || take_rest();
     }
 
     void backspace() {
@@ -114,15 +134,16 @@ struct line_editor {
         while (text.size() > 1 && continues_character(text.back())) text.pop_back();
         const std::size_t before = shown_form(text).size();
         text.pop_back();
+        copied.resize(text.size());
         rest.insert(0, before - shown_form(text).size(), ' ');
-        if (first_typed >= text.size()) first_typed = std::string::npos;
     }
 
     // False when the text is full.
-    bool type(char character) {
+    bool type(char character, bool is_copy = false) {
         if (!typed.fit(character, text.size(), static_cast<std::size_t>(maximum))) return false;
         const std::size_t before = shown_form(text).size();
         text += character;
+        copied.push_back(is_copy);
         if (inserting == 1 || continues_character(character)) return true;
         if (inserting > 1) inserting--;
         for (std::size_t i = before; i < shown_form(text).size(); i++) drop_next();
@@ -132,20 +153,22 @@ struct line_editor {
     bool type_key(char character) {
         // The beep would drop what else is pasted.
         if (is_full()) past_end += character + x_drop_paste();
-        if (!type(character)) return false;
-        first_typed = std::min(first_typed, text.size() - 1);
-        return true;
+        return type(character);
     }
     bool copy_next() {
+        const bool takes_over = inserting != 1;  // else the character stands there twice
         bool taken = true;
-        for (const char byte : next_character()) taken = type(byte);
+        for (const char byte : next_character()) taken = type(byte, takes_over);
         return taken;
     }
 
-    int accept(std::size_t taken) {
+    int accept() {
+        const auto typed_last = std::ranges::find(copied.rbegin(), copied.rend(), false);
+        const auto differs = std::ranges::mismatch(text.rbegin(), text.rend(), old.rbegin(), old.rend()).in1;
+        const auto taken = std::min(typed_last - copied.rbegin(), differs - text.rbegin());
         di_entered = {.past_end = std::move(past_end),
-                      .unchanged = first_typed == std::string::npos && without_trailing_blanks(text) == old,
-                      .taken = std::min(taken, text.size())};
+                      .unchanged = typed_last == copied.rend() && without_trailing_blanks(text) == old,
+                      .taken = rest_is_blank() ? static_cast<std::size_t>(taken) : 0};
         return static_cast<int>(text.size());
     }
     int run(bool mandatory);
@@ -154,19 +177,22 @@ struct line_editor {
 int line_editor::run(bool mandatory) {
     for (;;) {
         int key = read_key();
-        if (key == di_key_finish && !text.empty()) {
-            have_pending_key = 1;  // the next input call reports it
-            return accept(0);
+        const bool finishes = key == di_key_finish && !text.empty();
+        if (finishes || (key == di_key_mouse_moved && mouse_ends_entry && !text.empty())) {
+            if (!end_entry()) continue;
+            if (finishes) have_pending_key = 1;  // the next input call reports it
+            return accept();
         }
-        if (key == di_key_mouse_moved && mouse_ends_entry && !text.empty()) return accept(0);
         if (key < 0) {
             if (msgflag) clrmsg();
             return key;
         }
         switch (key) {
             case di_key_enter:
-                if (!text.empty() || !mandatory) return accept(0);
-                message_str("Data Mandatory");
+                if (text.empty() && mandatory)
+                    message_str("Data Mandatory");
+                else if (end_entry())
+                    return accept();
                 break;
             case di_key_insert: inserting = inserting == 0; break;
             case di_key_delete:
@@ -177,7 +203,7 @@ int line_editor::run(bool mandatory) {
                 break;
             case di_key_clear_rest: clear_rest(); break;
             case di_key_accept_rest:
-                if (take_rest()) return accept(untouched);
+                if (take_rest()) return accept();
                 break;
             case di_key_backspace: backspace(); break;
             default:
@@ -185,7 +211,7 @@ int line_editor::run(bool mandatory) {
                 if (!return_when_full || !is_full()) break;
                 draw();
                 wrefresh(window);
-                return accept(0);
+                return accept();
         }
     }
 }
@@ -217,21 +243,24 @@ static int edit_line(line_editor& editor, std::span<char> buffer, bool mandatory
     return result;
 }
 
-int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int maximum, bool mandatory,
-                        const key_rules* rules) {
+int di_curses_get_input(WINDOW* window, int row, int col, std::span<char> buffer, int width, bool mandatory,
+                        const key_rules* rules, std::string_view long_text) {
     if (_batched) must_backout = 1;
     if (row < 0) row = window->cur_row;
     if (col < 0) col = window->cur_col;
     if (row >= window->lines || col >= window->cols) return di_key_cancel;
-    maximum = std::clamp(maximum, 0, std::min(longest_entry, static_cast<int>(buffer.size())));
-    const int width = std::min<int>(maximum, window->cols - col);
-    std::string shown;
-    if (!current_input.no_echo)
+    const int room = static_cast<int>(buffer.size());
+    const int maximum = long_text.empty() ? std::clamp(width, 0, std::min(longest_entry, room)) : room;
+    width = std::min<int>({width, maximum, window->cols - col});
+    std::string shown(long_text);
+    if (shown.empty() && !current_input.no_echo)
         for (int i = 0; i < width; i++) shown += line_editor::shown_at(window, row, col + i);
     shown.resize(shown.find_last_not_of(' ') + 1);
     line_editor editor{
         .window = window, .row = row, .start = col, .width = width, .maximum = maximum, .old = shown};
-    return edit_line(editor, buffer, mandatory, rules);
+    const int result = edit_line(editor, buffer, mandatory, rules);
+    if (result <= 0 && !long_text.empty()) editor.show_old();  // which may have moved
+    return result;
 }
 
 int di_curses_input(di_field* field, std::span<char> buffer, int length) {

@@ -63,17 +63,16 @@ int get_input(WINDOW* window, int row, int col, std::string& text, int width, bo
     const bool at_cursor = row == 0 || col == 0;
     const int at_row = at_cursor ? window->cur_row : own_row(window, row),
               at_col = at_cursor ? window->cur_col : own_col(window, col);
-    // A text may be longer than its field. What isn't shown of it belongs to the end that is taken over.
+    // A text may be longer than its field, in which it then moves.
     const auto room = static_cast<std::size_t>(width);
     const bool goes_on = text.size() > room && at_row >= 0 && at_col >= 0 &&
                          text_on_screen(window, at_row, at_col, width) == text.substr(0, room);
-    const std::string hidden = goes_on ? text.substr(room) : std::string();
-    std::string typed(room, ' ');
+    std::string typed(goes_on ? text.size() : room, ' ');
     const scoped_value<bool> echo(current_input.no_echo, no_echo);
-    const int result = di_curses_get_input(window, at_row, at_col, typed, width, mandatory, &rules);
+    const int result = di_curses_get_input(window, at_row, at_col, typed, width, mandatory, &rules,
+                                           goes_on ? text : std::string_view());
     have_pending_f4 = std::exchange(have_pending_key, 0) != 0;
     if (result > 0) text = typed.substr(0, static_cast<std::size_t>(result));
-    if (result > 0 && (di_entered.unchanged || di_entered.taken > 0)) text += hidden;
     wrefresh(window);
     return end_input(result);
 }

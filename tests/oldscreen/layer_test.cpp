@@ -89,6 +89,7 @@ TEST_F(old_screens, keys_give_these_results) {
           {"Di" + f4 + "Bern\r\ra", "0 Di,Bern,7890 2"},              // the finish stops at a missing entry
           {"Flo\rUlm\r" + f11 + "a", "0 Flo,Ulm,7890 2"},
           {"Gil\rUlm\r5" + f11 + "a", "0 Gil,Ulm,5890 2"},
+          {"Hal\rUlm\r5\7\ra", "0 Hal,Ulm,5890 2"},
           {"Ed\rUlm\r\rc" + up + "9\r", "0 Ed,Ulm,9 2"}}},  // up wraps when correcting
         {"list", {{down + down + down + "t", "3"}, {f4 + f4 + "t", "6"}, {down + "rt", "2"}}},
     };

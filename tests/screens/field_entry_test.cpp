@@ -292,7 +292,7 @@ TEST(field_entry, a_text_that_is_longer_than_its_place_moves_under_the_cursor) {
 }
 
 TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_to_change) {
-    const std::string rest = "\33[23~";
+    const std::string copy = "\7", rest = "\33[23~";
     const struct {
         std::string field, typed, stored;
     } cases[] = {{"born", "15/01/24\r", "15-JAN-1924"},
@@ -303,6 +303,7 @@ TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_
                  {"opens", "13:05\r", "13:05:30"},
                  {"opens", "13:05:00\r", "13:05:00"},
                  {"opens", "14" + rest, "14:05:30"},
+                 {"opens", "14" + copy + copy + copy + "\r", "14:05:30"},
                  {"opens", "13:1" + rest, "13:15:00"},
                  {"visit", "15/01/2024\r", "15-JAN-2024 13:05:30"},
                  {"visit", "15/01/2024 9:00\r", "15-JAN-2024 09:00:00"}};

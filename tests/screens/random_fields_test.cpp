@@ -4,6 +4,7 @@
 #include <map>
 #include <random>
 #include <sstream>
+#include <vector>
 
 #include "tests/screens/clerk.h"
 #include "tests/support/storm_setting.h"
@@ -43,7 +44,7 @@ const std::vector<field> all_fields = {
     {"clock", "TYPE LOCAL-DATE-TIME", "PIC 'dd/mm/yyyy'", moment, 10, 0, "100000", "3400000000"},
     {"paid", "TYPE BOOLEAN", "", number, 1, 0, "0", "1"},
     {"ink", "TYPE COLOR", "", number, 5, 0, "0", "99999"},
-    {"edge", "PIC X(30)", "", text, 30, 30},
+    {"edge", "PIC X(30)", "", text, 10, 30},
 };
 const field* const in_lists[] = {&all_fields[0],  &all_fields[3],  &all_fields[4],    &all_fields[7],
                                  &all_fields[10], &all_fields[12], &all_fields.back()};
@@ -71,14 +72,17 @@ std::string without_end(std::string value) {
     return value.substr(0, value.find_last_not_of(' ') + 1);
 }
 
-// What is typed stands before the cursor, and what was there behind it.
+// What is typed stands before the cursor, and what was there behind it. Enter drops that, but for what is out
+// of sight when the cursor has been copied up to the field's edge.
 std::string random_keys::edit_text(const field& of, const std::string& old) {
     std::string typed, behind = old;
+    std::vector<bool> copied;
     bool inserting = false;
     const auto room = static_cast<std::size_t>(of.size);
-    const auto add = [&](char character) {
+    const auto add = [&](char character, bool is_copy) {
         if (typed.size() == room) return;
         typed += character;
+        copied.push_back(is_copy);
         if (!inserting) behind.erase(0, 1);
     };
     for (int i = below(of.size + 4); i > 0; --i) {
@@ -95,27 +99,30 @@ std::string random_keys::edit_text(const field& of, const std::string& old) {
                 if (inserting || typed.empty()) break;
                 press(backspace);
                 typed.pop_back();
+                copied.pop_back();
                 behind.insert(0, 1, ' ');
                 break;
             case 3:
             case 4:
                 press(copy);
-                add(behind.empty() ? ' ' : behind[0]);
+                add(behind.empty() ? ' ' : behind[0], !inserting);
                 break;
             default: {
                 const auto letter = static_cast<char>(one_in(6) ? ' ' : 'a' + below(26));
                 press(std::string(1, letter));
-                add(letter);
+                add(letter, false);
             }
         }
     }
-    if (one_in(2) && without_end(typed + behind).size() <= room) {
-        press(rest);
-        typed = without_end(typed + behind);
-        return typed.empty() ? old : typed;
-    }
-    press(enter);
-    return typed.empty() ? old : without_end(typed);
+    const std::string whole = without_end(typed + behind);
+    const bool fits = whole.size() <= room;
+    const bool keeps_rest =
+        !copied.empty() && copied.back() && typed.size() >= static_cast<std::size_t>(of.width);
+    const bool takes_rest = fits && one_in(2);
+    if (!fits && keeps_rest && typed.size() < room) press(" ");  // which ends the text there
+    press(takes_rest ? rest : enter);
+    if (typed.empty()) return takes_rest && !whole.empty() ? whole : old;
+    return takes_rest || (keeps_rest && fits) ? whole : without_end(typed);
 }
 
 std::string random_keys::type_number(const field& of) {
@@ -139,7 +146,15 @@ std::string random_keys::type_moment(const field& of, const std::string& old) {
                                                  : day + " " + time;
     const std::string first = std::to_string(10 + below(10));
     value.replace(0, 2, first);
-    press(!old.empty() && one_in(2) ? first + rest : value + enter);
+    if (old.empty() || one_in(3)) {
+        press(value + enter);
+    } else if (one_in(2)) {
+        press(first + rest);
+    } else {
+        press(first);
+        for (int i = 2; i < of.width; ++i) press(copy);
+        press(enter);
+    }
     return value;
 }
 
@@ -151,7 +166,7 @@ std::string random_keys::leave_unchanged(const field& of, bool arrows) {
     if (one_in(3))
         press_some({insert, erase}, 3);
     else if (one_in(3))
-        for (int i = of.size + of.width; i > 0; --i) press(copy);
+        for (int i = of.width + below(of.size + 1); i > 0; --i) press(copy);
     else if (one_in(2))
         return rest;
     return enter;
