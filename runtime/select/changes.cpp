@@ -111,6 +111,12 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
     return 0;
 }
 
+void sel_lose_record(sel_state* select) {
+    if (!select) return;
+    select->flags |= sel_position_lost;
+    if (select->scroll && select->has(sel_rowid_mode)) log_row_as_gone(*select);
+}
+
 int sel_delete(std::uint32_t link) {
     object_info& object = db_current->object(link);
     if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
@@ -118,9 +124,7 @@ int sel_delete(std::uint32_t link) {
     const bool is_sorted_row = stands_on_record(select, object);
     if (const int result = delete_rec(object); result < 0) return result;
     note_loop_delete(object);
-    if (!select) return 0;
-    select->flags |= sel_position_lost;
-    if (select->scroll && select->has(sel_rowid_mode)) log_row_as_gone(*select);
+    sel_lose_record(select);
     if (is_sorted_row) remove_sorted_row(*select);
     iserrno = 0;
     return 0;

@@ -136,6 +136,7 @@ int sel_ask_re_sort();
 int sel_insert(std::uint32_t object);
 int sel_update(std::uint32_t object, std::uint32_t fields, std::uint32_t options);
 int sel_delete(std::uint32_t object);
+void sel_lose_record(sel_state* select);  // the row's record is gone, so there is no current row; may be null
 
 // Marks the select's objects as having no current record, and takes the mark away.
 void sel_flag_nocurr(sel_state* select);

@@ -305,13 +305,20 @@ class random_list : public testing::TestWithParam<list_kind> {
         return goes_down ? down : up;
     }
 
+    // The colleague removes the current row, and a new record takes its place in the file.
+    std::string meet_replaced(int current, int fresh) {
+        change_elsewhere(current);
+        change_elsewhere(fresh);
+        return "c\r" + (any(2) ? down : up);  // the refusal is acknowledged
+    }
+
     // What the user types next; the model does the same.
     std::string next_keys(int turn) {
         const std::vector<int> codes = selection();
         const int current = codes.empty() ? 0 : std::atoi(user.text(15, 2, 3).c_str()), fresh = 1 + any(120);
         const std::string number = std::to_string(fresh), town = "t" + std::to_string(100 + turn);
         const std::string credit = any(4) == 0 ? "60" : "5";
-        const int kind_of_turn = any(16);
+        const int kind_of_turn = any(17);
         const bool changes_row = (kind_of_turn >= 4 && kind_of_turn <= 10) || kind_of_turn == 14;
         if (kind_of_turn < 3 || (changes_row && kind.joined)) return any(2) ? up : down;
         if (kind_of_turn == 3 && current != 0) {
@@ -370,6 +377,9 @@ class random_list : public testing::TestWithParam<list_kind> {
                 change_elsewhere(fresh);
                 break;
             case 14: return "e" + cancel;
+            case 15:
+                if (current == 0 || !is_new || kind.joined || kind.order == list_kind::by_town) break;
+                return meet_replaced(current, fresh);
             default: break;
         }
         return any(2) ? page_up : finish;

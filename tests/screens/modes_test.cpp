@@ -162,7 +162,9 @@ TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
     second.wait_for("town10");
     press(second, "ry\re15\rnew\r7\ry\r16\r", "16");
     expect_message(first, "r", "can't re-read & lock record");
-    first.wait_for("new");
+    expect_message(first, "c", "You are not positioned on a current record");
+    first.wait_for("town10");
+    press(first, down, "new");
     press(first, "c\r\r8\ry\r", correct_help);
     EXPECT_EQ(shop.stored(), " 15 new       8\n 20 town20    5\n");
 }

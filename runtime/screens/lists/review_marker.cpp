@@ -1,5 +1,7 @@
 #include "runtime/screens/lists/review_marker.h"
 
+#include <algorithm>
+
 #include "display/widgets/review_list.h"
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/select/select.h"
@@ -43,7 +45,17 @@ void note_row_on_line(op_link routine) {
     scr->review_rows[static_cast<std::size_t>(scr->review_line)] = identity_of_row(*scr->selection);
 }
 
+static const std::string lost_row = "-";
+
+void note_lost_row(op_link routine) {
+    if (!has_marker_line(routine)) return;
+    scr->review_rows.resize(static_cast<std::size_t>(review_occurs(routine)));
+    scr->review_rows[static_cast<std::size_t>(scr->review_line)] = lost_row;
+    arrowoff(routine);
+}
+
 bool is_outdated(int line, bool belongs_to_current) {
+    if (std::ranges::count(scr->review_rows, lost_row) > 0) return true;
     if (line < 0 || line >= std::ssize(scr->review_rows)) return false;
     const std::string& shown = scr->review_rows[static_cast<std::size_t>(line)];
     return !shown.empty() && !(belongs_to_current && shown == identity_of_row(*scr->selection));

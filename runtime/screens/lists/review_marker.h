@@ -10,7 +10,9 @@ void arrowoff(op_link routine);
 void clr_rev(op_link routine, int first_line, int last_line);
 
 void note_row_on_line(op_link routine);  // that the review line now shows the current row
-// Whether a line shows a row that doesn't belong there any more, but the current one or none.
+void note_lost_row(op_link routine);     // that what it shows is gone from the file
+// Whether a line shows a row that doesn't belong there any more, but the current one or none; or any line a
+// lost row.
 bool is_outdated(int line, bool belongs_to_current);
 std::optional<row_id> record_on_line(int line);  // none where no record is known
 

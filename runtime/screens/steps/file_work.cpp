@@ -10,6 +10,7 @@
 #include "runtime/field_addressing.h"
 #include "runtime/program/procedures.h"
 #include "runtime/screens/lists/paging.h"
+#include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/steps/steps.h"
@@ -41,6 +42,15 @@ static bool is_replaced(object_info& object, const std::vector<std::uint8_t>& be
     return !before.empty() && !now.empty() && !same_key(object, 1, before.data(), now.data());
 }
 
+// What the user sees stays until he moves on: keys that he has typed ahead meet no other record.
+static void leave_lost_record(op_link routine, object_info& object, const std::vector<std::uint8_t>& before) {
+    if (!scr->selection) return;
+    copy_fl_fields(object, selected_fields(), object.record(), before.data());
+    copyout_fl(object, selected_fields());
+    sel_lose_record(scr->selection);
+    note_lost_row(routine);
+}
+
 bool take_record(op_link routine, int mode_flags) {
     const op_link primary = table_get(routine, screen_rec::s_primary);
     object_info& object = object_at(primary);
@@ -49,7 +59,7 @@ bool take_record(op_link routine, int mode_flags) {
     if (was_read && !is_replaced(object, before)) return true;
     const int error = was_read ? err_changed_by_another : iserrno;
     unlock(object);  // of a record that was locked and then turned out to be the wrong one
-    if (was_read) show_row(routine);
+    if (was_read || error == ISERR_NOT_FOUND) leave_lost_record(routine, object, before);
     message("%s (errno=%d)", lang_trans(text_cant_reread), error);
     return false;
 }
