@@ -155,6 +155,19 @@ TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 }
 
+TEST(modes, tell_not_confirmed_why_a_change_has_failed) {
+    const customers shop(2, "FIELD turn PIC 9 " + form("", R"(CONFIRM NOT-CONFIRMED
+        SET turn += 1  DISPLAY concat(str(turn), ": error ", str(FILE-STATUS), ".") @ 10,1  END-CONFIRM)"));
+    terminal user = shop.start();
+    press(user, "", "town10");
+    expect_message(user, "e20\rnew\r7\ry\r", "Duplicate value in a unique key");
+    user.wait_for("1: error 100.");
+    press(user, "30\rnew\r7\rn\r", "2: error 0.");
+    press(user, cancel, "3: error 0.");
+    expect_message(user, "c20\r\r\ry\r", "Duplicate value in a unique key");
+    user.wait_for("4: error 100.");
+}
+
 TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
     const customers shop(2, form());
     terminal first = shop.start(), second = shop.start();

@@ -75,6 +75,7 @@ int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
     int stop = walk_ended;
     if (with_confirm) {
         proc_unlock(routine, mode_flags, true);
+        iserrno = 0;  // no change has failed
         if (const op_link confirm = confirm_of(routine))
             stop =
                 std::max(proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags), 0);

@@ -84,12 +84,14 @@ int wait_for_button(const confirmation& confirm, bool& clicked) {
     return ok_cancel_step(ok_first, &clicked);
 }
 
-int after_answer(confirmation& confirm, bool confirmed) {
+// NOT-CONFIRMED learns the error of the change that has failed, and none after a No.
+int after_answer(confirmation& confirm, bool confirmed, int error = 0) {
     const be24_at section = confirmed ? confirm_rec::confirmed : confirm_rec::not_confirmed;
     confirm.disable_buttons_for(section);
     if (!confirmed) {
         escape = 1;
         proc_unlock(confirm.routine, confirm.mode_flags, true);
+        iserrno = error;
     }
     int stop = confirm.run(section);
     confirm.trigger(confirmed ? trigger_confirmed : trigger_not_confirmed);
@@ -120,7 +122,9 @@ int proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked)
         answer = get_conf(record, mode_flags);
     }
     if (answer == confirm_go_back && confirm.last_field() != 0) return go_back(confirm);
-    return after_answer(confirm, answer == confirm_yes && proc_file(routine, mode_flags));
+    if (answer != confirm_yes) return after_answer(confirm, false);
+    const bool done = proc_file(routine, mode_flags);
+    return after_answer(confirm, done, iserrno);
 }
 
 int confirm_option(op_link record, op_link routine, op_link option_operation) {

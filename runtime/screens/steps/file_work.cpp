@@ -85,6 +85,7 @@ static bool succeeded(int result, op_link object, int text) {
     else
         message("%s (%s)", lang_trans(text), err_desc(error));
     ackmsg();
+    iserrno = error;
     return false;
 }
 

@@ -10,7 +10,7 @@ bool take_record(op_link routine, int mode_flags);
 // is shown.
 void proc_unlock(op_link routine, int mode_flags, bool redisplay);
 
-// Inserts, updates or deletes as the mode says, then runs its PERFORM. False after a message.
+// Inserts, updates or deletes as the mode says, then runs its PERFORM. False with `iserrno` after a message.
 bool proc_file(op_link routine, int mode_flags);
 
 // Empties the screen's record, except for the fields of the key that orders the screen.
