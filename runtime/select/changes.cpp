@@ -70,6 +70,8 @@ int sel_insert(std::uint32_t link) {
     } else if (select->sorted.write(select->row) != 0) {
         message("WARNING: Error %d inserting record into sort file", iserrno);
         sel_hooks.request_re_sort(true);
+    } else {
+        select->inserted[sel_rowid(select)] = isrowid;
     }
     iserrno = 0;
     return 0;

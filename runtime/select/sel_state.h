@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <vector>
 
 #include "dbaccess/running_loops.h"
@@ -142,6 +143,9 @@ struct sel_state {
 
     sort_file sorted, ungrouped;  // the second only while the first is built
     row_id sort_rowid{};          // of the sort record read last
+    // The sort records of those that the program has inserted since. One may have taken the place of a record
+    // that somebody else had removed, whose sort record then leads to it, too.
+    std::map<row_id, row_id> inserted;
     scroll_log* scroll = nullptr;
     sel_state* branch = nullptr;  // of a UNION, the one that is being read
 

@@ -120,6 +120,7 @@ int fill_files(sel_state& select, sort_progress& progress, bool quiet) {
 int sel_build_sort(sel_state& select, bool quiet) {
     select.flags = (select.flags & ~sel_sort_built) | sel_sort_required;
     select.sorted.remove();
+    select.inserted.clear();
     sort_progress progress(select);
     const int result = fill_files(select, progress, quiet), error = iserrno;
     select.ungrouped.remove();
@@ -144,6 +145,8 @@ int sort_fetch(sel_state& select, bool forwards) {
             release_previous_lock(*first_object(select).info);
             return io_fail(error);
         }
+        const auto inserted = select.inserted.find(sel_rowid(&select));
+        if (inserted != select.inserted.end() && inserted->second != select.sort_rowid) continue;
         if (read_row_record(select, sel_rowid(&select), !select.has(sel_of_screen)) == 0) return 0;
         if (iserrno != ISERR_NOT_FOUND) return -1;
     }

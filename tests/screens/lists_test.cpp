@@ -369,7 +369,11 @@ class random_list : public testing::TestWithParam<list_kind> {
                 least = any(3) * 20;
                 return (kind_of_turn == 11 ? "s" : "n") + std::to_string(least) + "\r";
             case 13:
-                if (kind.order == list_kind::by_town) break;  // a sorted list doesn't learn of it
+                if (kind.order == list_kind::by_town) {  // which doesn't learn of new ones
+                    if (!codes.empty())
+                        change_elsewhere(codes[static_cast<std::size_t>(fresh) % codes.size()]);
+                    break;
+                }
                 if (current > 1 && any(2)) {
                     found = was_found;
                     return step_onto_change(codes, current);
