@@ -230,6 +230,7 @@ bool return_to_loop(object_info& object, running_loop& loop) {
         else if (need_open(object) != 0)
             return false;
     }
-    loop.place = loop.noted_rowid == loop.rowid ? running_loop::here : running_loop::moved;
+    const bool on_own = loop.noted_rowid == loop.rowid && loop.noted_place == object_info::at_record;
+    loop.place = on_own ? running_loop::here : running_loop::moved;
     return true;
 }

@@ -337,9 +337,13 @@ class Model:
                 if not self.process(None if lost else number, record, last, before, body):
                     return
                 last = record
+            read_by_body = self.current, self.known, self.locked
             if last:
                 self.end_groups(after, lambda field: True)
-            self.current = None
+            if index is not None:
+                self.current = None
+            elif self.current is None:  # the rows come from the sort
+                self.current, self.known, self.locked = read_by_body
         finally:
             self.loops.pop()
 

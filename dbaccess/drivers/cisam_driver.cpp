@@ -64,11 +64,6 @@ int cisam_start(cisam_node& node, const io_call& call) {
     const is_key_desc* key = io_key(call);
     if (!key) return io_fail(ISERR_KEY);
     const int result = isstart(call.handle, key, 0, call.record, place_for(call.mode));
-    if (result != 0) {
-        const int error = iserrno;
-        isstart(call.handle, key, 0, call.record, ISLAST);
-        iserrno = error;
-    }
     set_no_current(node);
     return result;
 }
@@ -81,19 +76,6 @@ int read_place(io_mode mode) {
     if (mode & mode_after) return ISGREAT;
     if (mode & mode_before) return ISPREV;
     return mode & mode_current ? ISCURR : ISEQUAL;
-}
-
-// Where a failed read leaves the file, so that the next one goes on from there: at the first greater key,
-// or at the end that was run into.
-void park(const io_call& call, int place, int error) {
-    const is_key_desc* key = io_key(call);
-    if (!key) return;
-    const bool by_key = place == ISEQUAL || place == ISGREAT;
-    if (by_key && isstart(call.handle, key, 0, call.record, ISGTEQ) == 0) return;
-    if (by_key || (place == ISNEXT && error == ISERR_END))
-        isstart(call.handle, key, 0, call.record, ISLAST);
-    else if (place == ISPREV && error == ISERR_END)
-        isstart(call.handle, key, 0, call.record, ISFIRST);
 }
 
 // The locked record becomes the current one all the same, so that a program that doesn't wait can pass it.
@@ -154,7 +136,9 @@ int cisam_read(cisam_node& node, const io_call& call) {
     if (iserrno == ISERR_LOCKED && place == ISCURR) return -1;  // the program knows what it knew
     if (iserrno == ISERR_LOCKED && stand_on_locked(node, call, place)) return io_fail(ISERR_LOCKED);
     const int error = iserrno;
-    park(call, place, error);
+    const is_key_desc* key = io_key(call);
+    if (key && (place == ISEQUAL || place == ISGREAT))  // the next read goes on from there
+        isstart(call.handle, key, 0, call.record, ISGTEQ);
     set_no_current(node);
     return io_fail(error);
 }

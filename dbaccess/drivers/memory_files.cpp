@@ -2,8 +2,8 @@
 // belong to one loaded program, need no locks and are gone at its end.
 //
 // A handle knows the record that is current and, apart from that, where reading goes on: on a record, before
-// it or behind it. Inserts can't disturb that, and when the record that a place refers to leaves the index,
-// the place moves to its neighbour.
+// it or behind it. When the record that a place refers to leaves the index, the place moves to its neighbour.
+// A place between two records also knows the key that it stands for, so that new ones come on the right side.
 #include "dbaccess/drivers/memory_files.h"
 
 #include <algorithm>
@@ -60,11 +60,14 @@ struct mem_handle {
     int current = 0;          // record number; 0: none
     int beside = 0;           // the record that the place refers to; 0: before the first
     side at = side::before;
+    std::vector<std::uint8_t> sought{};  // a record with the place's key; empty: any record says it
+    bool behind_equal = false;         // the place is behind those with that key
 
     const mem_index& index() const { return file->indexes[key]; }
     void place(side where, int number) {
         at = where;
         beside = number;
+        sought.clear();
     }
     void stand_on(int number) {
         current = number;
@@ -181,25 +184,35 @@ int previous_record(const mem_handle& handle) {
     return handle.at == side::behind ? handle.beside : handle.index().previous(handle.beside);
 }
 
-void place_before(mem_handle& handle, int number) {
-    if (number != 0)
-        handle.place(side::before, number);
-    else
-        handle.place(side::behind, handle.index().last());
-}
-
 // Takes a record out of an index. Whoever stood there stands before the record that followed.
-void leave_index(mem_store& store, memfile& file, int key, int number) {
-    int next = -1;
+void leave_index(mem_store& store, memfile& file, int key, int number, const std::uint8_t* record) {
+    const mem_index& index = file.indexes[key];
     for (auto& handle : store.handles) {
         if (handle.file != &file || handle.key != key || handle.beside != number) continue;
-        if (next < 0) next = file.indexes[key].next(number);
-        if (next != 0)
-            handle.place(side::before, next);
-        else
-            handle.place(side::behind, file.indexes[key].previous(number));
+        if (handle.sought.empty()) {
+            handle.sought.assign(record, record + file.records.length());
+            handle.behind_equal = file.shape.keys[key].unique;  // who takes its key comes in its stead
+        }
+        const int next = index.next(number);
+        handle.at = next != 0 ? side::before : side::behind;
+        handle.beside = next != 0 ? next : index.previous(number);
     }
     file.indexes[key].remove(number);
+}
+
+void enter_index(mem_store& store, memfile& file, int key, int number) {
+    mem_index& index = file.indexes[key];
+    index.insert(number);
+    const std::uint8_t* const record = file.records.at(number);
+    for (auto& handle : store.handles) {
+        if (handle.file != &file || handle.key != key || handle.sought.empty()) continue;
+        const std::uint8_t* const sought = handle.sought.data();
+        const bool is_ahead =
+            handle.behind_equal ? index.is_less(sought, record) : !index.is_less(record, sought);
+        const int neighbour = is_ahead ? index.next(number) : index.previous(number);
+        if (handle.at == (is_ahead ? side::before : side::behind) && neighbour == handle.beside)
+            handle.beside = number;
+    }
 }
 
 void choose_key(mem_handle& handle, int key) {
@@ -222,7 +235,10 @@ int mem_start(mem_handle& handle, const io_call& call) {
         return 0;
     }
     const int found = behind_equal ? index.greater(call.record) : index.not_less(call.record);
-    place_before(handle, found);
+    handle.at = found != 0 ? side::before : side::behind;
+    handle.beside = found != 0 ? found : index.last();
+    handle.sought.assign(call.record, call.record + handle.file->records.length());
+    handle.behind_equal = behind_equal;
     const bool is_equal = found != 0 && index.is_equal(handle.file->records.at(found), call.record);
     return wants_equal && !is_equal ? io_fail(ISERR_NOT_FOUND) : 0;
 }
@@ -267,33 +283,17 @@ int mem_read(mem_handle& handle, const io_call& call) {
     return io_fail(ISERR_END);
 }
 
-int mem_write(mem_handle& handle, const io_call& call) {
+int mem_write(mem_store& store, mem_handle& handle, const io_call& call) {
     memfile& file = *handle.file;
     for (const auto& index : file.indexes)
         if (index.is_taken(call.record)) return io_fail(ISERR_DUPLICATE);
     const int number = file.records.add(call.record);
     if (number == 0) return -1;
-    for (auto& index : file.indexes) index.insert(number);
+    for (int key = 0; key < static_cast<int>(file.indexes.size()); ++key)
+        enter_index(store, file, key, number);
     handle.stand_on(number);
     isrecnum = number;
     return 0;
-}
-
-// Gives a changed record its new place in an index. Whoever stood there stays where it was, also when that is
-// next to the new place.
-void move_in_index(mem_store& store, memfile& file, int key, int number, const std::uint8_t* before) {
-    mem_index& index = file.indexes[key];
-    const bool is_ahead = index.is_less(before, file.records.at(number));
-    std::vector<mem_handle*> left;
-    for (auto& handle : store.handles)
-        if (handle.file == &file && handle.key == key && handle.beside == number) left.push_back(&handle);
-    leave_index(store, file, key, number);
-    index.insert(number);
-    for (mem_handle* const handle : left)
-        if (is_ahead && handle->at == side::before && index.next(number) == handle->beside)
-            handle->place(side::before, number);
-        else if (!is_ahead && handle->at == side::behind && index.previous(number) == handle->beside)
-            handle->place(side::behind, number);
 }
 
 int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
@@ -315,7 +315,10 @@ int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
     }
     const std::vector<std::uint8_t> before(old, old + record.size());
     std::memcpy(old, record.data(), record.size());
-    for (const int key : changed) move_in_index(store, file, key, number, before.data());
+    for (const int key : changed) {
+        leave_index(store, file, key, number, before.data());
+        enter_index(store, file, key, number);
+    }
     isrecnum = number;
     return 0;
 }
@@ -325,7 +328,7 @@ int mem_delete(mem_store& store, mem_handle& handle) {
     memfile& file = *handle.file;
     const int number = handle.current;
     for (int key = 0; key < static_cast<int>(file.indexes.size()); ++key)
-        leave_index(store, file, key, number);
+        leave_index(store, file, key, number, file.records.at(number));
     for (auto& other : store.handles)
         if (other.file == &file && other.current == number) other.current = 0;
     file.records.remove(number);
@@ -369,7 +372,7 @@ int record_operation(mem_store& store, mem_handle& handle, const io_call& call) 
     switch (call.op) {
         case io_op::position: return mem_start(handle, call);
         case io_op::read: return mem_read(handle, call);
-        case io_op::write: return mem_write(handle, call);
+        case io_op::write: return mem_write(store, handle, call);
         case io_op::rewrite: return mem_rewrite(store, handle, call);
         default: return mem_delete(store, handle);
     }

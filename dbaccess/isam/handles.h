@@ -13,8 +13,7 @@ enum class place {
     start,   // before the first record
     on,      // on the record `number`: the next one is behind it
     before,  // just before that record
-    gap,     // where that record was before it was deleted
-    end,     // behind the last record
+    gap,     // between two records or behind the last one: where `entry` would stand
 };
 
 struct isam_handle {

@@ -57,9 +57,7 @@ bool step(isam_handle& handle, const page_view& view, bool back) {
     }
     if (!find_tree(view, handle.key, current_key(handle)->length, handle.path_tree)) return false;
     const tree& tree = handle.path_tree;
-    if (handle.place == (back ? place::start : place::end)) return path.levels = 0, true;
-    if (handle.place == place::end)
-        return tree.levels == 0 ? (path.levels = 0, true) : tree_last(view, tree, path);
+    if (handle.place == place::start && back) return path.levels = 0, true;
     tree_entry wanted = handle.entry();
     if (handle.place == place::start) wanted.fill(0);
     if (handle.place == place::on && !back) put_number(wanted.data(), tree.key_length, handle.number + 1);
@@ -130,12 +128,11 @@ int locate_by_number(isam_handle& handle, const page_view& view, const search& s
         case ISFIRST: at = 1; break;
         case ISLAST: at = slots, step = -1; break;
         case ISNEXT:
-            if (handle.place == place::end) return ISERR_END;
             at = handle.place == place::start ? 1 : std::int64_t{handle.number} + standing;
             break;
         case ISPREV:
             if (handle.place == place::start) return ISERR_END;
-            at = handle.place == place::end ? slots : std::int64_t{handle.number} - 1, step = -1;
+            at = std::int64_t{handle.number} - 1, step = -1;
             break;
         case ISGREAT: at++; break;
         default: break;

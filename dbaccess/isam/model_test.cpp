@@ -101,14 +101,12 @@ struct model {
             case ISNEXT:
                 if (handle.place == place::start || handle.sought == -1)
                     found = first(key, 1);
-                else if (handle.place != place::end)
+                else
                     found = nearest(key, handle.at,
                                     handle.sought.value_or(handle.number + (handle.place == place::on)), 1);
                 break;
             case ISPREV:
-                if (handle.place == place::end)
-                    found = first(key, -1);
-                else if (handle.place != place::start && handle.sought != -1)
+                if (handle.place != place::start && handle.sought != -1)
                     found = nearest(key, handle.at, handle.sought.value_or(handle.number), -1);
                 break;
             default:
@@ -189,15 +187,14 @@ struct model_test {
         int found = model.find(place, key, how, value, wanted, error);
         if (how == ISFIRST || how == ISLAST) error = 0;
         const is_key_desc numbers = {};
-        if (!agree(isstart(handle, key != nullptr ? key : &numbers, 0, value.data(), how), error)) return;
-        place = {key};
-        place.place = how == ISLAST ? place::end : found == 0 ? place::start : place::before;
-        if (place.place != place::before) return;
-        place.number = found;
-        place.at = model.records.at(found);
-        if (key == nullptr) return;
-        if (how != ISFIRST) place.at = value;
-        place.sought = how == ISFIRST ? -1 : how == ISGREAT ? 1 << 30 : 0;
+        agree(isstart(handle, key != nullptr ? key : &numbers, 0, value.data(), how), error);
+        const bool by_value = how != ISFIRST && how != ISLAST;
+        place = {key, by_value ? place::gap : place::start, wanted + (how == ISGREAT), value};
+        if (found != 0) place = {key, place::before, found, model.records.at(found)};
+        if (how == ISLAST && found != 0) place = {key, place::gap, found + 1, place.at};
+        if (key == nullptr || how == ISLAST) return;
+        if (by_value) place.at = value;
+        if (found != 0 || by_value) place.sought = how == ISFIRST ? -1 : how == ISGREAT ? 1 << 30 : 0;
     }
 
     void read(int handle, model_handle& place) {
@@ -207,6 +204,12 @@ struct model_test {
         int found = model.find(place, place.key, how, value, wanted, error);
         if (!agree(isread(handle, buffer.data(), how + (pick(4) == 0 ? ISLOCK : 0)), error)) {
             EXPECT_EQ(buffer, value);
+            if (error == ISERR_END && (how == ISNEXT || how == ISPREV)) {
+                place.before_read.reset();
+                if (place.place == place::start) return;
+                if (place.place == place::on && how == ISNEXT) place.number++;
+                place.place = place::gap;
+            }
             return;
         }
         EXPECT_EQ(isrecnum, found) << "how " << how << " place " << int(place.place) << " number "

@@ -22,6 +22,16 @@ int find_key(const isam_file& file, const is_key_desc* key) {
     return -1;
 }
 
+// Into the gap before or behind the record where the handle stands.
+static void leave_record(isam_handle& handle, bool behind) {
+    handle.before_read.known = false;
+    if (handle.place == place::start) return;
+    const index_key* key = current_key(handle);
+    handle.number += behind;
+    if (behind && key != nullptr) put_number(handle.entry().data(), key->length, handle.number);
+    handle.place = place::gap;
+}
+
 int isstart(int number, const is_key_desc* key, int length, const void* record, int how) {
     isam_handle* handle = find_handle(number);
     if (handle == nullptr) return -1;
@@ -34,20 +44,23 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
     const index_key* values = order > 0 ? &handle->file->keys[static_cast<std::size_t>(order) - 1] : nullptr;
     search search = make_search(values, how, record);
     std::uint32_t found = 0;
-    int error = how == ISLAST ? ISERR_END : look_consistently(*handle, [&](const page_view& view) {
-        return find_record(*handle, order, view, search, found);
-    });
-    if (error != 0) handle->path_state = ~std::uint64_t{0};
-    if (error != 0 && error != ISERR_END) return result(error);
+    int error = look_consistently(
+        *handle, [&](const page_view& view) { return find_record(*handle, order, view, search, found); });
+    if (error != 0 || how == ISLAST) handle->path_state = ~std::uint64_t{0};
+    if (error != 0 && error != ISERR_END && error != ISERR_NOT_FOUND) return result(error);
     handle->key = order;
-    handle->place = how == ISLAST ? place::end : place::start;
+    handle->place = by_value ? place::gap : place::start;
+    handle->number = search.number + (how == ISGREAT);
     handle->before_read.known = false;
     if (error == 0) {
         stand_on(*handle, place::before, found, handle->record.data());
-        if (order > 0) handle->entry() = search.value;
         isrecnum = static_cast<std::int32_t>(found);
     }
-    return result(0);
+    if (how == ISLAST)
+        leave_record(*handle, true);
+    else if (order > 0)
+        handle->entry() = search.value;
+    return result(error == ISERR_END ? 0 : error);
 }
 
 // Reads and locks in one step while nobody can change anything.
@@ -96,6 +109,8 @@ int isread(int number, void* record, int how) {
     int error = lock ? read_locked(*handle, search, found) : look_consistently(*handle, look);
     if (error != 0) {
         handle->path_state = ~std::uint64_t{0};
+        if (error == ISERR_END && (how == ISNEXT || how == ISPREV))
+            leave_record(*handle, how == ISNEXT && handle->place == place::on);
         return result(error);
     }
     // Another process may have changed the current record's key: reading on goes on from where it stood.
