@@ -441,6 +441,7 @@ struct remote_store : mail_store {
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
         daemon = file_descriptor(ends[0]);
         daemon_session.socket = file_descriptor(ends[1]);
+        daemon_session.is_trusted = true;
         write_all(ends[0], bytes);
         shutdown(ends[0], SHUT_WR);
         is_user_home = false;

@@ -225,8 +225,9 @@ class Delivery(unittest.TestCase):
                 sender = pool.submit(run, "ann", "zormail", "far", text="Hi\nbody\n")
                 with daemon.accept()[0] as line, line.makefile("rb") as stream:
                     line.sendall(answers)
+                    beginning = stream.read(14)  # by then it knows that somebody holds this end
                     line.shutdown(socket.SHUT_WR)
-                    self.assertEqual(stream.read(), struct.pack(">h", 6969) + strings(
+                    self.assertEqual(beginning + stream.read(), struct.pack(">h", 6969) + strings(
                         b"far", b"ann", b"Subject: Hi\n", b"Status: N\n", b"\n", b"body\n", b"", *[b""][status:]))
                 self.assertEqual(sender.result()[0], status)
                 self.assertTrue(sender.result()[1].endswith(ending))
