@@ -350,6 +350,11 @@ TEST_F(indexed_file, can_be_read_whatever_a_reader_keeps_locked) {
         handle = isopen(path, ISINPUT + ISMANULOCK);
         EXPECT_EQ(read(7), 0) << extension;
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << extension;
+        all.l_type = F_UNLCK;
+        ASSERT_EQ(fcntl(reader.get(), F_OFD_SETLK, &all), 0);
+        const int writing = isopen(path, ISINOUT + ISMANULOCK);
+        EXPECT_GE(writing, 0) << extension << ' ' << iserrno;
+        isclose(writing);
         isclose(handle);
     }
 }

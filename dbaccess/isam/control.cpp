@@ -60,6 +60,17 @@ bool keep_unchanged(const mapped_file& index) {
            others.l_type == F_UNLCK;
 }
 
+void show_use(const mapped_file& index, std::uint32_t row) {
+    struct flock range = byte_range(control_byte::rows, byte_mode::alone, row);
+    fcntl(index.descriptor, F_OFD_SETLK, &range);
+}
+
+bool is_used_for_changes(const mapped_file& index) {
+    struct flock range = byte_range(control_byte::writers, byte_mode::shared, 0);
+    range.l_len = static_cast<std::int64_t>(control_byte::rows) + max_rows;  // with the rows
+    return fcntl(index.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
+}
+
 static std::uint64_t progress_of(const shared_control& control) {
     std::uint64_t state = 0;
     ssize_t got = pread(control.file.descriptor, &state, sizeof state, offsetof(control_block, state));

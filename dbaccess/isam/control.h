@@ -143,6 +143,10 @@ bool lock_index(const mapped_file& index, byte_mode mode, int patience = index_p
 // The same for who can't write the control file, or has none: keeps out whoever would change the files. False
 // when somebody may be at it.
 bool keep_unchanged(const mapped_file& index);
+// Who may only read the index file can keep the byte `writers` shared, too. So whoever may change the files
+// also locks there the byte of his row, for himself alone, which others can't.
+void show_use(const mapped_file& index, std::uint32_t row);
+bool is_used_for_changes(const mapped_file& index);  // by another process, with whichever control file
 // Waits for the byte `setup`, as long as its holder makes progress.
 bool wait_for_setup(shared_control& control, byte_mode mode);
 

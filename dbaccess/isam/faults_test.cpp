@@ -441,7 +441,8 @@ TEST_P(lost_control, lets_nobody_else_in) {
     GetParam()(path + ".lok");
     EXPECT_EQ(wait_for(start_child([&] {
                   return iserase(path) == 0 || iserrno != ISERR_LOCKED ||
-                         isopen(path, ISINOUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED;
+                         isopen(path, ISINOUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED ||
+                         isopen(path, ISINPUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED;
               })),
               0);
     EXPECT_EQ(iswrcurr(handle, make_record(205).data()), 0) << iserrno;

@@ -174,24 +174,31 @@ static int put_in_order(isam_file& file, file_use use) {
     return rebuild_indexes(file);
 }
 
+static bool control_is_in_use(isam_file& file) {
+    return control_is_of_this_boot(file.control) && speaks_of(*file.control.block, file) &&
+           byte_is_taken(file.control, control_byte::writers);
+}
+
 static bool journal_can_be_trusted(isam_file& file) {
-    const bool is_in_use =
-        speaks_of(*file.control.block, file) && byte_is_taken(file.control, control_byte::writers);
-    return control_is_of_this_boot(file.control) && (is_in_use || journal_is_sound(file));
+    return control_is_in_use(file) || (control_is_of_this_boot(file.control) && journal_is_sound(file));
 }
 
 // Without the right to write, the control file can only be watched.
 static int watch(isam_file& file, file_use use, bool exclusive) {
     shared_control& control = file.control;
-    bool trusted = false;
+    bool trusted = false, is_in_use = false;
     if (control.file.descriptor >= 0 && covers(control.file, control_least_size(control))) {
         if (int error = map_control(file)) return error;
         if (exclusive) return EACCES;
+        is_in_use = control_is_in_use(file);
         trusted = journal_can_be_trusted(file);
         if (!trusted) control.stale = control.block->state;
         if (!read_keys(file)) return ISERR_FORMAT;  // of a change that isn't in the files yet
     }
-    if (trusted || use == file_use::check) return 0;
+    if (use == file_use::check) return 0;
+    // With a control file that was deleted meanwhile, or on another machine: changes can't be seen here.
+    if (!is_in_use && is_used_for_changes(file.index)) return ISERR_LOCKED;
+    if (trusted) return 0;
     return sizes_are_sound(file) && verify_indexes(file, {}) ? 0 : ISERR_FORMAT;
 }
 
@@ -228,8 +235,9 @@ static int join(isam_file& file, file_use use, bool exclusive) {
         if (int error = map_control(file)) return error;
         if (control_is_of_another_machine(control) || !speaks_of(*control.block, file)) return ISERR_LOCKED;
     }
-    if (!lock_index(file.index, byte_mode::shared)) return ISERR_LOCKED;
-    return control_claim_row(control) ? 0 : ISERR_TOO_MANY_FILES;
+    if (!control_claim_row(control)) return ISERR_TOO_MANY_FILES;
+    show_use(file.index, control_row(control));
+    return lock_index(file.index, byte_mode::shared) ? 0 : ISERR_LOCKED;
 }
 
 void close_parts(isam_file& file) {
@@ -274,15 +282,19 @@ isam_file* find_open(const std::string& path) {
     file_descriptor index(open_rightly_named(path + ".idx", O_PATH));
     struct stat status;
     if (!index || fstat(index.get(), &status) != 0) return nullptr;
+    isam_file* found = nullptr;
     for (const std::unique_ptr<isam_file>& file : open_files)
-        if (file->index.inode == status.st_ino && file->index.device == status.st_dev) return file.get();
-    return nullptr;
+        if (file->index.inode == status.st_ino && file->index.device == status.st_dev &&
+            (found == nullptr || found->only_readable))
+            found = file.get();
+    return found;
 }
 
 int open_file(const std::string& path, file_use use, bool exclusive, isam_file*& file) {
     file = find_open(path);
-    if (file != nullptr) {
-        if (use != file_use::read && file->only_readable) return EACCES;
+    // It may have been opened like this because of somebody's lock, not for want of rights.
+    const bool needs_more = file != nullptr && file->only_readable && use != file_use::read;
+    if (file != nullptr && !needs_more) {
         if (use == file_use::change && !file->index.map_writable && maps_can_be_written(*file))
             if (int error = map_parts(*file, true)) return error;
         if (exclusive)
