@@ -15,6 +15,7 @@
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
+#include "lib/terminal_text.h"
 
 static std::vector<std::uint8_t> read_program(const std::string& path) {
     const std::optional<std::string> bytes = file_contents(path);
@@ -42,6 +43,7 @@ static void load(const std::string& name, const std::string& path) {
 
 int main(int argc, char** argv) {
     fill_standard_files();
+    print_plainly();
     const std::vector<std::string> words(argv + 1, argv + argc);
     const bool creates = words.size() == 2 && words[0] == "create";
     const bool loads = words.size() == 3 && words[0] == "load";
