@@ -15,6 +15,7 @@
 #include "enquiry/runner/statement/statement.h"
 #include "language/scanner.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
@@ -52,7 +53,7 @@ static void find_enquiry() {
     run.filename = found;
     run.is_found = true;
     gw_err_file = run.shown_name();
-    unlink(change_ext(gw_err_file, ".err").c_str());
+    unlink_rightly_named(change_ext(gw_err_file, ".err"));
 }
 
 static bool preprocess() {
