@@ -45,8 +45,10 @@ static bool is_replaced(object_info& object, const std::vector<std::uint8_t>& be
 // What the user sees stays until he moves on: keys that he has typed ahead meet no other record.
 static void leave_lost_record(op_link routine, object_info& object, const std::vector<std::uint8_t>& before) {
     if (!scr->selection) return;
-    copy_fl_fields(object, selected_fields(), object.record(), before.data());
-    copyout_fl(object, selected_fields());
+    if (!before.empty()) {
+        copy_fl_fields(object, selected_fields(), object.record(), before.data());
+        copyout_fl(object, selected_fields());
+    }
     sel_lose_record(scr->selection);
     note_lost_row(routine);
 }
