@@ -106,5 +106,6 @@ void startup(const start_options& options) {
         tidy_up(status_failed);
     }
     get_user_defaults();
-    if (!read_forms() || !enter_report_directory(report_directory_for(options))) tidy_up(status_failed);
+    read_forms();
+    if (!enter_report_directory(report_directory_for(options))) tidy_up(status_failed);
 }

@@ -1,13 +1,11 @@
 #include "spool/form_types.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <array>
 
 #include "lib/descriptor.h"
-#include "lib/lock_wait.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -21,11 +19,6 @@ struct form_file {
     const int fd = opened.get();
 
     explicit form_file(bool create) : opened(path, O_RDWR | (create ? O_CREAT : 0)) {}
-
-    // For as long as it is open, so that two new printers don't take the same place.
-    bool lock() const {
-        return wait_for_lock([&] { return flock(fd, LOCK_EX | LOCK_NB); });
-    }
 
     form_type_status why_closed() const {
         return access(path.c_str(), F_OK) == 0 ? form_type_status::no_access : form_type_status::no_file;
@@ -65,13 +58,16 @@ loaded_form read_form_type(std::string_view printer, bool create) {
 form_type_status write_form_type(std::string_view printer, std::string_view form_type) {
     const form_file file(false);
     if (file.fd < 0) return file.why_closed();
-    if (!file.lock()) return form_type_status::locked;
     form_record record;
     off_t place;
     file.find(printer, record, place);
     put_text(std::span(record).first(form_printer_bytes), printer);
     put_text(std::span(record).last(form_type_bytes), form_type.substr(0, form_type_bytes - 1));
-    if (lseek(file.fd, place, SEEK_SET) != place) return form_type_status::seek_failed;
+    // At the end the system gives each of two new printers a place of its own.
+    if (lseek(file.fd, 0, SEEK_END) == place)
+        fcntl(file.fd, F_SETFL, O_APPEND);
+    else if (lseek(file.fd, place, SEEK_SET) != place)
+        return form_type_status::seek_failed;
     const bool written = write(file.fd, record.data(), record.size()) == std::ssize(record);
     return written ? form_type_status::done : form_type_status::write_failed;
 }

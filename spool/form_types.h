@@ -8,8 +8,8 @@
 
 inline constexpr std::size_t form_printer_bytes = 30, form_type_bytes = 50;
 
-// Failures set `errno`. `locked`: another user has kept the file to himself for too long.
-enum class form_type_status { done, no_file, no_access, locked, seek_failed, write_failed };
+// Failures set `errno`.
+enum class form_type_status { done, no_file, no_access, seek_failed, write_failed };
 
 std::string form_types_path();
 

@@ -136,7 +136,8 @@ void forms_administration::run() {
 
 void forms_admin(const std::string& report_form) {
     const forms_lock lock(forms_lock::administration);
-    if (!lock || !read_forms()) return;
+    if (!lock) return;
+    read_forms();
     const form_definitions before = all_fl_list;
     if (const window_owner window = open_window(14, 75, phrase(txt::system_forms_title))) {
         show_labels(window.get(), form_headings());

@@ -67,13 +67,9 @@ static void check_personal_defaults() {
     write_user_forms(false);
 }
 
-bool read_forms() {
-    if (const forms_lock lock(forms_lock::reading); lock)
-        read_all_forms();
-    else
-        return false;
+void read_forms() {
+    read_all_forms();
     check_personal_defaults();
-    return true;
 }
 
 // A double quote can stand only between single ones.

@@ -24,7 +24,7 @@ using form_definitions = std::vector<form_definition>;
 extern form_definitions all_fl_list;  // by type, each type's default first
 
 // These take the lock that they need. False when the user gave up waiting, or after a message.
-bool read_forms();  // also forgets the personal defaults whose definitions are gone
+void read_forms();  // also forgets the personal defaults whose definitions are gone
 bool write_forms();
 
 std::string as_token(std::string_view value, bool always_quoted = false);  // for `get_token_string`

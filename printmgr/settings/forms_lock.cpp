@@ -21,8 +21,8 @@
 
 namespace {
 
-// The record, big-endian.
-constexpr int readers_at = 0, writer_at = 2, name_at = 4, name_bytes = 20, process_at = 24, since_at = 28;
+// The record, big-endian. It begins with a count that is no longer used.
+constexpr int writer_at = 2, name_at = 4, name_bytes = 20, process_at = 24, since_at = 28;
 constexpr int record_bytes = 32;
 
 int held_kinds = 0;
@@ -52,14 +52,11 @@ struct locked_record {
         if (!is_locked) return;
         if (pread(file.get(), bytes.data(), record_bytes, 0) != record_bytes) bytes = {};
         struct flock other = life_byte(F_WRLCK);
-        if (fcntl(file.get(), F_OFD_GETLK, &other) == 0 && other.l_type == F_UNLCK) {
-            put_be16(&bytes[readers_at], 0);
+        if (fcntl(file.get(), F_OFD_GETLK, &other) == 0 && other.l_type == F_UNLCK)
             put_be16(&bytes[writer_at], 0);
-        }
     }
     bool write() const { return pwrite(file.get(), bytes.data(), record_bytes, 0) == record_bytes; }
 
-    int readers() const { return Get_S(&bytes[readers_at]); }
     bool has_writer() const { return Get_S(&bytes[writer_at]) != 0; }
     std::string administrator() const {
         return std::string(get_text(std::span(bytes).subspan(name_at, name_bytes)));
@@ -69,14 +66,11 @@ struct locked_record {
     bool is_free_for(forms_lock::kind wanted) const {
         if (wanted == forms_lock::administration)
             return administrator().empty() || process() <= 0 || !process_exists(process());
-        return !has_writer() && (wanted == forms_lock::reading || readers() <= 0);
+        return !has_writer();
     }
 
     void note(forms_lock::kind which, bool held) {
-        if (which == forms_lock::reading) {
-            put_be16(&bytes[readers_at],
-                     static_cast<std::uint16_t>(std::max(readers() + (held ? 1 : -1), 0)));
-        } else if (which == forms_lock::writing) {
+        if (which == forms_lock::writing) {
             put_be16(&bytes[writer_at], held);
         } else {
             put_text(std::span(bytes).subspan(name_at, name_bytes), held ? user_name : "");
@@ -86,8 +80,7 @@ struct locked_record {
     }
 
     std::string obstacle(forms_lock::kind wanted) const {
-        if (wanted != forms_lock::administration)
-            return phrase(wanted == forms_lock::writing ? txt::waiting_to_write : txt::waiting_to_read);
+        if (wanted == forms_lock::writing) return phrase(txt::waiting_to_write);
         return phrase(in_quotes(administrator()), txt::administers_since,
                       time_text(get_be32(&bytes[since_at])));
     }
@@ -108,17 +101,12 @@ std::string try_lock(forms_lock::kind wanted) {
     return {};
 }
 
-// All users can write to the file, so nobody is kept from printing by it.
-bool wait_a_while(forms_lock::kind wanted) {
-    if (!_batched) show_progress(phrase(txt::waiting_for_lock));
-    const bool is_granted = wait_for_lock([&] {
+bool wait_without_screen(forms_lock::kind wanted) {
+    return wait_for_lock([&] {
         if (try_lock(wanted).empty()) return 0;
         errno = EAGAIN;
         return -1;
     });
-    if (!_batched) clrmsg();
-    serve_signals();
-    return is_granted || wanted == forms_lock::reading;
 }
 
 bool create_forms_lock(forms_lock::kind wanted) {
@@ -129,7 +117,7 @@ bool create_forms_lock(forms_lock::kind wanted) {
             if (attempt > 1) clrmsg();
             return true;
         }
-        if (_batched || wanted == forms_lock::reading) return wait_a_while(wanted);
+        if (_batched) return wait_without_screen(wanted);
         if (attempt % attempts == 0) {
             clrmsg();
             if (retry_cancel_box(lang_trans(txt::prog_title), retry_button, obstacle) != retry_button)
@@ -165,5 +153,5 @@ forms_lock::~forms_lock() {
 }
 
 void forms_lock::release_all() {
-    for (const kind which : {reading, writing, administration}) remove_forms_lock(which);
+    for (const kind which : {writing, administration}) remove_forms_lock(which);
 }

@@ -14,7 +14,7 @@
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 
-TEST(forms_lock, whoever_keeps_it_stops_writers_but_no_reader) {
+TEST(forms_lock, whoever_keeps_it_stops_writers_only_for_a_while) {
     const std::filesystem::path directory = testing::TempDir() + "forms" + std::to_string(getpid());
     std::filesystem::create_directories(directory / "lib");
     const scoped_value place(nettalvenlib, (directory / "lib/").string());
@@ -29,7 +29,6 @@ TEST(forms_lock, whoever_keeps_it_stops_writers_but_no_reader) {
             .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = locked, .l_len = 1, .l_pid = 0
         };
         ASSERT_EQ(fcntl(other.get(), F_OFD_SETLK, &byte), 0);
-        EXPECT_TRUE(forms_lock(forms_lock::reading)) << locked;
         EXPECT_FALSE(forms_lock(forms_lock::writing)) << locked;
     }
     std::filesystem::remove_all(directory);

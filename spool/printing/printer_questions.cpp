@@ -57,8 +57,7 @@ bool user_has_loaded_it(const std::string& loaded) {
 
 bool record_form_type(const std::string& printer, std::string_view form_type) {
     const form_type_status status = write_form_type(printer, form_type);
-    // Nobody can stop the printing by keeping the file locked: the next job asks again.
-    if (status == form_type_status::done || status == form_type_status::locked) return true;
+    if (status == form_type_status::done) return true;
     const int error = errno;
     format_message2(
         status == form_type_status::seek_failed ? "Error %d seeking on '%s'" : "Error %d writing to '%s'",

@@ -1,5 +1,7 @@
 #include "spool/printing/printing.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -7,6 +9,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "lib/descriptor.h"
+#include "lib/lock_wait.h"
 #include "lib/scoped_value.h"
 #include "lib/site/user_registration.h"
 #include "spool/form_types.h"
@@ -210,6 +214,9 @@ TEST_F(printing, the_only_copy_is_kept_when_the_spooler_fails) {
 
 TEST_F(printing, the_first_job_records_the_stationery_and_a_batch_run_leaves_it) {
     write_file("lib/formtype", "");
+    const file_descriptor other_user("lib/formtype", O_RDONLY);
+    ASSERT_EQ(flock(other_user.get(), LOCK_SH), 0);  // whose lock keeps nobody from printing
+    const scoped_value<std::chrono::milliseconds> patience(lock_patience, std::chrono::hours(1));
     printed("", {.form_type = "Invoice"});
     printed("");
     EXPECT_EQ(read_form_type("paper").form_type, "Invoice");
