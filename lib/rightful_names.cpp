@@ -239,6 +239,12 @@ int rename_rightly_named(const std::string& from, const std::string& to) {
                     new_place.name.c_str());
 }
 
+int chdir_rightly_named(const std::string& path) {
+    if (path.empty()) return errno = ENOENT, -1;
+    const file_descriptor folder(open_rightly_named(path + "/.", O_PATH | O_DIRECTORY));
+    return folder ? fchdir(folder.get()) : -1;
+}
+
 bool is_rightly_named(int file, const std::string& name) {
     const file_descriptor named(open_rightly_named(name, O_PATH));
     struct stat opened, found;

@@ -27,5 +27,8 @@ struct rightful_place {
 int unlink_rightly_named(const std::string& path);
 int rename_rightly_named(const std::string& from, const std::string& to);
 
+// As `chdir`. Every name that a program uses from then on may lead into the new folder.
+int chdir_rightly_named(const std::string& path);
+
 // Does the name lead to this open file by such links only?
 bool is_rightly_named(int file, const std::string& name);

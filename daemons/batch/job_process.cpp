@@ -120,7 +120,7 @@ void run_job(const running_job& job) {
     become_owner(job);
     if (!content.output.empty()) open_own_output(content);
     if (!content.is_whole) give_up("Error reading job control file '" + job.name.text() + "'\n");
-    if (!content.directory.empty() && chdir(content.directory.c_str()) != 0)
+    if (!content.directory.empty() && chdir_rightly_named(content.directory) != 0)
         give_up(text_format("Can't change directory to '%s' (errno=%d)\n", content.directory.c_str(), errno));
 
     const bool is_command = content.kind != 's' && content.kind != 'q';

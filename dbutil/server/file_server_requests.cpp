@@ -15,6 +15,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -58,7 +59,7 @@ struct reply {
 // --- the session's directory
 
 int enter_directory(const std::string& directory) {
-    if (chdir(directory.c_str()) != 0) return -1;
+    if (chdir_rightly_named(directory) != 0) return -1;
     zor_utab(server_state.name, directory);
     if (!tr_is_open()) zor_db();  // a transaction ends in the log in which it began
     return 0;

@@ -62,7 +62,7 @@ bool enter_report_directory(const std::string& place) {
     dir_path = place;
     if (use_network) {
         if (enter_on_server(place.substr(0, colon), place.substr(colon + 1))) return true;
-    } else if (chdir(place.c_str()) == 0) {
+    } else if (chdir_rightly_named(place) == 0) {
         dir_path = current_directory();
         return true;
     }

@@ -10,6 +10,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -26,7 +27,7 @@ bool changedir(const std::string& path) {
         if (io_net(0, {.op = io_op::change_dir, .path = path}) < 0) return false;
     } else {
         sf_spool_file.clear();  // the print key shows the reports of the new place
-        if (chdir(path.c_str()) != 0) return false;
+        if (chdir_rightly_named(path) != 0) return false;
     }
     if (std::getenv("CWD")) put_env("CWD", path);
     return true;
@@ -63,7 +64,7 @@ bool change_data_directory(std::string directory, bool close_files, bool own) {
     if (close_files && in_a_trans()) miscerror("CD during TRANSACTION (transaction rolled back)");
     if (own && use_network == 1) {
         if (close_files) close_all(false);
-        return !directory.empty() && chdir(directory.c_str()) == 0;
+        return chdir_rightly_named(directory) == 0;
     }
     if (!changedir(directory)) return false;
     if (close_files) close_all(false);

@@ -9,6 +9,7 @@
 #include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/scrambler.h"
 #include "lib/site/passwords.h"
 #include "lib/site/paths.h"
@@ -98,7 +99,7 @@ int start_session(connect_settings& settings, int seed, bool debugging) {
     const int dictionary = status == login_accepted ? leading_number(settings["DNO"]) : system_dictionary;
     if (dictionary != all_dictionaries && dictionary_name(dictionary).empty())
         status = login_bad_dictionary_number;
-    if (status == login_accepted && !directory.empty() && chdir(directory.c_str()) != 0)
+    if (status == login_accepted && !directory.empty() && chdir_rightly_named(directory) != 0)
         status = login_no_directory;
     if (status == login_accepted && !(zoruser_flags & right_odbc)) status = login_no_right;
     if (status != login_accepted) return status;  // and open nothing: this may still be the super-user

@@ -214,7 +214,8 @@ TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_n
 TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     site().as("carl", "test -e ../programs/firmO4.dat || zordict create $ZORDICT");
     site().run(
-        "mkdir ../sources && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../sources/a.spl && "
+        "mkdir ../sources && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../sources/a.spl "
+        "&& "
         "chmod 666 ../sources/a.spl");
     terminal ann = site().at_terminal("ann", "zorpaint -I ../sources/a");
     ann.wait_for("First");
@@ -261,7 +262,8 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
         ann.wait_for_end();
         site().as("ann", "LC_ALL=C sed s,/home/ann/" + name + "/," + forged +
                              ",g ../log/books > ~/log; cat ~/log > ../log/books");
-        EXPECT_HOLDS(site().run("zorroll -c; cat $TALVEN/zorroll.log; rm -f $TALVEN/zorroll.log"), "errno=13");
+        EXPECT_HOLDS(site().run("zorroll -c; cat $TALVEN/zorroll.log; rm -f $TALVEN/zorroll.log"),
+                     "errno=13");
         EXPECT_EQ(text_of(site().directory / "../home/carl/a/notes.dat"), before) << forged;
     }
 
@@ -306,6 +308,7 @@ TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
         OBJECT notes TYPE ISAM FILE "sub/notes" RECORD size PIC 999 END-RECORD KEY size
         OBJECT stream TYPE PIPE FILE "sub/list" RECORD byte PIC X END-RECORD
         PROCEDURE main
+          MESSAGE str(cd("sub")) str(local-cd("sub"))
           MESSAGE str(mk-dir("sub/new")) " " str(rm-dir("sub/old/"))
           OPEN stream TRUNCATE PERMANENT ON ERROR MESSAGE "pipe" END-ON
           CLOSE notes AND REMOVE ON ERROR MESSAGE "notes" END-ON
@@ -315,7 +318,8 @@ TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
         mkdir -p ~/own/old && touch ~/own/list ~/own/notes.dat)");
     site().as("ann", "ln -s ~carl/own sub");
     EXPECT_EQ(site().as("carl", "zorspl -b 0 clears 2>&1; ls ~/own"),
-              "13 13\npipe\nnotes\nlist\nlist\nnotes.dat\nold\n");
+              "00\n13 13\npipe\nnotes\nlist\nlist\nnotes.dat\nold\n");
+    EXPECT_HOLDS(site().as("carl", "REPORTDIR=sub zorprint -p 2>&1; true"), "'sub' (errno=13)");
 }
 
 // On the mirror, the folder that is ann's on the master is the super-user's.

@@ -7,6 +7,7 @@
 #include "enquiry/builder/files/files.h"
 #include "enquiry/builder/files/name_list.h"
 #include "enquiry/builder/program/program.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -90,7 +91,7 @@ bool do_chdir(std::string& directory, bool change) {
             *command == jump_directory ? jump_dir() : make_absolute_file(shown, list.current()->name);
         if (!named) continue;
         const std::string path = plain_path(*named);
-        if (!may_enter(path) || (change && *command != goto_directory && ::chdir(path.c_str()) != 0)) {
+        if (!may_enter(path) || (change && *command != goto_directory && chdir_rightly_named(path) != 0)) {
             message_str(text_of(access_denied));
         } else if (*command == goto_directory) {
             show(path);
