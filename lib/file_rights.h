@@ -33,6 +33,12 @@ inline file_descriptor create_anew(const std::string& path) {
     return file;
 }
 
+// The same for what only the user may read, such as records of any file in a log.
+inline file_descriptor create_for_user_alone(const std::string& path) {
+    unlink_rightly_named(path);
+    return file_descriptor(open_rightly_named(path, O_RDWR | O_CREAT | O_EXCL, 0600));
+}
+
 // Whether only the user or the super-user can have written the file. Where others may write to its directory
 // they can exchange it.
 inline bool is_users_own_work(const std::string& path) {

@@ -15,8 +15,8 @@
 #include "display/display.h"
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
-#include "lib/rightful_names.h"
 #include "lib/site/error_log.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -169,8 +169,7 @@ static void rename_old_logs() {
 
 bool open_log() {
     if (!settings.is_child()) rename_old_logs();
-    const file_descriptor file(open_rightly_named(settings.is_child() ? settings.tmp_logname : log_name,
-                                                  O_WRONLY | O_CREAT | O_TRUNC));
+    const file_descriptor file = create_for_user_alone(settings.is_child() ? settings.tmp_logname : log_name);
     if (!file) return false;
     log.open("/proc/self/fd/" + std::to_string(file.get()));
     if (log && !settings.is_child()) {

@@ -46,7 +46,7 @@ bool open_run_log(const std::string& log_path) {
         run_log("\n\n************************************\n\n");
     } else {
         rotate_run_logs();
-        run_log_file = create_anew(run_log_name);
+        run_log_file = create_for_user_alone(run_log_name);
         if (!run_log_file) {
             tell(text_format("Can't create zorroll.log (errno=%d)", errno));
             return false;

@@ -277,6 +277,15 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     site().as("carl", ": > ../log/books; rm -f notes.*");
 }
 
+TEST_F(rights, nobody_reads_in_the_logs_of_tools_what_others_keep_private) {
+    site().as("carl", "test -e ../programs/firmO4.dat || zordict create $ZORDICT");
+    EXPECT_HOLDS(site().as("carl", "mkdir unlogged; cd unlogged; zorcopy -bY 2>&1; true"),
+                 "Log file 'zorcopy.log' created");
+    site().run("umask 022; cd $TALVEN && zorroll -c");
+    EXPECT_HOLDS(site().as("carl", "cat unlogged/zorcopy.log"), "ZORCOPY LOG FILE");
+    EXPECT_EQ(site().as("ann", "cat unlogged/zorcopy.log $TALVEN/zorroll.log 2> ~/out; true"), "");
+}
+
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
     for (const std::string type : {"TEXT", "CSV", "SEQUENTIAL"}) {
         SCOPED_TRACE(type);
