@@ -2,6 +2,7 @@
 // timeout) is done here, reading itself by the back end.
 #include "display/internal.h"
 
+#include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "lib/site/message_texts.h"
 
@@ -15,7 +16,10 @@ int x_scroll_bar_button;
 
 // Nobody answers in a batch run or a back-out. A program that goes on asking all the same is ended.
 static bool input_refused() {
-    if (!_batched) serve_signals();
+    if (!_batched) {
+        serve_signals();
+        di_show_notices();
+    }
     if (!must_backout && !_batched) return false;
     static int refused_calls;
     if (must_backout >= 0 && ++refused_calls > 50) {

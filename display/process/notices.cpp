@@ -55,7 +55,16 @@ void zor_signal() {
     di_install_handler(SIGABRT, diary_signal, SA_RESTART);
 }
 
+static std::time_t next_mail_notice;
+
+// Anybody can tell of mail as often as he likes, too.
+static bool is_mail_due() {
+    return mail_came && (hooks.own_screens || std::time(nullptr) >= next_mail_notice);
+}
+
 static void show_mail_notice() {
+    constexpr int seconds_between = 60;
+    next_mail_notice = std::time(nullptr) + seconds_between;
     if (hooks.own_screens) return hooks.new_mail();
     if (!di_send_mail_notify) return;
     notify_mail(1);
@@ -98,10 +107,31 @@ static conversation_answer show_one_way_notice(const std::string& text) {
     return conversation_answer::none;
 }
 
+// Anybody can ring as often as he likes. Whoever wasn't answered, or had only a word to say, is refused
+// unseen for a while, or his questions could keep a user from all work. The super-user isn't.
+class patience {
+  public:
+    bool is_over(const std::string& caller) const {
+        return !caller.empty() && caller == last_caller && std::time(nullptr) < quiet_until;
+    }
+    void end(const std::string& caller) {
+        constexpr int quiet_seconds = 30;
+        last_caller = caller;
+        quiet_until = std::time(nullptr) + quiet_seconds;
+    }
+
+  private:
+    std::string last_caller;
+    std::time_t quiet_until = 0;
+};
+
 static void show_conversation_request() {
+    static patience with_callers;
     if (std::time(nullptr) - talk_came_at > answer_seconds) return;
     const int queue = conversation_queue(getpid());
-    if (_batched) {  // nobody is there to talk
+    if (queue < 0) return;  // he has hung up
+    const std::string caller = conversation_caller(queue, "");
+    if (_batched || with_callers.is_over(caller)) {  // in batch nobody is there to talk
         send_conv_msg(queue, conv_answer, conv_refused);
         return;
     }
@@ -120,6 +150,7 @@ static void show_conversation_request() {
     }
     const bool too_late = alarm_fired;
     alarm_fired = 0;
+    if (answer != conversation_answer::accepted) with_callers.end(caller);
     if (answer == conversation_answer::accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
@@ -146,12 +177,12 @@ void di_show_notices() {
         have_timeout = 1;
         temp_timeout = 1;
     }
-    if (showing || !(mail_came || talk_came || diary_came)) return;
+    if (showing || !is_safe || !(is_mail_due() || talk_came || diary_came)) return;
     if (hooks.own_screens && hooks.notices_wait()) return;
     scoped_value<bool> shown_now(showing, true);
     const int timeout = temp_timeout;
     di_reset_timeout();
-    show_once(mail_came, show_mail_notice);
+    if (is_mail_due()) show_once(mail_came, show_mail_notice);
     show_once(talk_came, show_conversation_request);
     show_once(diary_came, show_diary_notice);
     temp_timeout = timeout;

@@ -2,4 +2,5 @@
 #pragma once
 
 void di_install_handler(int signal_number, void (*handler)(int), int flags = 0);
-void di_show_notices();  // those that have come, each kind once
+// Those that have come, each kind once, unless the program is in a protected section.
+void di_show_notices();

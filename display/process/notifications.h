@@ -4,7 +4,8 @@
 // 1. Signal handlers only set flags and wake a waiting key read.
 // 2. What they ask for is done by serve_signals, which runs where nothing is half done: in `safe`, when an
 //    input call starts, and in the key reader whenever its wait was interrupted.
-// 3. Between not_safe or no_io_sig and safe no notice is shown.
+// 3. Notices ask for an answer, so they are shown only in the last two: nobody may be there while a program
+//    works, and its locks would wait with it. Nor between not_safe or no_io_sig and safe.
 // 4. Inside an I/O section a signal that ends the program waits for the section's end. A program with its
 //    own handlers looks at io_processing in them, and leaves the rest to io_sig_proc.
 #pragma once
@@ -43,7 +44,7 @@ extern volatile std::sig_atomic_t stop_signal;
 // For every program with handlers of its own: from now on they end the waits of lib/lock_wait.h.
 void tell_waits_of_signals();
 
-// Does what signals have asked for.
+// Does what signals have asked for, but shows no notices.
 void serve_signals();
 // The same where a signal has interrupted the wait for a key. There the user can be asked, so a program that
 // notes some signals itself adds its part.

@@ -131,13 +131,13 @@ void serve_signals() {
         tidy_up(ended_by);
     }
     if (stop_all_over) stop_exit_all();
-    if (is_safe) di_show_notices();
 }
 
 void (*serve_noted_signals)() = nullptr;
 
 void serve_signals_in_wait() {
     serve_signals();
+    di_show_notices();
     if (serve_noted_signals) serve_noted_signals();
 }
 

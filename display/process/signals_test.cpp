@@ -25,24 +25,20 @@ class notices : public test_screen {
         for (int signal_number : {SIGUSR1, SIGUSR2, SIGABRT}) signal(signal_number, SIG_DFL);
         test_screen::TearDown();
     }
-    static bool was_shown(const std::string& text) {
-        for (const std::string& shown : seen)
-            if (shown.find(text) != std::string::npos) return true;
-        return false;
-    }
+    static bool was_shown(const std::string& text) { return history.find(text) != std::string::npos; }
 };
 
-TEST_F(notices, wait_for_the_end_of_a_protected_section) {
+TEST_F(notices, wait_until_the_user_is_asked) {
     not_safe();
     raise(SIGUSR1);
     raise(SIGUSR1);
     no_io_sig();
     raise(SIGABRT);
-    EXPECT_TRUE(seen.empty() || !was_shown("New mail"));
-    script = {di_key_enter, di_key_enter};  // one box each
     safe();
+    EXPECT_FALSE(was_shown("New mail"));
+    script = {di_key_enter, di_key_enter, 'x'};  // one box each
+    EXPECT_EQ(di_input_char(nullptr), 'x');
     EXPECT_TRUE(was_shown("Diary appointment warning"));
-    safe();
 }
 
 TEST_F(notices, come_up_at_the_next_input_call) {
@@ -72,8 +68,8 @@ TEST_F(notices, a_refused_conversation_is_answered_once) {
     msgsnd(queue, &request, 3, 0);
     raise(SIGUSR2);
     raise(SIGUSR2);
-    script = {'n'};
-    safe();
+    script = {'n', 'x'};
+    EXPECT_EQ(di_input_char(nullptr), 'x');
     EXPECT_TRUE(was_shown("Request for conversation from ann - accept?"));
     EXPECT_EQ(msgrcv(queue, &answer, sizeof answer.text, 1, IPC_NOWAIT), 1);
     EXPECT_EQ(answer.text[0], 'N');

@@ -6,6 +6,7 @@
 
 #include "curses/keyboard.h"
 #include "display/character/character.h"
+#include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "lib/scoped_value.h"
 #include "lib/site/user_registration.h"
@@ -30,6 +31,7 @@ static void begin_input(WINDOW* window) {
     const int row = window->cur_row, col = window->cur_col;
     std::string help = std::exchange(helpline, {});
     serve_signals();
+    di_show_notices();
     if (!expert && !help.empty() && msgflag == 0) {
         info_str(help);
         oldhelpline = std::exchange(help, {});

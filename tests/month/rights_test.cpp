@@ -382,6 +382,25 @@ zornotify $called USR2)");
     carl.wait_for_end();
 }
 
+TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
+    site().write_file("../programs/works.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main
+          OPEN notes CREATE INSERT notes
+          WHILE NOT file-exists("rung", FALSE) GET notes FIRST LOCK END-WHILE
+          GET notes FIRST
+        END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln works && rm -f ../data/notes.*");
+    terminal carl = site().at_terminal("carl", "zorspl works");
+    site().wait_until_true("[ -s notes.dat ]");
+    const std::string process = std::to_string(carl.process());
+    site().as("ann", "python3 -c 'import ctypes; ctypes.CDLL(None).msgget(" + process +
+                         " | 0x4D000000, 0o1666)'; zornotify " + process + " USR1; zornotify " + process +
+                         " USR2; touch rung");
+    EXPECT_EQ(carl.wait_for_end(), 0) << carl.screen();
+}
+
 TEST_F(rights, what_others_have_written_commands_no_terminal) {
     site().as("ann", R"(mkdir odd && cd odd && odd=$(printf '\033]0;odd\007')
         for file in "$odd.spl" "$odd.idx"; do echo > "$file"; done
