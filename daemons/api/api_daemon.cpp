@@ -84,10 +84,11 @@ void trap_daemon_signals(unsigned grace_seconds) {
 
 // --- its children
 
-static std::vector<pid_t> services;
+static std::vector<pid_t> services, connections;
 
 const std::vector<pid_t>& running_services() {
-    for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;) std::erase(services, ended);
+    for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;)
+        for (std::vector<pid_t>* const kind : {&services, &connections}) std::erase(*kind, ended);
     return services;
 }
 
@@ -101,6 +102,19 @@ pid_t fork_patiently() {
     }
     say("can't fork (err=%d)", errno);
     return -1;
+}
+
+pid_t fork_for_connection() {
+    constexpr std::size_t most = 100;
+    running_services();
+    if (connections.size() >= most) {
+        kill(connections[0], SIGKILL);
+        waitpid(connections[0], nullptr, 0);
+        connections.erase(connections.begin());
+    }
+    const pid_t child = fork_patiently();
+    if (child > 0) connections.push_back(child);
+    return child;
 }
 
 static bool become_user(const std::string& login) {

@@ -38,6 +38,8 @@ extern volatile std::sig_atomic_t terminate_requested, final_signal;
 
 // Waits until the system has room for a process. -1, with a message, when it refuses one.
 pid_t fork_patiently();
+// The same for a connection, which nobody has to log in for. It takes the place of the oldest of a hundred.
+pid_t fork_for_connection();
 
 // Starts a service in a process group of its own, as that login unless it is empty. `run` is called in the
 // new process and returns only when it has failed. Gives the process id, or -1.

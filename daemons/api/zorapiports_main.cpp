@@ -105,7 +105,7 @@ static int next_client() {
         const int client = next_client();
         if (client < 0) continue;
         if (!api_daemon.debug_mode) api_daemon.verbose = false;
-        if (api_daemon.debug_mode || fork_patiently() == 0) {
+        if (api_daemon.debug_mode || fork_for_connection() == 0) {
             close_socket();
             end_process(apiports_server_requests(server, client));
         }

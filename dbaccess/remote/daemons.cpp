@@ -5,12 +5,15 @@
 #include <signal.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <array>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
+#include <deque>
 #include <filesystem>
 #include <utility>
 #include <vector>
@@ -84,10 +87,36 @@ int next_client(const daemon_port& port) {
     return -1;
 }
 
+namespace {
+
+struct newcomer {
+    file_descriptor process;
+    std::time_t since;
+};
+
+}  // namespace
+
+// Whoever connects gets a process of the super-user's before he has said a word. So when many come, the login
+// time of the first is over. It is no longer for those who have logged in: they ignore the alarm.
+static void hurry_newcomers(pid_t latest) {
+    constexpr std::size_t most = 100;
+    static std::deque<newcomer> newcomers;
+    const std::time_t now = std::time(nullptr);
+    if (latest == 0) return newcomers.clear();
+    newcomers.push_back({file_descriptor(static_cast<int>(syscall(SYS_pidfd_open, latest, 0))), now});
+    if (newcomers.size() <= most) return;
+    if (now - newcomers.front().since <= static_cast<std::time_t>(login_seconds))
+        syscall(SYS_pidfd_send_signal, newcomers.front().process.get(), SIGALRM, nullptr, 0);
+    newcomers.pop_front();
+}
+
 pid_t fork_for_client(void (*tell)(int error)) {
     for (;;) {
         const pid_t child = fork();
-        if (child >= 0) return child;
+        if (child >= 0) {
+            hurry_newcomers(child);
+            return child;
+        }
         const int error = errno;
         if (error == EINTR) continue;
         tell(error);
@@ -196,5 +225,6 @@ void start_login_time() {
 }
 
 void end_login_time() {
+    signal(SIGALRM, SIG_IGN);
     alarm(0);
 }

@@ -33,7 +33,8 @@ struct daemon_port {
 // whose port is taken learns that it failed.
 int next_client(const daemon_port& port);
 
-// As `fork`, but a full process table is waited for. Each refusal is told.
+// As `fork`, but a full process table is waited for. Each refusal is told. Only the last hundred clients are
+// given the whole login time.
 pid_t fork_for_client(void (*tell)(int error));
 
 // How a daemon words the messages of its option to stop, and whom that signals.
