@@ -113,6 +113,11 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
     return 0;
 }
 
+bool sel_may_have_moved(const sel_state* select) {
+    const sel_object& first = first_object(*select);
+    return select->has(sel_sort_built) || !first.cursor.has_key_of(first.info->record());
+}
+
 void sel_lose_record(sel_state* select) {
     if (!select) return;
     select->flags |= sel_position_lost;

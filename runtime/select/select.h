@@ -136,6 +136,8 @@ int sel_ask_re_sort();
 int sel_insert(std::uint32_t object);
 int sel_update(std::uint32_t object, std::uint32_t fields, std::uint32_t options);
 int sel_delete(std::uint32_t object);
+// Whether the first object's record, which has been updated, may stand elsewhere than where the row was read.
+bool sel_may_have_moved(const sel_state* select);
 void sel_lose_record(sel_state* select);  // the row's record is gone, so there is no current row; may be null
 
 // Marks the select's objects as having no current record, and takes the mark away.

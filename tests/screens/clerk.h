@@ -3,6 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <iomanip>
+#include <map>
+#include <sstream>
+
 #include "tests/support/screen_program.h"
 
 inline const std::string customer_file = R"(
@@ -30,6 +34,64 @@ struct customers : screen_program {
         run("zorcmp -l -n main create list && zorspl -b 0 create");
     }
     std::string stored() const { return run_batch("list"); }
+};
+
+// What a model knows of the file.
+struct customer {
+    std::string town;
+    int credit;
+};
+using customer_map = std::map<int, customer>;
+
+inline std::string line_of(int code, const customer& record) {  // as `customers::stored` gives it
+    std::ostringstream line;
+    line << std::right << std::setw(3) << code << ' ' << std::left << std::setw(8) << record.town << ' '
+         << std::right << std::setw(2) << record.credit << '\n';
+    return line.str();
+}
+inline std::string lines_of(const customer_map& file) {
+    std::string lines;
+    for (const auto& [code, record] : file) lines += line_of(code, record);
+    return lines;
+}
+
+// Somebody else at the same file. The town of a record that he inserts is "o" with its code, and "u" where he
+// gives it a new one.
+class colleague {
+  public:
+    enum change { inserts, deletes, renames };
+
+    explicit colleague(const customers& shop) : user(start(shop)) {}
+    void does(change what, int code) {
+        press(user, std::to_string(code) + "\r" + std::to_string(what) + "\r",
+              "done " + std::to_string(++done) + ".");
+    }
+
+  private:
+    static terminal start(const customers& shop) {
+        shop.write_file("other.spl", customer_file + R"(
+            FIELD wanted PIC 999 what PIC 9 done PIC 9999
+            PROCEDURE main
+                WHILE 1
+                    ACCEPT wanted @ 3,3  ACCEPT what @ 4,3
+                    IF what = 0
+                        SET code = wanted  SET town = concat("o", str(wanted))  SET credit = 5
+                        INSERT cust
+                    ELSE
+                        GET cust KEY IS wanted LOCK
+                        IF what = 1 DELETE cust END-IF
+                        IF what = 2 SET town = concat("u", str(wanted)) UPDATE cust END-IF
+                    END-IF
+                    SET done += 1
+                    DISPLAY concat("done ", str(done), ".") @ 5,3
+                END-WHILE
+            END-PROCEDURE)");
+        shop.run("zorcmp -ln other");
+        return shop.start("other");
+    }
+
+    terminal user;
+    int done = 0;
 };
 
 // Types, and acknowledges the message that must follow. A help line may read like it, but has no button.

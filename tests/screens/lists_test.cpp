@@ -1,9 +1,6 @@
 // Lists in a review area: paging, FIND, and that the marked line is always the current record.
 #include <algorithm>
-#include <iomanip>
-#include <map>
 #include <random>
-#include <sstream>
 #include <utility>
 
 #include "tests/screens/clerk.h"
@@ -176,12 +173,6 @@ TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
 
 namespace {
 
-struct customer {
-    std::string town;
-    int credit;
-};
-using customer_map = std::map<int, customer>;
-
 // A kind of list, and how its records stand on the screen.
 struct list_kind {
     std::string clauses;
@@ -236,40 +227,20 @@ std::string busy_list(const list_kind& kind) {
         PROCEDURE choosing ACCEPT least @ 17,3 END-PROCEDURE)";
 }
 
-// Somebody else at the same file: what isn't there is inserted, anything else deleted.
-const std::string colleague = customer_file + R"(
-    FIELD wanted PIC 999 there PIC 9 done PIC 9999
-    PROCEDURE main
-        WHILE 1
-            ACCEPT wanted @ 3,3  ACCEPT there @ 4,3
-            IF there = 1 GET cust KEY IS wanted LOCK DELETE cust END-IF
-            IF there = 0
-                SET code = wanted  SET town = concat("o", str(wanted))  SET credit = 5
-                INSERT cust
-            END-IF
-            SET done += 1
-            DISPLAY concat("done ", str(done), ".") @ 5,3
-        END-WHILE
-    END-PROCEDURE)";
-
 class random_list : public testing::TestWithParam<list_kind> {
   protected:
     const list_kind& kind = GetParam();
     const customers shop{9, busy_list(kind)};
     customer_map file;
-    int least = 0, told = 0, done = 0;
+    int least = 0, told = 0;
     bool found = false;  // the page begins with a record that FIND has found
     std::mt19937 random{static_cast<unsigned>(setting("LIST_SEED", 13))};
-    terminal user = shop.start(), other = start_colleague();
+    terminal user = shop.start();
+    colleague other{shop};
     std::string history;
 
     random_list() {
         for (int code = 10; code <= 90; code += 10) file[code] = {"town" + std::to_string(code), 5};
-    }
-    terminal start_colleague() const {
-        shop.write_file("other.spl", colleague);
-        shop.run("zorcmp -ln other");
-        return shop.start("other");
     }
 
     int any(int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); }
@@ -291,8 +262,7 @@ class random_list : public testing::TestWithParam<list_kind> {
 
     void change_elsewhere(int code) {
         const bool is_new = !file.contains(code);
-        press(other, std::to_string(code) + (is_new ? "\r0\r" : "\r1\r"),
-              "done " + std::to_string(++done) + ".");
+        other.does(is_new ? colleague::inserts : colleague::deletes, code);
         is_new ? void(file[code] = {"o" + std::to_string(code), 5}) : void(file.erase(code));
     }
     // The colleague removes the next row, or inserts one before it.
@@ -431,11 +401,7 @@ TEST_P(random_list, shows_a_full_page_of_neighbours_and_marks_the_current_record
         type_and_tell(next_keys(turn));
         ASSERT_NO_FATAL_FAILURE(expect_full_page()) << history << user.screen();
     }
-    std::ostringstream expected;
-    for (const auto& [code, record] : file)
-        expected << std::right << std::setw(3) << code << ' ' << std::left << std::setw(8) << record.town
-                 << ' ' << std::right << std::setw(2) << record.credit << '\n';
-    EXPECT_EQ(shop.stored(), expected.str());
+    EXPECT_EQ(shop.stored(), lines_of(file));
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -54,7 +54,7 @@ static void return_to_current_row(op_link routine, object_info& object, int mode
 
     if (has_review(routine))
         show_page(routine, only_enters(mode_flags) ? review_occurs(routine) - 1 : scr->review_line);
-    else if (found)
+    else if (found || step_prev(routine) != no_row)
         show_row(routine);
     else
         clr_data(routine, 1);
@@ -90,6 +90,16 @@ int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
         scr->selection)
         return_to_current_row(routine, *object, mode_flags);
     return stop;
+}
+
+void follow_record(op_link routine) {
+    const object_info* const object = primary_object(routine);
+    const bool was_updated = object && (object->o_flags & ob_updated) && !has_no_record(*object);
+    if (!was_updated || !scr->selection || !scr->selection->has(sel_rowid_mode) ||
+        (table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
+        return;
+    if (sel_may_have_moved(scr->selection) && reread_row(routine, false))
+        sel_find(scr->selection, false, true, true);
 }
 
 // --- the review area ---

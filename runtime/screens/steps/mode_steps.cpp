@@ -180,8 +180,8 @@ int behind_last_statement(mode_step& step) {
 }
 
 int finish(const mode_step& step, bool was_declined) {
-    if (!go_to_copy(step.routine, step.flags) && has_review(step.routine))
-        fin_review(step.routine, step.flags);
+    if (!go_to_copy(step.routine, step.flags))
+        has_review(step.routine) ? fin_review(step.routine, step.flags) : follow_record(step.routine);
     if (!was_declined) escape = 0;
     conf_esc = escape;
     return step.met_input ? 0 : backed_out;

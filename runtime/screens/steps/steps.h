@@ -26,6 +26,9 @@ int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
 // where the file has refused it. False when it hasn't tried.
 bool go_to_copy(op_link routine, int mode_flags);
 
+// After a change on a form: the next and the previous record are the neighbours of the one shown, also where
+// its key is new. STAY-IN-CORRECT goes on from the old place.
+void follow_record(op_link routine);
 // Brings the review area up to date with what a step has done to the screen's object.
 void fin_review(op_link routine, int mode_flags);
 // The same when the program has asked for it or has selected anew: on the old row, if that is still there.
