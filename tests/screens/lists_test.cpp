@@ -92,7 +92,9 @@ TEST(lists, keep_the_users_place) {
                                                               {up + "c95\r\r\r", "70 80 >95 100"},
                                                               {"f95\r", ">95 100 - -"},
                                                               {up + "c\rsame\r\r", ">80 95 100 -"},
-                                                              {"e" + cancel, "50 60 70 >80"}});
+                                                              {"e" + cancel, "50 60 70 >80"},
+                                                              {"f25\r\r" + up, ">20 30 45 50"},
+                                                              {"f97\r\r" + down, "70 80 95 >100"}});
 }
 
 TEST(lists, draw_no_row_again_for_page_keys_held_at_their_ends) {

@@ -17,6 +17,7 @@ int show_row(op_link routine) {
 
 int show_step(op_link routine, row_step step, bool down) {
     const int line = scr->review_line, beyond = line + (down ? 1 : -1);
+    if (step == new_row && has_review(routine) && is_page_empty()) return show_page(routine, line);
     if (is_outdated(step == same_row ? beyond : line, step == new_row)) return show_page(routine, line);
     return step == no_row ? 0 : show_row(routine);
 }

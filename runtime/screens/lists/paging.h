@@ -20,8 +20,8 @@ row_step get_prev_row(op_link routine);
 
 // Shows the fields: 0, or the code of the BREAK, CONTINUE or EXIT that stopped it. So do all that follow.
 int show_row(op_link routine);
-// Shows where a step has led to. When somebody else has removed or inserted a row there, the whole page is
-// drawn anew.
+// Shows where a step has led to. The whole page is drawn anew when somebody else has removed or inserted a
+// row there, and when it is empty, as after a FIND without success.
 int show_step(op_link routine, row_step step, bool down);
 
 // Pages are as long as the review area and the selection allow. A short list stands at the top, one that runs

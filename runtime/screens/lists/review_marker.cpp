@@ -54,6 +54,10 @@ void note_lost_row(op_link routine) {
     arrowoff(routine);
 }
 
+bool is_page_empty() {
+    return std::ranges::all_of(scr->review_rows, &std::string::empty);
+}
+
 bool is_outdated(int line, bool belongs_to_current) {
     if (std::ranges::count(scr->review_rows, lost_row) > 0) return true;
     if (line < 0 || line >= std::ssize(scr->review_rows)) return false;

@@ -14,6 +14,7 @@ void note_lost_row(op_link routine);     // that what it shows is gone from the 
 // Whether a line shows a row that doesn't belong there any more, but the current one or none; or any line a
 // lost row.
 bool is_outdated(int line, bool belongs_to_current);
+bool is_page_empty();
 std::optional<row_id> record_on_line(int line);  // none where no record is known
 
 inline void set_review_line(int line) {
