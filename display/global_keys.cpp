@@ -67,7 +67,6 @@ static void run_service(key_service& service) {
     }
     const scoped_value<bool> running(service.running, true);
     const di_kept_message message;
-    const scoped_value<std::string> next_help(helpline, {}), last_help(oldhelpline, {});
     service.run();
     disp_refresh_all(0);
 }

@@ -3,8 +3,11 @@
 
 #include <string>
 
-// The information or help that the message line shows. It comes back at the end of the scope, unless there is
-// a newer one.
+#include "display/display.h"
+#include "lib/scoped_value.h"
+
+// The information or help that the message line shows, and the help lines of this and the next wait. They
+// come back at the end of the scope; the message line's text only where there is no newer one.
 class di_kept_message {
   public:
     di_kept_message();
@@ -14,4 +17,5 @@ class di_kept_message {
 
   private:
     const std::string text;
+    const scoped_value<std::string> next_help{helpline, {}}, last_help{oldhelpline, {}};
 };

@@ -70,7 +70,6 @@ static bool user_wants_to_abort() {
     if (_batched || asked || DISP_COLS < columns) return true;
     const scoped_value asking(asked, true);
     const di_kept_message message;
-    const scoped_value last_help(oldhelpline);
     clrmsg();
     di_window* const window = define_window(main_win, di_win_dialog, 3, columns, main_win->height - 5, 14);
     if (!window) return true;
