@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "dbaccess/drivers/plain_files.h"
 #include "dbaccess/layouts.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
@@ -126,6 +127,7 @@ static int with_descriptors(object_info& object, int count, Call make_call) {
 
 int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
               std::span<const io_range> fields) {
+    io_questions += op != io_op::write;
     io_call call = object_call(object, op, mode, record);
     call.fields = fields;
     const io_driver driver = file_type_driver(object);
@@ -152,6 +154,7 @@ static int open_call(object_info& object, io_mode mode) {
     const std::string path = vername_server(object);
     rdbms_state(object);
     need_keys(object);
+    ++io_questions;
     io_call call = object_call(object, io_op::open, mode, nullptr);
     call.path = path;
     object.o_fd = file_type_driver(object)(call);

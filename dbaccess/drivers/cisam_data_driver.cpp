@@ -20,9 +20,12 @@ static std::string data_name(std::string_view path) {
     return access(other.c_str(), F_OK) == 0 ? other : name;
 }
 
-// Reads a whole slot; false at the end of the file.
+// Reads a whole slot. False at the end of the file, and with an error when it can't be read.
 static bool read_slot(int fd, std::int64_t at, std::uint8_t* record, int length, std::uint8_t& mark) {
-    return pread(fd, record, length, at) == length && pread(fd, &mark, 1, at + length) == 1;
+    errno = 0;
+    if (pread(fd, record, length, at) == length && pread(fd, &mark, 1, at + length) == 1) return true;
+    if (errno != 0) iserrno = errno;
+    return false;
 }
 
 static int dat_read(const io_call& call) {
@@ -41,7 +44,8 @@ static int dat_read(const io_call& call) {
             return -1;
         }
         if (!read_slot(call.handle, at, call.record, call.length, mark)) {
-            if (forward) io_seek(call.handle, slot, SEEK_END);  // previous then returns the last record
+            const bool is_end = iserrno == ISERR_END;  // previous then returns the last record
+            if (forward) io_seek(call.handle, is_end ? slot : at + slot, is_end ? SEEK_END : SEEK_SET);
             return -1;
         }
         io_seek(call.handle, at + slot, SEEK_SET);

@@ -4,13 +4,16 @@
 // 1. Whoever appends holds a lock on a byte that no data reaches, so that two records never land in one
 //    place.
 // 2. A read with lock locks the bytes of its record and fails at once when another process has them.
-// 3. Others can change records at any time. So only a program that can bear old ones gets them from blocks;
-//    for all others each read is one call of the system.
+// 3. Others can change records at any time. A record from a block is as good as one read now while nobody can
+//    have told the program of a change: since the block was read it has asked for nothing but the records
+//    before, and no message from another process could have come.
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -21,6 +24,21 @@
 // Where the next read would begin, aligned down to a record.
 static std::int64_t current_start(const io_call& call) {
     return io_seek(call.handle, 0, SEEK_CUR) / call.length * call.length;
+}
+
+static std::int64_t end_of_records(const io_call& call) {
+    return io_seek(call.handle, 0, SEEK_END) / call.length * call.length;
+}
+
+// The place of who has read to the end. It lies a record further, so that reading back returns the last one,
+// and a byte, which tells that reading on returns the first one that comes there.
+static std::int64_t place_behind(const io_call& call, std::int64_t end) {
+    return end + call.length + (call.length > 1);
+}
+
+static std::int64_t next_start(const io_call& call, std::int64_t place) {
+    const std::int64_t start = place / call.length * call.length;
+    return place % call.length == 1 ? start - call.length : start;
 }
 
 // Makes the record that ends here the current one.
@@ -34,8 +52,8 @@ static int fixed_position(const io_call& call) {
     std::int64_t place;
     if (call.mode & mode_first)
         place = 0;
-    else if (call.mode & mode_last)  // one record further, so that reading back returns the last one
-        place = io_seek(call.handle, 0, SEEK_END) / call.length * call.length + call.length;
+    else if (call.mode & mode_last)
+        place = place_behind(call, end_of_records(call));
     else if (call.mode & (mode_previous | mode_after))
         return io_refuse();
     else
@@ -44,13 +62,25 @@ static int fixed_position(const io_call& call) {
 }
 
 static std::int64_t wanted_record(const io_call& call) {
-    if (call.mode & mode_next) return current_start(call);
+    if (call.mode & mode_next) return next_start(call, io_seek(call.handle, 0, SEEK_CUR));
     if (call.mode & mode_previous) return current_start(call) - 2 * call.length;
     if (call.mode & mode_current) return current_start(call) - call.length;
     if (call.mode & mode_first) return 0;
-    if (call.mode & mode_last)
-        return io_seek(call.handle, 0, SEEK_END) / call.length * call.length - call.length;
+    if (call.mode & mode_last) return end_of_records(call) - call.length;
     return current_start(call);
+}
+
+// Some programs end their files as if they were texts.
+static bool is_rest_of_record(std::string_view bytes) {
+    return bytes.find_first_not_of("\r\n\x1A") != bytes.npos;
+}
+
+// A read forwards has found no whole record. A rest of one is told once: what follows is the end.
+static int refuse_end(const io_call& call, std::int64_t at, std::string_view rest) {
+    const std::int64_t size = io_seek(call.handle, 0, SEEK_END), end = end_of_records(call);
+    const bool is_torn = is_rest_of_record(rest), is_behind_it = size > end && at > end;
+    io_seek(call.handle, is_torn || is_behind_it ? end + call.length : place_behind(call, end), SEEK_SET);
+    return io_fail(is_torn ? ISERR_FORMAT : ISERR_END);
 }
 
 static int fixed_read(const io_call& call) {
@@ -66,29 +96,59 @@ static int fixed_read(const io_call& call) {
         io_seek(call.handle, end, SEEK_SET);
         return io_fail(ISERR_LOCKED);
     }
-    const ssize_t count = pread(call.handle, call.record, call.length, at);
+    static std::string record;
+    record.resize(call.length);
+    const auto read = [&] { return pread(call.handle, record.data(), record.size(), at); };
+    ssize_t count = read();
+    if (count > 0 && count < call.length) {
+        wait_for_appends(call.handle);
+        count = read();
+    }
     if (count == call.length) {
+        std::memcpy(call.record, record.data(), record.size());
         iserrno = 0;
         return stand_behind(call, end);
     }
-    if (count < 0) iserrno = errno;  // not the end of the file
+    const int error = errno;
     if (locked) io_lock(call.handle, at, call.length, SEEK_SET, io_locking::unlock);
-    if (!(call.mode & (mode_previous | mode_current | mode_last)))
-        io_seek(call.handle, call.length, SEEK_END);
-    return -1;
+    const bool is_forwards = !(call.mode & (mode_previous | mode_current | mode_last));
+    if (count < 0 && is_forwards) io_seek(call.handle, end, SEEK_SET);  // what follows may be readable
+    if (count < 0) return io_fail(error);
+    return is_forwards ? refuse_end(call, at, {record.data(), static_cast<std::size_t>(count)}) : -1;
 }
 
 // --- reading on
 
 bool io_reads_ahead = false;
+std::uint32_t io_questions = 0;
+
+// What stands in the file from a place on: a whole record, unless it ends there.
+static std::string_view records_from(const io_call& call, std::int64_t at) {
+    using clock = std::chrono::steady_clock;
+    constexpr std::chrono::microseconds quickest_message(20);
+    constexpr std::size_t block_size = 0x4000;
+    static struct {
+        int handle = -1;
+        std::uint32_t question = 0;
+        clock::time_point read_at;
+    } last;
+    const auto length = static_cast<std::size_t>(call.length);
+    const clock::time_point now = clock::now();
+    const bool in_loop = last.handle == call.handle && last.question + 1 == io_questions;
+    last.handle = call.handle;
+    last.question = io_questions;
+    if (io_reads_ahead || (in_loop && now - last.read_at < quickest_message)) {
+        const std::string_view records = read_ahead(call.handle, false);
+        if (records.size() >= length) return records;
+    }
+    last.read_at = now;
+    return read_block(call.handle, at, io_reads_ahead || in_loop ? std::max(block_size, length) : length);
+}
 
 static int read_on(const io_call& call) {
-    constexpr std::size_t block_size = 0x10000;
     const auto length = static_cast<std::size_t>(call.length);
-    const std::int64_t at = reading_place(call.handle) / call.length * call.length;
-    std::string_view records = io_reads_ahead ? read_ahead(call.handle, false) : std::string_view{};
-    if (records.size() < length)
-        records = read_block(call.handle, at, io_reads_ahead ? std::max(block_size, length) : length);
+    const std::int64_t at = next_start(call, reading_place(call.handle));
+    const std::string_view records = records_from(call, at);
     if (records.size() < length) {
         stop_reading_ahead(call.handle);
         return fixed_read(call);  // which tells the end from a failure

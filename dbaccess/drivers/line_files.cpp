@@ -55,11 +55,6 @@ bool ends_line(int fd, std::int64_t place) {
     return place <= 0 || pread(fd, &last, 1, place - 1) != 1 || last == '\n';
 }
 
-void wait_for_writers(int fd) {
-    if (io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait_shared) == 0)
-        io_lock(fd, append_lock, 1, SEEK_SET, io_locking::unlock);
-}
-
 // The start of the line that is `newlines` newlines before a place; -1 when there are fewer. The one that
 // ends the line found counts, the one before it doesn't.
 std::int64_t find_line_before(int fd, std::int64_t place, int newlines) {
@@ -87,7 +82,7 @@ int read_forward(int fd, const std::int64_t start, std::size_t room, std::string
         }
         if (count == 0) {
             if (waited) break;
-            wait_for_writers(fd);
+            wait_for_appends(fd);
             waited = true;
             continue;
         }

@@ -26,16 +26,26 @@ static int pipe_open(const io_call& call) {
     return pipe ? open_pipe_end(pipe.get(), call.mode & mode_read_only ? O_RDONLY : O_WRONLY) : -1;
 }
 
-// Moves a whole record through the pipe, which may take it in pieces.
+// Moves a whole record through the pipe, which may take it in pieces. When it fails, `errno` is 0 at the
+// pipe's end.
 template <typename Move>
-static bool move_record(const io_call& call, Move move) {
-    for (int done = 0; done < call.length;) {
+static int move_record(const io_call& call, Move move) {
+    int done = 0;
+    while (done < call.length) {
+        errno = 0;
         const ssize_t count = move(call.handle, call.record + done, call.length - done);
         if (count < 0 && errno == EINTR && !program_is_ending()) continue;
-        if (count <= 0) return false;
+        if (count <= 0) break;
         done += static_cast<int>(count);
     }
-    return true;
+    return done;
+}
+
+static int pipe_read(const io_call& call) {
+    if (call.mode & (mode_previous | mode_current)) return io_refuse();
+    const int count = move_record(call, read);
+    if (count == call.length) return 0;
+    return io_fail(errno != 0 ? errno : count > 0 ? ISERR_FORMAT : ISERR_END);  // its writer has gone
 }
 
 static int pipe_local(const io_call& call) {
@@ -43,10 +53,9 @@ static int pipe_local(const io_call& call) {
         case io_op::open: return pipe_open(call);
         case io_op::close: close(call.handle); return 0;
         case io_op::release: return 0;
-        case io_op::read:
-            if (call.mode & (mode_previous | mode_current)) return io_refuse();
-            return move_record(call, read) ? 0 : io_fail(errno == EINTR ? EINTR : ISERR_END);
-        case io_op::write: return without_pipe_signal([&] { return move_record(call, write); }) ? 0 : -1;
+        case io_op::read: return pipe_read(call);
+        case io_op::write:
+            return without_pipe_signal([&] { return move_record(call, write); }) == call.length ? 0 : -1;
         case io_op::erase: return plain_file_erase(call);
         case io_op::info: return call.key == 0 ? file_info(call, 0) : io_refuse();
         default: return io_refuse();

@@ -150,6 +150,11 @@ int append_alone(int fd, bool are_lines, const std::function<int()>& append) {
     return result;
 }
 
+void wait_for_appends(int fd) {
+    if (io_lock(fd, append_lock, 1, SEEK_SET, io_locking::wait_shared) == 0)
+        io_lock(fd, append_lock, 1, SEEK_SET, io_locking::unlock);
+}
+
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes) {
     const int error = errno;
     struct stat status;

@@ -15,8 +15,10 @@ int plain_file_call(char letter, const io_call& call, int (*local)(const io_call
 extern bool io_refuses_devices;
 
 // Set by a program that only reads, and can bear records that are some moments old: files of fixed-length
-// records are then read forwards in blocks.
+// records are then read forwards in blocks, whatever else it does.
 extern bool io_reads_ahead;
+// Counted by the record layer: the calls that can tell a program what others have done, so all but inserts.
+extern std::uint32_t io_questions;
 
 int plain_file_open(const io_call& call, int flags = 0);
 int plain_file_exists(const io_call& call);
@@ -32,6 +34,8 @@ inline constexpr std::int64_t append_lock = std::numeric_limits<std::int64_t>::m
 // Calls `append` while nobody else appends; -1 with 107 when another has kept the lock for longer than that
 // can take. Where files can't be locked only lines are appended, which the system keeps apart.
 int append_alone(int fd, bool are_lines, const std::function<int()>& append);
+// Until what was being appended is whole: for a reader that has met what may be half of it.
+void wait_for_appends(int fd);
 
 // Takes back what was just appended. Nothing happens when somebody has appended behind it.
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes);

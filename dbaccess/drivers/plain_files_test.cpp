@@ -11,6 +11,7 @@
 #include <random>
 #include <set>
 
+#include "dbaccess/drivers/file_rowid.h"
 #include "tests/support/test_program.h"
 
 namespace {
@@ -64,7 +65,7 @@ TEST_F(plain_files, reading_goes_the_same_ways_through_records_and_lines) {
         io_driver driver;
         const char* contents;
     } const files[] = {{io_fix, "one two threfour"},
-                       {io_fix, "one two threfourxx"},
+                       {io_fix, "one two threfour\r\n"},
                        {io_text, "one\ntwo\nthree\nfour\n"},
                        {io_text, "one\ntwo\nthree\nfour"},
                        {io_fixed_text, "one \r\ntwo \r\nthre\r\nfour\r\n"}};
@@ -107,6 +108,22 @@ TEST_F(plain_files, reading_ahead_changes_no_answer) {
     EXPECT_TRUE(ahead == walk(false));
 }
 
+TEST_F(plain_files, a_loop_reads_what_was_changed_right_in_front_of_it) {
+    fill(std::string(4000, '.'));
+    const int reader = open(io_fix), writer = open(io_fix);
+    for (int number = 0; number < 1000; ++number) {
+        const bool changes = number % 5 == 4;
+        if (changes) {
+            io_questions += 2;  // as the record layer counts them
+            put_file_rowid(4 * number + 4);
+            io_fix({.op = io_op::set_rowid, .handle = writer, .length = 4});
+            ASSERT_EQ(write(io_fix, writer, "new ", io_op::rewrite), 0);
+        }
+        ++io_questions;
+        ASSERT_EQ(read(io_fix, reader, mode_next), changes ? "new " : "....") << number;
+    }
+}
+
 TEST_F(plain_files, lines_come_in_their_order_while_others_are_appended) {
     constexpr int length = 60;
     const int writer = open(io_text, mode_create), reader = open(io_text, mode_read_only);
@@ -135,6 +152,39 @@ TEST_F(plain_files, lines_come_in_their_order_while_others_are_appended) {
         else
             expect(mode_next, passed);
     }
+}
+
+TEST_F(plain_files, who_has_read_to_the_end_reads_on_at_the_first_record_that_comes) {
+    for (const io_driver driver : {io_fix, io_text}) {
+        const int reader = open(driver, mode_create), writer = open(driver);
+        for (const char* word : {"one ", "two "}) {
+            EXPECT_EQ(read(driver, reader, mode_next), "110");
+            EXPECT_EQ(read(driver, reader, mode_next), "110");
+            for (const char* text : {word, "last"}) EXPECT_EQ(write(driver, writer, text), 0);
+            EXPECT_EQ(read(driver, reader, mode_next), word);
+            EXPECT_EQ(read(driver, reader, mode_next), "last");
+        }
+    }
+}
+
+TEST_F(plain_files, what_is_damaged_does_not_pass_for_whole) {
+    fill("one two th");
+    int handle = open(io_fix, mode_read_only);
+    for (const char* answer : {"one ", "two ", "105", "110", "110"})
+        EXPECT_EQ(read(io_fix, handle, mode_next), answer);
+    EXPECT_EQ(read(io_fix, handle, mode_previous), "two ");
+
+    std::filesystem::remove("file");
+    ASSERT_EQ(mkfifo("file", 0600), 0);
+    handle = ::open("file", O_RDONLY | O_NONBLOCK);
+    const int writer = open(io_pipe);
+    EXPECT_EQ(::write(writer, "one th", 6), 6);
+    close(writer);
+    for (const char* answer : {"one ", "105", "110"}) EXPECT_EQ(read(io_pipe, handle, mode_next), answer);
+
+    std::filesystem::create_symlink("/proc/self/mem", "file.dat");  // its first bytes can't be read
+    handle = open(io_cisam_dat);
+    EXPECT_EQ(read(io_cisam_dat, handle, mode_next), std::to_string(EIO));
 }
 
 TEST_F(plain_files, a_row_identifier_leads_back_to_its_record) {
@@ -221,7 +271,7 @@ TEST_F(plain_files, whoever_keeps_a_file_locked_stops_no_program) {
     });
     other.turn();
     const scoped_value patience(lock_patience, std::chrono::milliseconds(20)),
-        room(tr_full_disk_wait, patience.before);
+        room(tr_full_disk_wait, lock_patience);
     for (const io_driver driver : {io_text, io_fix}) {
         EXPECT_EQ(write(driver, open(driver), "two "), -1);
         EXPECT_EQ(iserrno, ISERR_LOCKED);
