@@ -26,7 +26,7 @@ static void note_misfit(decltype(line_fit::state) state, std::string_view field,
 // "12,50" is not 1250: a comma that parts no thousands was the decimal point where the line comes from. Some
 // countries part the digits before these by twos. With a comma for the point, `get_num` tells them apart.
 static bool has_odd_commas(std::string_view text) {
-    if (dec_point != '.') return false;
+    if (dec_point != '.' || text.find(',') == text.npos) return false;
     const std::size_t point = std::min(text.find('.'), text.size());
     int digits = 0;
     bool is_parted = false;
@@ -53,8 +53,11 @@ static double read_moment(std::string_view text, char type, bool& is_good) {
     return static_cast<double>(type == 'J' ? to_utc(value) : value);  // lines show local time
 }
 
-// Further decimal places are rounded away, as everywhere.
-static bool holds(const std::uint8_t* stored, field_desc desc, double number) {
+// Further decimal places are rounded away, as everywhere. `written` has the number's digits; most fit.
+static bool holds(const std::uint8_t* stored, field_desc desc, double number, field_desc written) {
+    if (!(written & fd_signed) && integer_digits(written) <= integer_digits(desc) &&
+        decimals(written) <= decimals(desc))
+        return true;
     double value = 0;
     get_val(stored, desc, value);
     return value == number || std::fabs(value - number) < 1 / power10(decimals(desc));
@@ -62,7 +65,7 @@ static bool holds(const std::uint8_t* stored, field_desc desc, double number) {
 
 static void store_text(const object_field& field, std::uint8_t* to, std::string_view text) {
     double number = 0;
-    field_desc desc = 0;
+    field_desc written = fd_signed;  // a moment may not fit, whatever its digits
     if (!is_numeric(field.desc)) {
         if (text.size() > field.size && strip_trail(text).size() > field.size)
             note_misfit(line_fit::cut_text, field.name, text);
@@ -74,10 +77,9 @@ static void store_text(const object_field& field, std::uint8_t* to, std::string_
     if (is_moment(field.type))
         number = read_moment(text, field.type, is_good);
     else
-        is_good = get_num(text, number, desc) == 0 && !has_odd_commas(text);
-    push_number(number, field.type);
-    store(to, field.desc, field.type);
-    if (is_good ? !holds(to, field.desc, number) : !trimmed(text).empty())
+        is_good = get_num(text, number, written) == 0 && !has_odd_commas(text);
+    store_val(number, field.desc, to);
+    if (is_good ? !holds(to, field.desc, number, written) : !trimmed(text).empty())
         note_misfit(line_fit::no_record, field.name, text);
 }
 

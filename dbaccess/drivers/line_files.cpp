@@ -116,9 +116,18 @@ std::int64_t find_back(const io_call& call) {
     return find_line_before(call.handle, place, newlines);
 }
 
+std::string_view without_returns(std::string_view line) {
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (line.find('\r') == line.npos) return line;
+    static std::string rest;
+    rest = line;
+    std::erase(rest, '\r');
+    return rest;
+}
+
 // Takes the line that starts at a place from a block. What others append stands behind that, and is read in
 // its turn. False for what may be no whole line: its end is missing, or has come since it was read.
-bool read_line_ahead(int fd, const std::int64_t start, std::size_t room, std::string& line) {
+bool read_line_ahead(int fd, const std::int64_t start, std::size_t room, std::string_view& line) {
     constexpr std::size_t block_size = 0x4000;
     std::string_view bytes = read_ahead(fd, true);
     std::size_t end = bytes.find('\n');
@@ -127,9 +136,7 @@ bool read_line_ahead(int fd, const std::int64_t start, std::size_t room, std::st
         end = bytes.find('\n');
         if (end == bytes.npos || end == 0) return false;
     }
-    line = bytes.substr(0, end);
-    std::erase(line, '\r');
-    line.resize(std::min(line.size(), room));
+    line = without_returns(bytes.substr(0, end)).substr(0, room);
     pass_ahead(fd, end + 1);
     iserrno = 0;
     put_line_rowid(start + static_cast<std::int64_t>(end) + 1);
@@ -142,21 +149,27 @@ std::int64_t find_line(const io_call& call) {
     return call.mode & mode_first ? 0 : -1;
 }
 
-int text_read_line(const io_call& call, std::size_t room, std::string& line) {
+// The line that was read stays until the next one is.
+int text_read_line(const io_call& call, std::size_t room, std::string_view& line) {
+    static std::string text;
+    const auto give = [&](int result) {
+        line = text;
+        return result;
+    };
     iserrno = ISERR_END;
     const bool reads_on = (call.mode & mode_next) != 0;
     std::int64_t start = reads_on ? reading_place(call.handle) : -1;
     if (reads_on && start < 0 && (errno == ESPIPE || take_pipe_end(call.handle, O_RDONLY)))
-        return read_stream_line(call.handle, room, line);
+        return give(read_stream_line(call.handle, room, text));
     if (reads_on && start < 0) return io_fail(errno);  // not the end of the file
     if (start >= 0 && read_line_ahead(call.handle, start, room, line)) return 0;
     stop_reading_ahead(call.handle);
     if (!reads_on) start = find_line(call);
     if (start >= 0) {
-        const int result = read_forward(call.handle, start, room, line);
+        const int result = read_forward(call.handle, start, room, text);
         // The end that the last line has got since it was read is no line of its own.
-        if (result != 0 || !line.empty() || ends_line(call.handle, start)) return result;
-        return read_forward(call.handle, io_seek(call.handle, 0, SEEK_CUR), room, line);
+        if (result != 0 || !text.empty() || ends_line(call.handle, start)) return give(result);
+        return give(read_forward(call.handle, io_seek(call.handle, 0, SEEK_CUR), room, text));
     }
     if (call.mode & mode_previous) io_seek(call.handle, 0, SEEK_SET);  // reading on returns the first line
     return -1;
@@ -255,10 +268,11 @@ std::string_view record_text(const io_call& call) {
 int text_records(const io_call& call, int kind) {
     if (call.op == io_op::write) return write_line(call, record_text(call), kind);
     if (call.op != io_op::read) return io_text_file(call);
-    static std::string line;
-    if (text_read_line(call, record_text(call).size(), line) != 0) return -1;
-    line.resize(record_text(call).size(), ' ');
-    std::memcpy(call.record, line.data(), line.size());
+    const std::size_t room = record_text(call).size();
+    std::string_view line;
+    if (text_read_line(call, room, line) != 0) return -1;
+    std::ranges::copy(line, call.record);
+    std::fill(call.record + line.size(), call.record + room, ' ');
     return 0;
 }
 
@@ -269,13 +283,16 @@ int fixed_records(const io_call& call) {
     return text_records(call, whole | carriage);
 }
 
+std::string_view up_to_end_mark(std::string_view text) {
+    return text.substr(0, text.find('\0'));
+}
+
 int raw_lines(const io_call& call) {
-    if (call.op == io_op::write)
-        return write_line(call, record_text(call).substr(0, record_text(call).find('\0')), carriage);
+    if (call.op == io_op::write) return write_line(call, up_to_end_mark(record_text(call)), carriage);
     if (call.op != io_op::read) return io_text_file(call);
-    static std::string line;
+    std::string_view line;
     if (call.length < 1 || text_read_line(call, call.length - 1, line) != 0) return -1;
-    std::memcpy(call.record, line.c_str(), line.size() + 1);
+    *std::ranges::copy(line, call.record).out = '\0';
     return 0;
 }
 
@@ -295,18 +312,25 @@ int plain_records(char letter, const io_call& call, int (*local)(const io_call&)
     return result;
 }
 
-// Records that are converted into lines here, wherever the file is.
-int converted_records(const io_call& call, std::string (*generate)(const object_layout&, const std::uint8_t*),
-                      void (*separate)(const object_layout&, std::uint8_t*, std::string_view)) {
-    const bool converts = call.op == io_op::read || call.op == io_op::write;
-    if (!converts) return plain_file_call('E', call, raw_lines);
-    if (!call.object) return io_refuse();
-    static std::string line;
-    if (call.op == io_op::write)
-        line = generate(*call.object, call.record);
-    else
-        line.assign(net_max_line, '\0');
+// Records that are lines of values: converted here, wherever the file is.
+template <auto generate, auto separate>
+int local_values(const io_call& call) {
+    if (call.op == io_op::write) {
+        const std::string line = generate(*call.object, call.record);
+        return line.size() > net_max_line ? io_fail(EMSGSIZE)
+                                          : write_line(call, up_to_end_mark(line), carriage);
+    }
+    std::string_view line;
+    if (text_read_line(call, net_max_line, line) != 0) return -1;
+    separate(*call.object, call.record, up_to_end_mark(line));
+    return 0;
+}
+
+template <auto generate, auto separate>
+int remote_values(const io_call& call) {
+    std::string line = call.op == io_op::write ? generate(*call.object, call.record) : "";
     if (line.size() > net_max_line) return io_fail(EMSGSIZE);
+    if (call.op == io_op::read) line.resize(net_max_line);
     io_call inner = call;
     inner.fields = {};
     inner.record = reinterpret_cast<std::uint8_t*>(line.data());
@@ -314,6 +338,14 @@ int converted_records(const io_call& call, std::string (*generate)(const object_
     const int result = plain_file_call('E', inner, raw_lines);
     if (result >= 0 && call.op == io_op::read) separate(*call.object, call.record, line.c_str());
     return result;
+}
+
+template <auto generate, auto separate>
+int value_records(const io_call& call) {
+    if (call.op != io_op::read && call.op != io_op::write) return plain_file_call('E', call, raw_lines);
+    if (!call.object) return io_refuse();
+    if (io_is_remote(call)) return remote_values<generate, separate>(call);
+    return plain_file_call(0, call, local_values<generate, separate>);
 }
 
 }  // namespace
@@ -328,8 +360,8 @@ int io_raw_line(const io_call& call) {
     return plain_file_call('E', call, raw_lines);
 }
 int io_extern(const io_call& call) {
-    return converted_records(call, gen_extern, sep_extern);
+    return value_records<gen_extern, sep_extern>(call);
 }
 int io_prn(const io_call& call) {
-    return converted_records(call, gen_prn, sep_prn);
+    return value_records<gen_prn, sep_prn>(call);
 }

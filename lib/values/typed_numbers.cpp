@@ -82,9 +82,32 @@ bool take_character(std::string_view text, std::size_t& at, typed_number& number
     return number.digits < 19;
 }
 
+// Digits with a full stop at most, as nearly all numbers in files are.
+bool get_plain(std::string_view text, double& value, field_desc& descriptor) {
+    std::uint64_t number = 0;
+    std::size_t stop = text.size();
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const unsigned digit = static_cast<unsigned char>(text[at]) - unsigned{'0'};
+        if (digit < 10)
+            number = number * 10 + digit;
+        else if (text[at] == '.' && stop == text.size())
+            stop = at;
+        else
+            return false;
+    }
+    const int digits = static_cast<int>(text.size() - (stop < text.size()));
+    if (digits < 1 || digits > 18) return false;
+    const int places = digits - static_cast<int>(stop);
+    value = static_cast<double>(number);
+    if (places > 0) value /= power10(places);
+    descriptor = make_desc(fd_float, digits - places, places);
+    return true;
+}
+
 }  // namespace
 
 int get_num(std::string_view text, double& value, field_desc& descriptor) {
+    if (get_plain(text, value, descriptor)) return 0;
     typed_number number;
     take_prefix(text, number);
     for (std::size_t at = 0; at < text.size(); ++at)
