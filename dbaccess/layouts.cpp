@@ -176,14 +176,10 @@ static bool is_number(const object_field& field) {
 static std::string_view value_text(const object_field& field, const std::uint8_t* at, std::string& room) {
     std::string_view text = text_view(at, field.size);
     if (is_numeric(field.desc)) {
-        constexpr int digits = 18;
-        const int places = decimals(field.desc);
-        const field_desc plain = make_desc(fd_float | fd_signed, digits - places, places);
         double value = 0;
         get_val(at, field.desc, value);
-        is_external_field = true;
-        text = room = is_number(field) ? fmt_val(value, plain, 'N') : fmt_val(value, field.desc, field.type);
-        if (is_number(field)) return trimmed(text);
+        if (is_number(field)) return room = external_number(value, decimals(field.desc));
+        text = room = fmt_val(value, field.desc, field.type);
     }
     text = text.substr(0, text.find('\0'));
     return text.substr(0, text.find_last_not_of(' ') + 1);

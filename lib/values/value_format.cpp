@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "lib/letters.h"
+#include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
@@ -88,6 +89,23 @@ static std::string format_number(double value, field_desc descriptor, bool with_
     if (integers > 0) text.append(digits, 0, whole);
     if (places) (text += is_external_field ? '.' : dec_point).append(digits, whole);
     return std::string(static_cast<std::size_t>(width) - text.size(), ' ') + text;
+}
+
+std::string external_number(double value, int places) {
+    constexpr int most_digits_shown = 18;
+    const double magnitude = std::fabs(value);
+    if (places >= most_digits_shown || !(magnitude < powers_of_ten[most_digits_shown - 1 - places])) {
+        const scoped_value external(is_external_field, true);
+        const field_desc form = signed_float_desc(most_digits_shown - places, places);
+        return std::string(trimmed(format_number(value, form, false)));
+    }
+    std::string text = rounded_digits(magnitude, places);
+    const bool negative = shows_negative(value, text);
+    const auto behind = static_cast<std::size_t>(places);
+    if (text.size() <= behind) text.insert(0, behind + 1 - text.size(), '0');
+    if (behind > 0) text.insert(text.size() - behind, 1, '.');
+    if (negative) text.insert(0, 1, '-');
+    return text;
 }
 
 std::string plain_number(double value) {

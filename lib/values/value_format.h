@@ -26,6 +26,9 @@ inline bool shows_negative(double value, std::string_view digits) {
 // More would show what a double adds to an amount.
 std::string plain_number(double value);
 
+// For other programs: all decimal places, behind a full stop, and no blanks.
+std::string external_number(double value, int places);
+
 // The three-character month of dates: English months in capitals, configured names as they are, perhaps
 // shorter.
 std::string short_month(int month);

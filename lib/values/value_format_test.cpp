@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 #include "lib/values/dates.h"
 #include "lib/values/pictures.h"
@@ -77,6 +78,17 @@ TEST(value_format, stored_fields_are_shown_and_moved_between_kinds) {
     EXPECT_EQ(fmt_fld(reinterpret_cast<const std::uint8_t*>("ab\0"), 4, 'A'), "ab  ");
     const std::uint8_t date[2] = {0x8F, 0x58};  // beyond what a signed field counts
     EXPECT_EQ(fmt_fld(date, 0x2080, 'D'), "21-JUN-2000");
+}
+
+TEST(value_format, numbers_for_other_programs_have_a_full_stop_and_no_blanks) {
+    const struct {
+        double value;
+        int places;
+        const char* text;
+    } cases[] = {{-0.005, 2, "-0.01"},  {-0.004, 2, "0.00"},       {0.5, 1, "0.5"},
+                 {99.995, 2, "100.00"}, {-1234567, 0, "-1234567"}, {9e15, 2, "9000000000000000.00"}};
+    const scoped_value point(dec_point, ',');
+    for (const auto& c : cases) EXPECT_EQ(external_number(c.value, c.places), c.text);
 }
 
 TEST(value_format, typed_numbers_are_read_by_their_points) {
