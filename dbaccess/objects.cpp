@@ -27,6 +27,7 @@ std::uint8_t* scratch_record() {
 }
 
 io_driver file_type_driver(object_info& object) {
+    ++io_questions;
     if (object.state == 0) object.state = object.layout.file_type;
     if (const io_driver driver = find_driver(object.state)) return driver;
     miscerror("FILE TYPE OF '%c' FOR OBJECT '%s' IS UNKNOWN", object.state, object.layout.name.c_str());
@@ -127,10 +128,10 @@ static int with_descriptors(object_info& object, int count, Call make_call) {
 
 int object_io(object_info& object, io_op op, io_mode mode, std::uint8_t* record,
               std::span<const io_range> fields) {
-    io_questions += op != io_op::write;
     io_call call = object_call(object, op, mode, record);
     call.fields = fields;
     const io_driver driver = file_type_driver(object);
+    io_questions -= op == io_op::write;  // which answers nothing
     const row_id rowid = isrowid;
     // The kit gives up descriptors when others need them, and may not get them back.
     return with_descriptors(object, 1, [&] {
@@ -154,7 +155,6 @@ static int open_call(object_info& object, io_mode mode) {
     const std::string path = vername_server(object);
     rdbms_state(object);
     need_keys(object);
-    ++io_questions;
     io_call call = object_call(object, io_op::open, mode, nullptr);
     call.path = path;
     object.o_fd = file_type_driver(object)(call);

@@ -10,7 +10,7 @@
 std::uint8_t* scratch_record();
 
 // The driver of the object's file type, which is decided at the first call. A letter without driver ends
-// the program.
+// the program. Counts as a question: see plain_files.h.
 io_driver file_type_driver(object_info& object);
 io_mode obj_io_mode(const object_info& object);
 // The same for all objects on one file, whichever way their programs write its name.
