@@ -34,12 +34,18 @@ assignment assignment_of(op_link value, operand target) {
     return set;
 }
 
+static bool has_copies(op_link field, op_link object) {
+    std::vector<std::uint8_t*> places;
+    field_places(field, object, places);
+    return places.size() > 1;
+}
+
 assignment translate_assignment(const std::uint8_t* op) {
     const op_link field = get(op, op_set_operands::field), object = get(op, op_set_operands::object);
     const op_link subscript = get(op, op_record::code) == op_set ? get(op, op_set_operands::subscript) : 0;
     assignment set = assignment_of(get(op, op_set_operands::value), translate_field(field, subscript, object));
     set.object = object;
-    set.joined = table_get(field, field_rec::f_join) != 0;
+    set.joined = has_copies(field, object);
     return set;
 }
 
