@@ -44,12 +44,13 @@ std::uint8_t* subscripted(const operand& array, std::uint8_t* first);
     std::int64_t whole;
     if (from.form == number_form::binary_4) [[likely]] {
         whole = get_be32(field);
+    } else if (from.form == number_form::packed) {
+        return from.packed->load(field);
     } else if (from.form < number_form::binary_4) {
         whole = get_be16(field);
     } else if (from.form < number_form::binary_8) {
         whole = get_be16(field) * high_unit + get_be32(field + 2);
     } else {
-        if (from.form == number_form::packed) return from.packed->load(field);
         if (from.form == number_form::other) return converted_number(field, from.desc);
         whole = static_cast<std::int64_t>(get_be64(field));
         if (whole < -most_exact || whole > most_exact) return converted_number(field, from.desc);

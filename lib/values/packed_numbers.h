@@ -24,15 +24,10 @@ inline std::uint64_t read_word(const std::uint8_t* pairs, int count) {
 
 inline void write_word(std::uint64_t word, std::uint8_t* pairs, int count) {
     if (count & 8) return put_be64(pairs, word);
-    if (count & 4) {
-        put_be32(pairs, static_cast<std::uint32_t>(word >> 8 * (count & 3)));
-        pairs += 4;
-    }
-    if (count & 2) {
-        put_be16(pairs, static_cast<std::uint16_t>(word >> 8 * (count & 1)));
-        pairs += 2;
-    }
-    if (count & 1) *pairs = static_cast<std::uint8_t>(word);
+    pairs += count;
+    if (count & 1) *--pairs = static_cast<std::uint8_t>(word), word >>= 8;
+    if (count & 2) put_be16(pairs -= 2, static_cast<std::uint16_t>(word)), word >>= 16;
+    if (count & 4) put_be32(pairs - 4, static_cast<std::uint32_t>(word));
 }
 
 class packed_field {
@@ -50,6 +45,8 @@ class packed_field {
   private:
     double load_unknown(const std::uint8_t* field);
     void store_rare(double number, std::uint8_t* field);
+    void store_long(double number, std::uint8_t* field);
+    void store_digits(std::int64_t digits, double number, std::uint8_t* field);
     void move_range(double magnitude);
 
     // As last read or written.

@@ -96,11 +96,11 @@ std::uint64_t digits_of_word(std::uint64_t pairs) {
     return (eights >> 32) * 100000000 + (eights & 0xFFFFFFFF);
 }
 
-// Eight digits as four pairs.
+// Eight digits as four pairs. Each multiplication moves what is too much for one part of the word to the next.
 std::uint32_t four_pairs(std::uint32_t digits) {
-    const std::uint64_t fours = std::uint64_t{digits / 10000} << 32 | digits % 10000;
+    const std::uint64_t fours = digits + digits / 10000 * ((std::uint64_t{1} << 32) - 10000);
     const std::uint64_t hundreds = fours * 5243 >> 19 & 0x0000007F0000007F;  // each divided by 100
-    const std::uint64_t pairs = hundreds << 8 | (fours - hundreds * 100);
+    const std::uint64_t pairs = fours + hundreds * (256 - 100);
     return static_cast<std::uint32_t>(pairs >> 16 | pairs);
 }
 
@@ -331,8 +331,7 @@ double packed_field::load_unknown(const std::uint8_t* field) {
     power = powers_of_ten[2 * (pairs - exponent)];
 }
 
-// As `put_packed`. What the digits mean is mostly the number itself: it is kept without waiting for them, so the next
-// turn of a loop needn't, either.
+// As `put_packed`, with all that hangs on the number's size found out before.
 void packed_field::store(double number, std::uint8_t* field) {
     const double magnitude = std::fabs(number);
     if (!(magnitude >= first && magnitude < end)) [[unlikely]]
@@ -340,26 +339,34 @@ void packed_field::store(double number, std::uint8_t* field) {
     const double scaled = magnitude * power;
     if (!(magnitude < end) || (number < 0 && !(desc & fd_signed))) [[unlikely]]
         return store_rare(number, field);
+    if (scaled >= most_exact) return store_long(number, field);
     auto digits = static_cast<std::int64_t>(scaled);
-    if (scaled >= most_exact)
-        digits = static_cast<std::int64_t>(long_digits(magnitude, 2 * (pairs - exponent), decimals(desc)));
-    else if (const auto whole = static_cast<double>(digits); whole != scaled)
-        digits += rounds_up(scaled, whole);
-    if (const double held = static_cast<double>(digits) / power; held != magnitude) {
-        if (held >= end || digits == 0) [[unlikely]]
-            return store_rare(number, field);
-        number = number < 0 ? -held : held;
+    if (const auto whole = static_cast<double>(digits); whole != scaled) digits += rounds_up(scaled, whole);
+    store_digits(digits, number, field);
+}
+
+[[gnu::noinline]] void packed_field::store_long(double number, std::uint8_t* field) {
+    const exact_integer digits = long_digits(std::fabs(number), 2 * (pairs - exponent), decimals(desc));
+    store_digits(static_cast<std::int64_t>(digits), number, field);
+}
+
+inline void packed_field::store_digits(std::int64_t digits, double number, std::uint8_t* field) {
+    const double held = static_cast<double>(digits) / power;
+    if (held >= end) [[unlikely]]  // 99.999 has become 100
+        return store_rare(number, field);
+    std::uint64_t bytes = pairs > 4 ? word_of_digits(static_cast<std::uint64_t>(digits))
+                                    : four_pairs(static_cast<std::uint32_t>(digits));
+    auto start = static_cast<std::uint8_t>(zero_exponent + exponent);
+    value = held;
+    if (number < 0 && digits != 0) {
+        value = -held;
+        start = static_cast<std::uint8_t>(~start);
+        bytes = (0x6363636363636363 - bytes) & (~std::uint64_t{0} >> (64 - 8 * pairs));
     }
-    value = number + 0.0;  // not a negative zero
-    word = pairs > 4 ? word_of_digits(static_cast<std::uint64_t>(digits))
-                     : four_pairs(static_cast<std::uint32_t>(digits));
-    lead = static_cast<std::uint8_t>(zero_exponent + exponent);
-    if (number < 0) {
-        lead = static_cast<std::uint8_t>(~lead);
-        word = (0x6363636363636363 - word) & (~std::uint64_t{0} >> (64 - 8 * pairs));
-    }
-    field[0] = lead;
-    write_word(word, field + 1, pairs);
+    lead = start;
+    word = bytes;
+    write_word(bytes, field + 1, pairs);
+    field[0] = start;
 }
 
 void high_val(std::uint8_t* field, field_desc desc, char type) {
