@@ -12,25 +12,37 @@ static bool is_field_like(op_link chain, const operand& target) {
     return descriptor(source) == target.desc && type_letter(source) == target.type;
 }
 
-static double capacity_of(const operand& field) {
-    const double share = field.desc & fd_signed ? 0.5 : 1;
+// A number that is stored has the field's sign, and loses no digits in front.
+static void note_limits(assignment& set) {
+    const operand& field = set.target;
+    const bool with_sign = field.desc & fd_signed;
+    const double share = with_sign ? 0.5 : 1;
+    double capacity = 0;
     switch (field.form) {
-        case number_form::binary_2: return share * 0x1p16;
-        case number_form::binary_4: return share * 0x1p32;
-        case number_form::binary_6: return share * 0x1p48;
-        case number_form::binary_8: return share * 0x1p64;
+        case number_form::binary_2: capacity = share * 0x1p16; break;
+        case number_form::binary_4: capacity = share * 0x1p32; break;
+        case number_form::binary_6: capacity = share * 0x1p48; break;
+        case number_form::binary_8: capacity = share * 0x1p64; break;
         default:
             const std::size_t digits = integer_digits(field.desc) + decimals(field.desc);
-            return powers_of_ten[std::min(digits, powers_of_ten.size() - 1)];
+            capacity = powers_of_ten[std::min(digits, powers_of_ten.size() - 1)];
     }
+    const bool is_float = field.desc & fd_float;
+    set.too_high = is_float ? HUGE_VAL : (capacity - 0.50000002) / field.scale;
+    set.lowest = is_float || with_sign ? -set.too_high : -2e-8;
 }
 
 assignment assignment_of(op_link value, operand target) {
     assignment set;
     set.value = translate_chain(value);
-    set.copies = is_field_like(value, target);
-    if (is_numeric(target.desc)) set.capacity = capacity_of(target);
+    if (is_field_like(value, target))
+        set.value_is = assignment::copy;
+    else if (set.value.ends_in_hand)
+        set.value_is = assignment::number;
+    else if (set.value.steps.size() == 1 && set.value.steps.front().what == action::push_text)
+        set.value_is = assignment::one_text;
     set.target = std::move(target);
+    if (is_numeric(set.target.desc)) note_limits(set);
     return set;
 }
 
@@ -59,23 +71,4 @@ void assign_all(const assignment& set) {
         join_element(set, static_cast<std::int16_t>(element));
     }
     curr_sub = 0;
-}
-
-// Whether a field can store the value: its sign, and no digits cut in front.
-static bool can_hold(const assignment& set, double value) {
-    const operand& field = set.target;
-    if (field.desc & fd_float) return true;
-    if (value < -2e-8 && !(field.desc & fd_signed)) return false;
-    return std::fabs(value) * field.scale + 0.50000002 < set.capacity;
-}
-
-bool assign_if_held(const assignment& set) {
-    std::uint8_t* const to = address_of(set.target);
-    const std::int16_t element = curr_sub;
-    const double number = set.value.ends_in_hand ? run_steps(set.value) : number_from(set.value);
-    if (sp >= 0) operror();
-    if (!can_hold(set, number)) return false;
-    store_number(number, set.target, to);
-    join_element(set, element);
-    return true;
 }

@@ -10,29 +10,33 @@
 struct assignment {
     operand target;
     formula value;
-    bool copies = false;  // the value is a field of the target's form, and moved as it is
-    bool joined = false;  // other records may hold the target, too
-    op_link object = 0;   // that the program named before the target
-    double capacity = 0;  // of a numeric target: the least number, scaled by its decimals, that is too large
+    // A field of the target's form is copied as it is.
+    enum { number, copy, one_text, other } value_is = other;
+    bool joined = false;              // other records hold the target, too
+    op_link object = 0;               // that the program named before the target
+    double lowest = 0, too_high = 0;  // what a numeric target can hold
 };
 assignment translate_assignment(const std::uint8_t* op);
 assignment assignment_of(op_link value, operand target);
 
 inline void join_element(const assignment& set, std::int16_t element) {
+    if (!set.joined) return;
     curr_sub = element;
-    if (set.joined) [[unlikely]]
-        join_field(set.target.field, set.object);
+    join_field(set.target.field, set.object);
 }
 
 [[gnu::always_inline]] inline void assign_at(std::uint8_t* to, const assignment& set) {
-    if (set.copies) {
-        std::memmove(to, address_of(set.value.steps.front().with), set.target.size);
-    } else if (set.value.ends_in_hand) {
+    if (set.value_is == assignment::number) {
         const double number = run_steps(set.value);
         if (sp >= 0) operror();
         store_number(number, set.target, to);
+    } else if (set.value_is == assignment::copy) {
+        std::memmove(to, address_of(set.value.steps.front().with), set.target.size);
     } else {
-        calculate(set.value);
+        if (set.value_is == assignment::one_text)
+            push_text(set.value.steps.front().with);
+        else
+            calculate(set.value);
         store(to, set.target.desc, set.target.type);
     }
 }
@@ -50,4 +54,13 @@ void assign_all(const assignment& set);
 
 // The step of a FOR loop. False when the field can't hold the next value: the loop then ends and the field
 // keeps its last one, instead of counting on from a value that was cut.
-bool assign_if_held(const assignment& set);
+[[gnu::always_inline]] inline bool assign_if_held(const assignment& set) {
+    std::uint8_t* const to = address_of(set.target);
+    const std::int16_t element = curr_sub;
+    const double number = set.value.ends_in_hand ? run_steps(set.value) : number_from(set.value);
+    if (sp >= 0) operror();
+    if (!(number >= set.lowest && number < set.too_high)) return false;
+    store_number(number, set.target, to);
+    join_element(set, element);
+    return true;
+}

@@ -90,9 +90,10 @@ static translated* next_behind(translated& from, const std::uint8_t* op) {
 
 // A condition leaves one value.
 [[gnu::always_inline]] static inline bool is_true(const formula& condition, const char* fault) {
-    if (condition.compares_numbers) [[likely]] {
+    if (condition.only_compares) [[likely]] {
+        const operand& left = condition.steps[0].with;
         const formula_step& test = condition.steps[1];
-        return holds(load_number(condition.steps[0].with), load_number(test.with), test.flags);
+        return test.what == action::compare ? holds(load_number(left), test) : holds(load_text(left), test);
     }
     const double number = run_steps(condition);
     if (condition.ends_in_hand) push_number(number);
@@ -102,7 +103,7 @@ static translated* next_behind(translated& from, const std::uint8_t* op) {
 }
 
 // False when a FOR loop's field can't count any further.
-static bool count_on(translated& loop) {
+[[gnu::always_inline]] static inline bool count_on(translated& loop) {
     for (translated* at = branch_of(loop); at; at = next_of(*at)) {
         if (at->code == op_marker)
             pass_marker(at->op);
@@ -191,10 +192,15 @@ int proc(op_link start) {
     translated* at = statement_at(start);
     while (at) {
         const std::uint8_t* const op = at->op;
-        int result = walk_ended;              // of a loop
-        if (at->code == op_set) [[likely]] {  // most statements are
+        int result = walk_ended;  // of a loop
+        // Most statements are one of these two.
+        if (at->code == op_set) [[likely]] {
             assign(at->set);
             at = next_of(*at);
+            continue;
+        }
+        if (at->code == op_if) [[likely]] {
+            at = is_true(at->condition, "Internal error in op table for IF") ? next_of(*at) : branch_of(*at);
             continue;
         }
         switch (at->code) {
@@ -206,9 +212,6 @@ int proc(op_link start) {
             case op_unused_92: break;
 
             case op_set_array: assign_all(at->set); break;
-            case op_if:
-                if (is_true(at->condition, "Internal error in op table for IF")) break;
-                [[fallthrough]];
             case op_jump: at = branch_of(*at); continue;
             case op_switch: at = next_behind(*at, table_at(switch_case(op))); continue;
             case op_while: result = while_loop(*at); break;

@@ -19,9 +19,13 @@ inline op_code operation_code(int stop) {
     return static_cast<op_code>(table_get(static_cast<op_link>(stop), op_record::code));
 }
 
-// Runs a statement group inside a loop, a routine or an event: as `proc`, and carries out the user steps that
-// it meets. `routine` is the screen_rec that the group belongs to.
-int proc_group(op_link routine, op_link first, int mode_flags);
+// Runs a statement group inside a loop, a routine or an event: as `proc`, and `take_user_steps` carries out
+// the user steps at which the walk stops. `routine` is the screen_rec that the group belongs to.
+int take_user_steps(op_link routine, op_link first, int stop, int mode_flags);
+inline int proc_group(op_link routine, op_link first, int mode_flags) {
+    const int stop = proc(first);
+    return stop > 0 ? take_user_steps(routine, first, stop, mode_flags) : stop;
+}
 
 // Whether a drawing statement must refresh the screen now, because no other drawing statement follows.
 bool refresh_needed(op_link operation);

@@ -28,17 +28,27 @@ inline double rest_of(double left, double right) {
     return on_stack(rem, left, right);
 }
 
-inline bool holds(double left, double right, int flags) {
-    const int order = cmp(left, right);
-    return flags & (order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal);
+inline std::string_view load_text(const operand& from) {
+    return text_view(address_of(from), from.desc);
 }
 
-// As `compare`, for two numbers that aren't on the stack.
-inline bool compare_numbers(double left, double right, int flags) {
-    const bool truth = holds(left, right, flags);
-    if (!(flags & cmp_keep_stack)) sp = -1;
+inline void push_text(const operand& from) {
+    push_text(address_of(from), from.desc, from.type);
+}
+
+inline bool holds(double left, const formula_step& comparison) {
+    return counts_as_true(cmp(left, load_number(comparison.with)), comparison.flags);
+}
+
+inline bool holds(std::string_view left, const formula_step& comparison) {
+    return counts_as_true(cmp(left, load_text(comparison.with), comparison.flags), comparison.flags);
+}
+
+// As `compare`, for two values that aren't on the stack. Returns how many steps the comparison leaves out.
+inline std::uint32_t leave_truth(bool truth, const formula_step& comparison) {
+    if (!(comparison.flags & cmp_keep_stack)) sp = -1;
     push_number(truth);
-    return truth;
+    return truth ? comparison.if_true : comparison.if_false;
 }
 
 [[gnu::always_inline]] inline double run_steps(const formula& expression) {
@@ -60,9 +70,7 @@ inline bool compare_numbers(double left, double right, int flags) {
             case action::multiply: hand *= load_number(with); break;
             case action::divide: hand = quotient(hand, load_number(with)); break;
             case action::remainder: hand = rest_of(hand, load_number(with)); break;
-            case action::compare:
-                at += compare_numbers(hand, load_number(with), at->flags) ? at->if_true : at->if_false;
-                break;
+            case action::compare: at += leave_truth(holds(hand, *at), *at); break;
 
             case action::add_to_stacked: hand = pop_number() + hand; break;
             case action::subtract_from_stacked: hand = pop_number() - hand; break;
@@ -71,8 +79,12 @@ inline bool compare_numbers(double left, double right, int flags) {
             case action::remainder_of_stacked: hand = rest_of(pop_number(), hand); break;
             case action::pick_up: hand = pop_number(); break;
 
-            case action::push_text: push_text(address_of(with), with.desc, with.type); break;
+            case action::push_text: push_text(with); break;
             case action::push_looked_up: pushlit(lu_addr, lu_desc); break;
+            case action::compare_texts:
+                ++at;
+                at += leave_truth(holds(load_text(with), *at), *at);
+                break;
             case action::compare_stacked: at += compare(at->flags) ? at->if_true : at->if_false; break;
             case action::jump: at += at->if_true; break;
             case action::operation: carry_out(head + at->source); break;

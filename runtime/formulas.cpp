@@ -118,8 +118,8 @@ class translator {
 
     formula finished() {
         made.ends_in_hand = in_hand.has_value();
-        made.compares_numbers = made.steps.size() == 2 && made.steps[0].what == action::load &&
-                                made.steps[1].what == action::compare;
+        made.only_compares = made.steps.size() == 2 && (made.steps[1].what == action::compare ||
+                                                        made.steps[1].what == action::compared_text);
         made.steps.shrink_to_fit();
         return std::move(made);
     }
@@ -137,6 +137,12 @@ class translator {
         const std::size_t count = made.steps.size();
         return count >= 2 && made.steps[count - 1].what == action::load &&
                made.steps[count - 2].what == action::put_down;
+    }
+
+    bool has_two_texts() const {
+        const std::size_t count = made.steps.size();
+        return count >= 2 && made.steps[count - 1].what == action::push_text &&
+               made.steps[count - 2].what == action::push_text;
     }
 
     // Then the left side stays in hand, and one step does it all.
@@ -175,9 +181,14 @@ class translator {
 
     condition add_condition(op_link link, int code) {
         const std::uint16_t flags = table_get(link, op_condition::flags);
-        if (code == op_compare && has_both_sides() && !(flags & (cmp_decides | cmp_is_like))) {
+        const bool leaves_truth = code == op_compare && !(flags & cmp_decides);
+        if (leaves_truth && has_both_sides() && !(flags & cmp_is_like)) {
             join_sides(action::compare).flags = flags;
             in_hand.reset();
+        } else if (leaves_truth && has_two_texts()) {
+            made.steps.end()[-2].what = action::compare_texts;
+            made.steps.back().what = action::compared_text;
+            made.steps.back().flags = flags;
         } else {
             put_down();
             add(code == op_compare ? action::compare_stacked : action::jump).flags = flags;

@@ -59,6 +59,8 @@ enum class action : std::uint8_t {
     // With nothing in hand.
     push_text,
     push_looked_up,
+    compare_texts,  // the operand with that of the next step, `compared_text`
+    compared_text,
     compare_stacked,
     jump,
     operation,  // one that gains nothing by being translated, carried out from the table
@@ -76,8 +78,8 @@ struct formula_step {
 struct formula {
     std::vector<formula_step> steps;
     bool ends_in_hand = false;
-    bool compares_numbers = false;  // a load and a comparison are all there is
-    op_link rest = 0;  // of `translate_leading`
+    bool only_compares = false;  // a load and a comparison are all there is
+    op_link rest = 0;            // of `translate_leading`
 };
 
 // While a field is validated, the value as entered stands in for it (`lu_fld`). A formula that is

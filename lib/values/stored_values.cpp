@@ -96,7 +96,7 @@ std::uint64_t digits_of_word(std::uint64_t pairs) {
     return (eights >> 32) * 100000000 + (eights & 0xFFFFFFFF);
 }
 
-// Eight digits as four pairs. Each multiplication moves what is too much for one part of the word to the next.
+// Eight digits as four pairs. A multiplication moves what is too much for one part of the word to the next.
 std::uint32_t four_pairs(std::uint32_t digits) {
     const std::uint64_t fours = digits + digits / 10000 * ((std::uint64_t{1} << 32) - 10000);
     const std::uint64_t hundreds = fours * 5243 >> 19 & 0x0000007F0000007F;  // each divided by 100

@@ -24,6 +24,8 @@ bool is_padding(char c) {
 // What stands behind a NUL is no part of the text, whether the other text ends by a NUL or by its length:
 // otherwise two texts could equal a third one and not each other, and keys would have no order.
 bool is_blank(std::string_view text) {
+    constexpr std::string_view blanks = "        ";
+    while (text.starts_with(blanks)) text.remove_prefix(blanks.size());
     const auto end =
         std::find_if(text.begin(), text.end(), [](char c) { return c == '\0' || !is_padding(c); });
     return end == text.end() || *end == '\0';
@@ -50,6 +52,8 @@ std::size_t equal_blocks(std::string_view a, std::string_view b) {
 
 template <class rule>
 int compare_texts(std::string_view a, std::string_view b) {
+    const bool differ_at_once = !a.empty() && !b.empty() && rule::fold(a[0]) != rule::fold(b[0]);  // most do
+    if (differ_at_once && a[0] != '\0' && b[0] != '\0') return rule::fold(a[0]) - rule::fold(b[0]);
     std::size_t at = equal_blocks(a, b);
     while (at < a.size() && at < b.size() && a[at] != '\0' && rule::fold(a[at]) == rule::fold(b[at])) ++at;
     if (at == a.size() && at == b.size()) return 0;

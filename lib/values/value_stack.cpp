@@ -93,10 +93,7 @@ int stack_not() {
     return truth;
 }
 
-// Below 0, 0 or above 0 for the two texts on top.
-[[gnu::noinline]] static int compare_texts(int left, std::uint16_t flags) {
-    if (is_numeric(st_desc[left]) || is_numeric(st_desc[left + 1])) operror();
-    const std::string_view a = stack_text(left), b = stack_text(left + 1);
+int cmp(std::string_view a, std::string_view b, std::uint16_t flags) {
     const bool ignore_case = flags & cmp_ignore_case;
     if (flags & cmp_is_like) return cmp_like(a, b, ignore_case);
     if (ignore_case) return cmpalpha_nocase(a, b);
@@ -104,11 +101,16 @@ int stack_not() {
     return choice & cmp_collating ? hooks.io_sort_cmp_str(a, b) : cmpalpha(a, b);
 }
 
+[[gnu::noinline]] static int compare_texts(int left, std::uint16_t flags) {
+    if (is_numeric(st_desc[left]) || is_numeric(st_desc[left + 1])) operror();
+    return cmp(stack_text(left), stack_text(left + 1), flags);
+}
+
 int compare(std::uint16_t flags) {
     const int left = pop_right_operand();
     const bool numbers = !(flags & cmp_is_like) && is_numeric(st_desc[left]);
     const int order = numbers ? cmp(stack[left].number, stack[left + 1].number) : compare_texts(left, flags);
-    const bool truth = flags & (order < 0 ? cmp_less : order == 0 ? cmp_equal : cmp_greater);
+    const bool truth = counts_as_true(order, flags);
     if (flags & cmp_decides && truth == !(flags & cmp_false_decides)) return truth;
 
     if (!(flags & cmp_keep_stack)) sp = 0;

@@ -111,6 +111,11 @@ enum compare_flag : std::uint16_t {
 int compare(std::uint16_t flags);
 extern std::uint32_t def_cmp_collate;  // added to the flags of text comparisons that choose no order
 
+// Whether the flags name the outcome: below 0, 0 or above 0.
+inline bool counts_as_true(int order, int flags) {
+    return flags & (order < 0 ? cmp_less : order > 0 ? cmp_greater : cmp_equal);
+}
+
 // Below 0, 0 or above 0. Numbers are equal when they differ by no more than the error of a sum, at least
 // 2e-8; trailing blanks and what follows a NUL byte don't count in texts.
 inline int cmp(double a, double b) {
@@ -118,6 +123,7 @@ inline int cmp(double a, double b) {
     return difference < -error ? -1 : difference > error ? 1 : 0;
 }
 int cmp(std::string_view a, std::string_view b);
+int cmp(std::string_view a, std::string_view b, std::uint16_t flags);  // as the flags choose
 int cmp(const stack_entry& a, const stack_entry& b, field_desc desc_a, field_desc desc_b);
 int cmpalpha(std::string_view a, std::string_view b);
 int cmpalpha_nocase(std::string_view a, std::string_view b);

@@ -175,6 +175,9 @@ TEST(text_comparison, leaves_padding_out) {
         {"ABCDEFGHIJKLMNOP", "ABCDEFGHIJKLMNOp", -1, 0},
         {"", "\x01", 0, 0},
         {"", " \0z"sv, 0, 0},
+        {"\0z"sv, " ", 0, 0},
+        {"AB", "AB          C", -1, -1},
+        {"AB", "AB          \0z"sv, 0, 0},
     };
     auto sign = [](int order) { return (order > 0) - (order < 0); };
     for (const auto& c : cases) {

@@ -50,8 +50,10 @@ static void show_only(op_link routine) {
 static void run_routine(op_link routine, int call_flags, op_link modes, op_link initial_mode) {
     mode_list(routine, call_flags, modes);
     if (scr->modes.empty()) return show_only(routine);
-    const op_link before = table_get(routine, screen_rec::s_before);
-    if (before != 0 && proc_group(routine, before, mode_rec::entry) != walk_ended) return;
+    if (const op_link before = table_get(routine, screen_rec::s_before)) {
+        show_prompts_ex(routine, before);
+        if (proc_group(routine, before, mode_rec::entry) != walk_ended) return;
+    }
     switch (table_get(routine, screen_rec::s_flags) & screen_rec::kind) {
         case screen_rec::screen: run_screen(routine, call_flags, initial_mode); break;
         case screen_rec::menu: menu(routine); break;

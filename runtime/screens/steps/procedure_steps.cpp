@@ -62,10 +62,7 @@ static int flags_of_current_mode(op_link routine) {
     return is_screen || !scr->has_modes() || (flags & input_modes) ? flags : mode_rec::entry;
 }
 
-int proc_group(op_link routine, op_link first, int mode_flags) {
-    if (first == 0) return walk_ended;
-    if (first == table_get(routine, screen_rec::s_before)) show_prompts_ex(routine, first);
-    int stop = proc(first);
+int take_user_steps(op_link routine, op_link first, int stop, int mode_flags) {
     while (stop > 0) {
         reset_cbuf();
         if (!is_input_operation(operation_code(stop)) || static_cast<op_link>(stop) < first) return stop;
