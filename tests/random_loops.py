@@ -194,6 +194,7 @@ class Model:
         self.fields["k"], self.current = k, None
         if self.loops:
             loop = self.loops[-1]
+            loop.left = True
             if loop.kind == "SELECT":
                 loop.broken = True
             elif loop.index == 1:
