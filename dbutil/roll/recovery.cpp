@@ -19,6 +19,7 @@
 #include "dbutil/roll/uninterrupted.h"
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/text.h"
 
 namespace {
@@ -250,7 +251,7 @@ class log_run {
 }  // namespace
 
 bool log_open(shared_log& log, const std::string& path) {
-    if (options.master) file_descriptor(path, O_RDWR | O_CREAT).close();
+    if (options.master) file_descriptor(open_rightly_named(path, O_RDWR | O_CREAT)).close();
     if (const int error = with_descriptors([&] { return log.open(path); })) {
         totals.unfinished = true;
         tell(text_format("Error opening log file '%s' (errno=%d)", path.c_str(), error));
