@@ -239,15 +239,22 @@ bool control_lives(shared_control& control, std::uint32_t identity) {
 
 // --- waiting for the owner: rule 9
 
-// False when the time is over. Whoever gives a word up wakes one sleeper, but not when he is killed.
-static bool sleep_on(std::atomic<std::uint32_t>& word, std::uint32_t value,
-                     std::chrono::milliseconds longest) {
-    const struct timespec time = {0, std::chrono::nanoseconds(longest).count()};
-    return syscall(SYS_futex, &word, FUTEX_WAIT, value, &time, nullptr, 0) == 0 || errno != ETIMEDOUT;
+using std::chrono::microseconds, std::chrono::milliseconds;
+
+static constexpr microseconds turn = milliseconds(1), rest = 10 * turn;
+
+enum class sleep_end { woken, over, other };
+
+// Whoever gives a word up wakes one sleeper, but not when he is killed.
+static sleep_end sleep_on(std::atomic<std::uint32_t>& word, std::uint32_t value, microseconds longest) {
+    const struct timespec time = {longest / std::chrono::seconds(1),
+                                  std::chrono::nanoseconds(longest % std::chrono::seconds(1)).count()};
+    if (syscall(SYS_futex, &word, FUTEX_WAIT, value, &time, nullptr, 0) == 0) return sleep_end::woken;
+    return errno == ETIMEDOUT ? sleep_end::over : sleep_end::other;
 }
 
-static void wake_one(std::atomic<std::uint32_t>& word) {
-    syscall(SYS_futex, &word, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+static bool wake_one(std::atomic<std::uint32_t>& word) {
+    return syscall(SYS_futex, &word, FUTEX_WAKE, 1, nullptr, nullptr, 0) > 0;
 }
 
 static bool note_sleeper(std::atomic<std::uint32_t>& word, std::uint32_t& now) {
@@ -285,12 +292,13 @@ static void relax() {
 #endif
 }
 
-static bool own_soon(shared_control& control) {
+// Looks for the file to be free `looks` times in a row, as long as it takes to go to sleep and wake up.
+static bool own_soon(shared_control& control, int looks) {
     std::atomic<std::uint32_t>& owner = control.block->owner;
-    for (int turn = 0; turn < 200; turn++) {
-        std::uint32_t free = 0;
-        if (owner.load(std::memory_order_relaxed) == 0 && owner.compare_exchange_strong(free, control.me))
-            return true;
+    for (int look = 0, free = 0; look < 1000; look++) {
+        free = owner.load(std::memory_order_relaxed) == 0 ? free + 1 : 0;
+        std::uint32_t nobody = 0;
+        if (free >= looks && owner.compare_exchange_strong(nobody, control.me)) return true;
         relax();
     }
     return false;
@@ -303,63 +311,90 @@ static bool is_stuck(shared_control& control, progress_watch& progress, std::uin
 }
 
 static bool become_next(shared_control& control, progress_watch& progress) {
-    using namespace std::chrono_literals;
     std::atomic<std::uint32_t>& next = control.block->next;
     // Some of a crowd wake up often, most of them seldom.
-    const std::chrono::milliseconds longest = std::min(20ms + control_row(control) * 5ms, 500ms);
-    for (std::uint32_t mark = 0;; mark = has_waiters) {
+    const milliseconds longest(control_row(control) < 16 ? 20 + control_row(control) * 5 : 1000);
+    for (bool called = false;;) {
         std::uint32_t now = next;
-        if (now == 0 || is_own(control, now)) {
-            if (next.compare_exchange_strong(now, control.me | mark)) return true;
+        if (now == 0 || is_own(control, now) || (called && now == has_waiters)) {
+            if (next.compare_exchange_strong(now, control.me | now)) return true;
             continue;
         }
         if (!note_sleeper(next, now)) continue;
-        if (!sleep_on(next, now, longest) && is_stuck(control, progress, now) &&
+        const sleep_end end = sleep_on(next, now, longest);
+        called = end == sleep_end::woken;
+        if (!called && own_soon(control, 1)) return true;  // he has lost his place in the line
+        if (end == sleep_end::over && is_stuck(control, progress, now) &&
             next.compare_exchange_strong(now, control.me | has_waiters))
             return true;
-        if (progress.has_ended()) return false;
+        if (!called && progress.has_ended()) return false;
     }
 }
 
+// The place stays free for the sleeper who is called, so that those who come take their turns.
 static void leave_next(shared_control& control) {
     std::atomic<std::uint32_t>& next = control.block->next;
     std::uint32_t now = next;
     while (is_own(control, now))
-        if (next.compare_exchange_strong(now, 0)) {
-            if (now & has_waiters) wake_one(next);
+        if (next.compare_exchange_strong(now, now & has_waiters)) {
+            if (!(now & has_waiters) || wake_one(next)) return;
+            now = has_waiters;
+            if (next.compare_exchange_strong(now, 0)) wake_one(next);
             return;
         }
 }
 
 static bool own_as_next(shared_control& control, progress_watch& progress) {
-    using namespace std::chrono_literals;
     std::atomic<std::uint32_t>& owner = control.block->owner;
-    for (bool looks = true; !own_soon(control);) {
+    const clock_type::time_point begun = clock_type::now();
+    bool looks = true;
+    while (!is_own(control, owner)) {
+        const auto left = std::chrono::duration_cast<microseconds>(begun + turn - clock_type::now());
+        progress.goes_on();
+        if (own_soon(control, left.count() > 0 ? 60 : 1)) return true;
         std::uint32_t now = owner;
         if (now == 0) continue;
-        if (is_own(control, now) || (looks && !control_lives(control, now))) {
+        if (looks && !control_lives(control, now)) {
             if (owner.compare_exchange_strong(now, control.me)) return true;
             continue;
         }
-        looks = note_sleeper(owner, now) && !sleep_on(owner, now, 5ms);
+        looks = false;
+        if (left.count() > 0 && progress.goes_on())
+            std::this_thread::sleep_for(left);
+        else
+            looks = note_sleeper(owner, now) && sleep_on(owner, now, milliseconds(5)) == sleep_end::over;
         if (progress.has_ended()) return false;
     }
     return true;
 }
 
+// Who finds the files as he left them has them to himself, or the others wait. Who comes from the line may go
+// on for his turn, and who hasn't been here for long may try his luck once.
+static bool may_go_on(shared_control& control) {
+    if (control.block->state == control.left) return true;
+    const clock_type::time_point now = clock_type::now();
+    if (now - control.turn_began < turn) return true;
+    if (now - control.turn_began < rest) return false;
+    control.turn_began = now - turn;
+    return true;
+}
+
 bool control_own(shared_control& control) {
     std::uint32_t free = 0;
-    if (control.block->owner.compare_exchange_strong(free, control.me)) return true;
-    // A few writers come to their turn sooner than they could wake up.
-    for (int turn = 0; turn < 50 && !(control.block->next & has_waiters); turn++)
-        if (own_soon(control)) return true;
+    if (may_go_on(control)) {
+        if (control.block->owner.compare_exchange_strong(free, control.me)) return true;
+        if (own_soon(control, 1)) return true;
+    }
     progress_watch progress{*control.block};
     if (!become_next(control, progress)) return false;
     const bool owns = own_as_next(control, progress);
     leave_next(control);
+    control.turn_began = clock_type::now();
+    control.guest_changes = control.turn_began - progress.begun > 16 * turn ? 1000 : 0;
     return owns;
 }
 
 void control_disown(shared_control& control) {
+    control.left = control.block->state;
     if (control.block->owner.exchange(0) & has_waiters) wake_one(control.block->owner);
 }

@@ -22,14 +22,18 @@
 //  8. Whoever may use the files can write anything here, at any moment. Numbers that lead somewhere are
 //     loaded once and checked: at worst data is spoiled, but no process touches memory or files that it
 //     shouldn't.
-//  9. Of those who wait for the owner one is `next`. The owner wakes him alone, and he looks every 5 ms
-//     whether the owner lives. The others sleep until his place is free: in a crowd they would keep all
-//     processors busy. The place gives no right to anything. Whoever finds its holder dead, or sees others
-//     pass him by because he was stopped, takes it.
+//  9. Of those who wait for the owner one is `next`. He lets a busy owner go on for a turn of a millisecond,
+//     then takes his place, so that the files seldom change hands; he also looks whether the owner lives. The
+//     others sleep in a line until his place is free: in a crowd they would keep all processors busy. The
+//     place gives no right to anything. Whoever finds its holder dead, or sees others pass him by because he
+//     was stopped, takes it.
+// 10. One of a crowd comes to most pages only once or twice. He reads and writes them with calls of the
+//     system, which cost less than a page's first use through a map.
 #pragma once
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 
 #include "dbaccess/isam/format.h"
@@ -94,9 +98,12 @@ inline constexpr std::uint32_t has_waiters = 0x80000000;
 struct shared_control {
     mapped_file file;
     control_block* block = nullptr;
-    std::uint32_t me = 0;                     // this process: row * 2^19 + generation
-    std::uint32_t data_blocks = 0;            // size of one data image
-    std::uint32_t first_slots = 0;            // enough for nearly every change
+    std::uint32_t me = 0;           // this process: row * 2^19 + generation
+    std::uint32_t data_blocks = 0;  // size of one data image
+    std::uint32_t first_slots = 0;  // enough for nearly every change
+    std::uint64_t left = 0;         // the state in which this process left the files last
+    std::chrono::steady_clock::time_point turn_began = {};
+    int guest_changes = 0;                    // so many are made without maps: rule 10
     std::uint64_t stale = ~std::uint64_t{0};  // a state whose journal must not be trusted
 
     // Blocks up to the data images, which every control file in use has, and others after `holds`.

@@ -76,7 +76,8 @@ int begin_change(isam_file& file, file_change& change) {
     if (file.control.block->index_reserved == 0) fill_holes(file);
     for (int which : {1, 2})
         file.control.journal(which)->pages = file.control.journal(which)->data_length = 0;
-    change = {&file, {&file, file.control.block->state, 1}};
+    if (file.control.guest_changes > 0) file.control.guest_changes--;
+    change = {&file, {&file, file.control.block->state, 1, &change}};
     std::uint64_t pages = get_be32(file.index.bytes + page_size + meta_page::pages);
     change.can_fail = !file.index.map_writable || storage_test.no_maps ||
                       file.control.block->index_reserved < pages * page_size;
@@ -85,6 +86,17 @@ int begin_change(isam_file& file, file_change& change) {
 
 void drop_change(file_change& change) {
     control_disown(change.file->control);
+}
+
+// See control.h, rule 10. The first pages are in everybody's use.
+static bool maps(const isam_file& file, std::uint32_t page) {
+    return file.control.guest_changes == 0 || page < 4;
+}
+
+static void copy_from_file(const isam_file& file, std::uint32_t number, const std::uint8_t* old,
+                           std::uint8_t* page) {
+    if (maps(file, number) || !storage_read(file.index, std::size_t{number} * page_size, {page, page_size}))
+        std::memcpy(page, old, page_used(number, old));
 }
 
 std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) {
@@ -106,7 +118,7 @@ std::uint8_t* alter_page(file_change& change, std::uint32_t number, bool fresh) 
     if (fresh)
         std::memset(page, 0, page_size);
     else
-        std::memcpy(page, old, page_used(number, old));
+        copy_from_file(*change.file, number, old, page);
     journal.page[pages] = number;
     journal.pages = pages + 1;
     return page;
@@ -185,6 +197,7 @@ static int write_record(isam_file& file, std::size_t at, std::span<const std::ui
         if (room > file.data.size) storage_resize(file.data, room);
     }
     if (at + bytes.size() > file.data.size || tick_begins(file)) return storage_write(file.data, at, bytes);
+    if (file.control.guest_changes > 0 && storage_write(file.data, at, bytes) == 0) return 0;
     return storage_put(file.data, file.control.block->data_reserved, at, bytes);
 }
 
@@ -202,9 +215,10 @@ static int write_journal(isam_file& file, int which, bool keep_old = false) {
         std::uint32_t number = load_once(journal.page[slot]);
         const std::uint8_t* page = control.page_image(which, slot);
         if (keep_old) keep_old_page(file, number);
-        if (int error = storage_put(file.index, control.block->index_reserved,
-                                    std::size_t{number} * page_size, {page, page_used(number, page)}))
-            return error;
+        const std::size_t at = std::size_t{number} * page_size;
+        const std::span<const std::uint8_t> bytes = {page, page_used(number, page)};
+        if (!maps(file, number) && storage_write(file.index, at, bytes) == 0) continue;
+        if (int error = storage_put(file.index, control.block->index_reserved, at, bytes)) return error;
         // A power cut must not find both copies of the key descriptions half written.
         if (synced && (number == 2 || number == 3))
             if (int error = storage_sync(file.index)) return error;

@@ -29,11 +29,14 @@ inline std::size_t slot_at(const isam_file& file, std::uint32_t number) {
     return (number - 1) * slot_size(file);
 }
 
+struct file_change;
+
 // The file as it was at one moment: the pages of a valid journal stand in front of those in the file.
 struct page_view {
     isam_file* file;
     std::uint64_t state;
-    int valid_journal;  // 0: none
+    int valid_journal;              // 0: none
+    file_change* change = nullptr;  // who looks for a leaf will alter it
 };
 
 page_view begin_view(isam_file& file);

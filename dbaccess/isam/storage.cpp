@@ -122,6 +122,11 @@ bool storage_refresh(mapped_file& file, std::size_t end) {
     return end <= size;
 }
 
+bool storage_read(const mapped_file& file, std::size_t at, std::span<std::uint8_t> data) {
+    return pread(file.descriptor, data.data(), data.size(), static_cast<off_t>(at)) ==
+           static_cast<ssize_t>(data.size());
+}
+
 int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data) {
     int descriptor = storage_descriptor(file);
     if (descriptor < 0) return errno;

@@ -53,6 +53,7 @@ inline bool covers(mapped_file& file, std::size_t end) {
 // process.
 bool storage_keeps_promises(const mapped_file& file);
 
+bool storage_read(const mapped_file& file, std::size_t at, std::span<std::uint8_t> data);
 int storage_write(mapped_file& file, std::size_t at, std::span<const std::uint8_t> data);
 // The same through the map if that may be written; much faster, and cannot fail. Only for bytes below
 // `reserved`: a file that was copied can have holes, and on a full disk, touching one kills the process.

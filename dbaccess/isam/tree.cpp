@@ -24,7 +24,8 @@ static void fetch_leaf(const std::uint8_t* node) {
 
 static const std::uint8_t* find_node(const page_view& view, const tree& tree, std::uint32_t page, int level,
                                      int& count) {
-    const std::uint8_t* node = find_page(view, page);
+    const std::uint8_t* node =
+        level == 0 && view.change != nullptr ? alter_page(*view.change, page) : find_page(view, page);
     if (level == 0 && node != nullptr) fetch_leaf(node);
     if (node == nullptr || node[0] != node_page::tree_mark || node[node_page::level] != level ||
         load16(node + node_page::key_length) != tree.key_length)
