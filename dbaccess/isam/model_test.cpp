@@ -159,6 +159,7 @@ struct model_test {
         for (int at : {0, 1}) {
             handles[at] = isopen(path, ISINOUT + ISMANULOCK);
             ASSERT_GE(handles[at], 0) << iserrno;
+            find_handle(handles[at])->file->control.guest_changes = pick(2) * 1000;  // as one of many writers
             places[at] = {};
         }
     }
