@@ -96,10 +96,8 @@ struct newcomer {
 
 }  // namespace
 
-// Whoever connects gets a process of the super-user's before he has said a word. So when many come, the login
-// time of the first is over. It is no longer for those who have logged in: they ignore the alarm.
-static void hurry_newcomers(pid_t latest) {
-    constexpr std::size_t most = 100;
+// Those who have logged in ignore the alarm.
+void hurry_newcomers(pid_t latest, std::size_t most) {
     static std::deque<newcomer> newcomers;
     const std::time_t now = std::time(nullptr);
     if (latest == 0) return newcomers.clear();
@@ -111,10 +109,11 @@ static void hurry_newcomers(pid_t latest) {
 }
 
 pid_t fork_for_client(void (*tell)(int error)) {
+    constexpr std::size_t most_newcomers = 100;
     for (;;) {
         const pid_t child = fork();
         if (child >= 0) {
-            hurry_newcomers(child);
+            hurry_newcomers(child, most_newcomers);
             return child;
         }
         const int error = errno;

@@ -37,6 +37,10 @@ int next_client(const daemon_port& port);
 // given the whole login time.
 pid_t fork_for_client(void (*tell)(int error));
 
+// Whoever connects gets a process of the super-user's before he has said a word. So when more than so many
+// come, the login time of the first is over. Called after a fork on both sides: in the child, `latest` is 0.
+void hurry_newcomers(pid_t latest, std::size_t most);
+
 // How a daemon words the messages of its option to stop, and whom that signals.
 struct daemon_manners {
     const char* cannot = "can't";

@@ -62,6 +62,8 @@ std::uint32_t multiplexer::start_session() {
     const bool is_paired = socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) == 0;
     file_descriptor mine(ends[0]), theirs(ends[1]);
     const pid_t child = is_paired ? fork() : -1;
+    constexpr std::size_t most_newcomers = 10;  // as a hundred connections may do the same
+    if (child >= 0) hurry_newcomers(child, most_newcomers);
     if (child == 0) {
         mine.close();
         become_session(std::move(theirs));
