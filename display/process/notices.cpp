@@ -107,8 +107,9 @@ static conversation_answer show_one_way_notice(const std::string& text) {
     return conversation_answer::none;
 }
 
-// Anybody can ring as often as he likes. Whoever wasn't answered, or had only a word to say, is refused
-// unseen for a while, or his questions could keep a user from all work. The super-user isn't.
+// Anybody can ring as often as he likes, and his questions could keep a user from all work. So whoever wasn't
+// answered is refused unseen for a while, and who had only a word to say is not waited for when he has more.
+// For the super-user there is no end to patience.
 class patience {
   public:
     bool is_over(const std::string& caller) const {
@@ -126,18 +127,19 @@ class patience {
 };
 
 static void show_conversation_request() {
-    static patience with_callers;
+    static patience with_callers, with_notices;
     if (std::time(nullptr) - talk_came_at > answer_seconds) return;
     const int queue = conversation_queue(getpid());
     if (queue < 0) return;  // he has hung up
+    const auto refuse = [queue] { send_conv_msg(queue, conv_answer, conv_refused); };
+    if (_batched) return refuse();  // nobody is there to talk
     const std::string caller = conversation_caller(queue, "");
-    if (_batched || with_callers.is_over(caller)) {  // in batch nobody is there to talk
-        send_conv_msg(queue, conv_answer, conv_refused);
-        return;
-    }
-    clrmsg();
-    std::string text = receive_request(queue);
+    const bool has_rung = with_callers.is_over(caller) || with_notices.is_over(caller);
+    std::string text = has_rung ? receive_conv_msg(queue, conv_request).value_or("") : receive_request(queue);
     const bool one_way = text.starts_with(conv_notice_mark);
+    patience& with_him = one_way ? with_notices : with_callers;
+    if (with_him.is_over(caller)) return one_way ? info_str(text.substr(1)) : refuse();
+    clrmsg();
     if (one_way)
         text.erase(0, 1);
     else
@@ -150,12 +152,12 @@ static void show_conversation_request() {
     }
     const bool too_late = alarm_fired;
     alarm_fired = 0;
-    if (answer != conversation_answer::accepted) with_callers.end(caller);
+    if (answer != conversation_answer::accepted) with_him.end(caller);
     if (answer == conversation_answer::accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
     } else if (answer == conversation_answer::refused && !too_late) {
-        send_conv_msg(queue, conv_answer, conv_refused);
+        refuse();
     }
     clrmsg();
     if (too_late) info_str(one_way ? text : text + " requested conversation");
