@@ -42,7 +42,7 @@ TEST_F(notices, wait_until_the_user_is_asked) {
 }
 
 TEST_F(notices, come_up_at_the_next_input_call) {
-    raise(SIGUSR1);
+    raise(SIGABRT);
     script = {di_key_enter, 'x'};
     EXPECT_EQ(di_input_char(nullptr), 'x');
 }
