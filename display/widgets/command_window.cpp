@@ -13,6 +13,7 @@
 #include "display/widgets/command_list.h"
 #include "display/widgets/menus.h"
 #include "display/widgets/owned_window.h"
+#include "lib/rightful_names.h"
 #include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
@@ -62,7 +63,7 @@ static bool hand_over(const command_screen& screen) {
 void do_a_shell(const std::string& command, std::string directory, char mode, const command_screen& screen) {
     if (directory.empty()) directory = cmnd_def_home;
     const std::string before = current_directory();
-    if (!directory.empty() && chdir(directory.c_str()) != 0)
+    if (!directory.empty() && chdir_rightly_named(directory) != 0)
         return dispmsg("Can't change directory to '%s'", directory.c_str());
     const bool was_wide = hand_over(screen);
     mode = static_cast<char>(std::toupper(static_cast<unsigned char>(mode)));
