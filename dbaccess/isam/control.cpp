@@ -66,9 +66,13 @@ void show_use(const mapped_file& index, std::uint32_t row) {
 }
 
 bool is_used_for_changes(const mapped_file& index) {
-    struct flock range = byte_range(control_byte::writers, byte_mode::shared, 0);
-    range.l_len = static_cast<std::int64_t>(control_byte::rows) + max_rows;  // with the rows
-    return fcntl(index.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
+    for (int turn = 0; turn < index_patience; turn++) {  // a killed process may lose its others first
+        struct flock range = byte_range(control_byte::writers, byte_mode::shared, 0);
+        range.l_len = static_cast<std::int64_t>(control_byte::rows) + max_rows;  // with the rows
+        if (fcntl(index.descriptor, F_OFD_GETLK, &range) == 0 && range.l_type == F_UNLCK) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
 }
 
 static std::uint64_t progress_of(const shared_control& control) {
