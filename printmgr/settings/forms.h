@@ -23,9 +23,8 @@ using form_definitions = std::vector<form_definition>;
 
 extern form_definitions all_fl_list;  // by type, each type's default first
 
-// These take the lock that they need. False when the user gave up waiting, or after a message.
-void read_forms();  // also forgets the personal defaults whose definitions are gone
-bool write_forms();
+void read_forms();   // also forgets the personal defaults whose definitions are gone
+bool write_forms();  // takes its lock. False when the user gave up waiting for that, or after a message
 
 std::string as_token(std::string_view value, bool always_quoted = false);  // for `get_token_string`
 
