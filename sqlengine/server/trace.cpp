@@ -1,20 +1,15 @@
 #include "sqlengine/server/trace.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdarg>
 
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/text.h"
 
 static file_descriptor odbc_trace_file, debug_log;
-
-static file_descriptor create_anew(const std::string& path) {
-    unlink(path.c_str());
-    return {path, O_WRONLY | O_CREAT | O_EXCL | O_APPEND, 0600};
-}
 
 static void append(const file_descriptor& file, std::string_view text) {
     const int error = errno;
@@ -23,7 +18,7 @@ static void append(const file_descriptor& file, std::string_view text) {
 }
 
 bool open_trace() {
-    odbc_trace_file = create_anew("/tmp/zordbc.log");
+    odbc_trace_file = create_for_user_alone("/tmp/zordbc.log");
     return is_tracing();
 }
 
@@ -48,7 +43,7 @@ void close_trace() {
 }
 
 void debmsg(const char* format, ...) {
-    if (!debug_log) debug_log = create_anew(text_format("/tmp/odbc%d.log", getpid()));
+    if (!debug_log) debug_log = create_for_user_alone(text_format("/tmp/odbc%d.log", getpid()));
     std::va_list arguments;
     va_start(arguments, format);
     append(debug_log, text_vformat(format, arguments));
