@@ -52,7 +52,7 @@ static outcome check_open(isam_file& file, bool mends) {
 static outcome check_file(std::string path, bool mends) {
     for (const char* extension : {".dat", ".idx"})
         if (path.ends_with(extension)) path.resize(path.size() - std::strlen(extension));
-    std::printf("%s\n", terminal_text(path).c_str());
+    std::printf("%s\n", path.c_str());
     isam_file* file = nullptr;
     const file_use use = mends ? file_use::repair : file_use::check;
     int error = open_file(std::filesystem::absolute(path), use, mends, file);

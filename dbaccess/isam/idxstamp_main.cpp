@@ -29,7 +29,7 @@ struct stamp {
 };
 
 static void complain(stamp& stamp, const std::string& problem) {
-    std::puts(terminal_text(problem).c_str());
+    std::puts(problem.c_str());
     stamp.failed = true;
 }
 

@@ -1,7 +1,6 @@
 // opinfo [-e|-a] PROGRAM...: where compiled programs come from and what they were compiled with; with -e
 // their exported routines, with -a their API routines.
 #include <cstdio>
-#include <string>
 #include <string_view>
 #include <utility>
 
@@ -11,17 +10,15 @@
 
 static std::string_view option;
 
-// Whoever may have compiled it.
-static std::string text_at(const table_view& table, std::uint32_t link) {
-    return link == 0 ? "" : terminal_text(table.text(link));
+// Texts of a table end with a NUL.
+static const char* text_at(const table_view& table, std::uint32_t link) {
+    return link == 0 ? "" : table.text(link).data();
 }
 
 static void print_origin(const table_view& table) {
     constexpr std::uint32_t mark_length = 5;  // "@(#) ", for tools that search files for it
     const std::uint32_t identity = table.header(op_header::h_ident);
-    std::string_view compiled = identity == 0 ? "" : table.text(identity + mark_length);
-    if (compiled.ends_with('\n')) compiled.remove_suffix(1);
-    if (!compiled.empty()) std::printf("    %s\n", terminal_text(compiled).c_str());
+    std::printf("    %s", identity == 0 ? "" : text_at(table, identity + mark_length));
     const int flags = table.header(op_header::h_flags);
     std::puts(!(flags & op_header::source_known) ? "    Unknown Source of Release"
               : flags & op_header::official      ? "    TALVEN Official Release"
@@ -33,8 +30,8 @@ static void print_dictionaries(const table_view& table) {
                                         std::pair(op_header::h_dict2, op_header::h_dictver2),
                                         std::pair(op_header::h_dict3, op_header::h_dictver3)}) {
         if (table.header(name) == 0) continue;
-        std::printf("    Dictionary %s", text_at(table, table.header(name)).c_str());
-        if (table.header(version) != 0) std::printf(" (%s)", text_at(table, table.header(version)).c_str());
+        std::printf("    Dictionary %s", text_at(table, table.header(name)));
+        if (table.header(version) != 0) std::printf(" (%s)", text_at(table, table.header(version)));
         std::puts("");
     }
 }
@@ -43,12 +40,12 @@ static void print_versions(const table_view& table) {
     const std::uint32_t first = table.header(op_header::h_versions);
     if (first == 0) std::puts("    No Program Version Information Found");
     for (const auto entry : table_list(table, first, version_rec::next))
-        std::printf("    %s version = %s\n", text_at(table, table.get(entry, version_rec::what)).c_str(),
-                    text_at(table, table.get(entry, version_rec::version)).c_str());
+        std::printf("    %s version = %s\n", text_at(table, table.get(entry, version_rec::what)),
+                    text_at(table, table.get(entry, version_rec::version)));
 }
 
 static void print_name(const table_view& table, std::uint32_t record, be24_at name) {
-    std::printf("       %s\n", text_at(table, table.get(record, name)).c_str());
+    std::printf("       %s\n", text_at(table, table.get(record, name)));
 }
 
 static void print_routines(const table_view& table) {
@@ -85,10 +82,10 @@ static bool print_table(const table_view& table) {
 }
 
 static void print_program(const char* name) {
-    std::printf("Program: %s\n", terminal_text(name).c_str());
+    std::printf("Program: %s\n", name);
     const table_file file(name);
     if (file.open_error != 0)
-        std::printf("Can't open %s (errno=%d)\n", terminal_text(file.path).c_str(), file.open_error);
+        std::printf("Can't open %s (errno=%d)\n", file.path.c_str(), file.open_error);
     else if (file.status == table_status::short_header)
         std::puts("Error reading header");
     else if (!file.has_header())

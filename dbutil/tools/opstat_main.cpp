@@ -23,7 +23,7 @@ int main(int argc, char** argv) {
     fill_standard_files();
     print_plainly();
     for (int i = 1; i < argc; ++i) {
-        std::printf("Program = %s\n", terminal_text(argv[i]).c_str());
+        std::printf("Program = %s\n", argv[i]);
         const table_file file(argv[i]);
         if (file.open_error != 0)
             std::printf("Can't open (errno=%d)\n", file.open_error);

@@ -44,8 +44,8 @@ static std::vector<std::uint8_t> translate(const table_view& table) {
         const std::string text = text_of_item(table, item), translation = map_language(text, type);
         const bool differs = translation != text;
         if (listed == listing::all || (listed == listing::translated && differs)) {
-            std::printf("%5u:%c '%s'\n", number, type, terminal_text(text).c_str());
-            if (differs) std::printf("        '%s'\n", terminal_text(translation).c_str());
+            std::printf("%5u:%c '%s'\n", number, type, text.c_str());
+            if (differs) std::printf("        '%s'\n", translation.c_str());
         }
         if (!differs) continue;
         put_be24(image.data() + nls_file::size + nls_file::slot_size * number,

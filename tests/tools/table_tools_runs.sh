@@ -15,10 +15,6 @@ run opinfo -a user
 says 'opinfo -a' 0 $'Component libraries used:\n       common' $'API routines defined:\n       book'
 run opinfo -x user
 says 'another option' 1 'Usage: opinfo [-e|-a] <program list>'
-LC_ALL=C sed $'s/compiled on/\\x1b[31m abcdef/' common.op6 > forged.op6
-run opinfo forged
-says "a stranger's table" 0 'common.spl ?[31m'
-check 'no byte that a terminal obeys' "$(tr -d '\n -~' <<< "$output")" ''
 run opstat common
 says opstat 0 $'Total fields = 0\nTotal objects = 0\nTotal screens = 2\nTotal text message = '
 texts=$(sed -n 's/.*text message = //p' <<< "$output")
