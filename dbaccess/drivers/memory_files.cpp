@@ -61,7 +61,7 @@ struct mem_handle {
     int beside = 0;           // the record that the place refers to; 0: before the first
     side at = side::before;
     std::vector<std::uint8_t> sought{};  // a record with the place's key; empty: any record says it
-    bool behind_equal = false;         // the place is behind those with that key
+    bool behind_equal = false;           // the place is behind those with that key
 
     const mem_index& index() const { return file->indexes[key]; }
     void place(side where, int number) {
@@ -191,7 +191,8 @@ void leave_index(mem_store& store, memfile& file, int key, int number, const std
         if (handle.file != &file || handle.key != key || handle.beside != number) continue;
         if (handle.sought.empty()) {
             handle.sought.assign(record, record + file.records.length());
-            handle.behind_equal = file.shape.keys[key].unique;  // who takes its key comes in its stead
+            // Who takes its key comes in its stead.
+            handle.behind_equal = handle.at != side::before && file.shape.keys[key].unique;
         }
         const int next = index.next(number);
         handle.at = next != 0 ? side::before : side::behind;
@@ -226,13 +227,13 @@ int mem_start(mem_handle& handle, const io_call& call) {
     const mem_index& index = handle.index();
     const bool behind_equal = (call.mode & (mode_after | mode_previous)) != 0;
     const bool wants_equal = (call.mode & mode_current) && !behind_equal;
-    if (index.first() == 0) return io_fail(wants_equal ? ISERR_NOT_FOUND : ISERR_END);
+    const bool is_empty = index.first() == 0;
     if (call.mode & (mode_first | mode_last)) {
         if (call.mode & mode_first)
-            handle.place(side::before, index.first());
+            handle.place(side::before, 0);
         else
             handle.place(side::behind, index.last());
-        return 0;
+        return is_empty ? io_fail(ISERR_END) : 0;
     }
     const int found = behind_equal ? index.greater(call.record) : index.not_less(call.record);
     handle.at = found != 0 ? side::before : side::behind;
@@ -240,7 +241,8 @@ int mem_start(mem_handle& handle, const io_call& call) {
     handle.sought.assign(call.record, call.record + handle.file->records.length());
     handle.behind_equal = behind_equal;
     const bool is_equal = found != 0 && index.is_equal(handle.file->records.at(found), call.record);
-    return wants_equal && !is_equal ? io_fail(ISERR_NOT_FOUND) : 0;
+    if (wants_equal && !is_equal) return io_fail(ISERR_NOT_FOUND);
+    return is_empty ? io_fail(ISERR_END) : 0;
 }
 
 // --- records
@@ -276,10 +278,7 @@ int mem_read(mem_handle& handle, const io_call& call) {
         return read_by_key(handle, call);
     if (number != 0) return hand_out(handle, call, number);
     handle.current = 0;
-    if (call.mode & (mode_previous | mode_before))
-        handle.place(side::before, index.first());
-    else
-        handle.place(side::behind, index.last());
+    if (handle.at == side::on) handle.at = call.mode & mode_next ? side::behind : side::before;
     return io_fail(ISERR_END);
 }
 
