@@ -3,7 +3,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <limits>
 #include <string>
 
 #include "dbaccess/drivers/file_rowid.h"
@@ -28,6 +30,12 @@ static bool read_slot(int fd, std::int64_t at, std::uint8_t* record, int length,
     return false;
 }
 
+// What others have added behind `reached` is read in its turn.
+static int go_behind_end(const io_call& call, std::int64_t reached) {
+    const std::int64_t slot = call.length + 1, end = io_seek(call.handle, 0, SEEK_END) / slot * slot;
+    return io_seek(call.handle, place_behind(std::min(reached, end), slot), SEEK_SET) < 0 ? -1 : 0;
+}
+
 static int dat_read(const io_call& call) {
     const std::int64_t slot = call.length + 1;
     iserrno = ISERR_END;
@@ -36,16 +44,19 @@ static int dat_read(const io_call& call) {
     if (mode & mode_last) io_seek(call.handle, 0, SEEK_END);
     const bool forward = (mode & (mode_previous | mode_current | mode_last)) == 0;
     for (;;) {
-        std::int64_t at = io_seek(call.handle, 0, SEEK_CUR) / slot * slot;
-        if (!forward) at -= mode & mode_previous ? 2 * slot : slot;
+        const std::int64_t place = io_seek(call.handle, 0, SEEK_CUR);
+        const std::int64_t at = forward ? next_start(place, slot)
+                                        : place / slot * slot - (mode & mode_previous ? 2 * slot : slot);
         std::uint8_t mark = 0;
         if (at < 0) {
             io_seek(call.handle, 0, SEEK_SET);
             return -1;
         }
         if (!read_slot(call.handle, at, call.record, call.length, mark)) {
-            const bool is_end = iserrno == ISERR_END;  // previous then returns the last record
-            if (forward) io_seek(call.handle, is_end ? slot : at + slot, is_end ? SEEK_END : SEEK_SET);
+            if (forward && iserrno == ISERR_END)
+                go_behind_end(call, at);
+            else if (forward)
+                io_seek(call.handle, at + slot, SEEK_SET);
             return -1;
         }
         io_seek(call.handle, at + slot, SEEK_SET);
@@ -63,7 +74,7 @@ static int dat_read(const io_call& call) {
 
 static int dat_position(const io_call& call) {
     if (call.mode & mode_first) return io_seek(call.handle, 0, SEEK_SET) < 0 ? -1 : 0;
-    if (call.mode & mode_last) return io_seek(call.handle, call.length + 1, SEEK_END) < 0 ? -1 : 0;
+    if (call.mode & mode_last) return go_behind_end(call, std::numeric_limits<std::int64_t>::max());
     return io_refuse();
 }
 

@@ -30,17 +30,6 @@ static std::int64_t end_of_records(const io_call& call) {
     return io_seek(call.handle, 0, SEEK_END) / call.length * call.length;
 }
 
-// The place of who has read to the end. It lies a record further, so that reading back returns the last one,
-// and a byte, which tells that reading on returns the first one that comes there.
-static std::int64_t place_behind(const io_call& call, std::int64_t end) {
-    return end + call.length + (call.length > 1);
-}
-
-static std::int64_t next_start(const io_call& call, std::int64_t place) {
-    const std::int64_t start = place / call.length * call.length;
-    return place % call.length == 1 ? start - call.length : start;
-}
-
 // Makes the record that ends here the current one.
 static int stand_behind(const io_call& call, std::int64_t end) {
     if (io_seek(call.handle, end, SEEK_SET) != end) return -1;
@@ -53,7 +42,7 @@ static int fixed_position(const io_call& call) {
     if (call.mode & mode_first)
         place = 0;
     else if (call.mode & mode_last)
-        place = place_behind(call, end_of_records(call));
+        place = place_behind(end_of_records(call), call.length);
     else if (call.mode & (mode_previous | mode_after))
         return io_refuse();
     else
@@ -62,7 +51,7 @@ static int fixed_position(const io_call& call) {
 }
 
 static std::int64_t wanted_record(const io_call& call) {
-    if (call.mode & mode_next) return next_start(call, io_seek(call.handle, 0, SEEK_CUR));
+    if (call.mode & mode_next) return next_start(io_seek(call.handle, 0, SEEK_CUR), call.length);
     if (call.mode & mode_previous) return current_start(call) - 2 * call.length;
     if (call.mode & mode_current) return current_start(call) - call.length;
     if (call.mode & mode_first) return 0;
@@ -77,9 +66,11 @@ static bool is_rest_of_record(std::string_view bytes) {
 
 // A read forwards has found no whole record. A rest of one is told once: what follows is the end.
 static int refuse_end(const io_call& call, std::int64_t at, std::string_view rest) {
-    const std::int64_t size = io_seek(call.handle, 0, SEEK_END), end = end_of_records(call);
+    // What others have appended since is read in its turn.
+    const std::int64_t size = io_seek(call.handle, 0, SEEK_END), end = std::min(at, end_of_records(call));
     const bool is_torn = is_rest_of_record(rest), is_behind_it = size > end && at > end;
-    io_seek(call.handle, is_torn || is_behind_it ? end + call.length : place_behind(call, end), SEEK_SET);
+    io_seek(call.handle, is_torn || is_behind_it ? end + call.length : place_behind(end, call.length),
+            SEEK_SET);
     return io_fail(is_torn ? ISERR_FORMAT : ISERR_END);
 }
 
@@ -147,7 +138,7 @@ static std::string_view records_from(const io_call& call, std::int64_t at) {
 
 static int read_on(const io_call& call) {
     const auto length = static_cast<std::size_t>(call.length);
-    const std::int64_t at = next_start(call, reading_place(call.handle));
+    const std::int64_t at = next_start(reading_place(call.handle), call.length);
     const std::string_view records = records_from(call, at);
     if (records.size() < length) {
         stop_reading_ahead(call.handle);

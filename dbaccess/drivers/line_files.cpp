@@ -50,6 +50,20 @@ int set_line_rowid(int fd) {
     return offset >= 0 && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
 }
 
+struct known_end {
+    // How long the file was when this process has last written a line to it, and when that was.
+    std::int64_t size = -1, tick = 0;
+    // Where the program has placed itself behind the last line: reading back returns that line.
+    std::int64_t passed = -1;
+};
+std::vector<known_end> known_ends;  // by descriptor
+
+known_end& known_end_of(int fd) {
+    fd = std::max(fd, 0);
+    known_ends.resize(std::max(known_ends.size(), static_cast<std::size_t>(fd) + 1));
+    return known_ends[fd];
+}
+
 bool ends_line(int fd, std::int64_t place) {
     char last = '\n';
     return place <= 0 || pread(fd, &last, 1, place - 1) != 1 || last == '\n';
@@ -77,7 +91,8 @@ int read_forward(int fd, const std::int64_t start, std::size_t room, std::string
         const ssize_t count = pread(fd, bytes.data(), bytes.size(), place);
         if (count < 0) return io_fail(errno);  // not the end of the file
         if (count == 0 && place == start) {
-            io_seek(fd, 0, SEEK_END);
+            // Others may have appended since: their lines are read in their turn.
+            io_seek(fd, std::min(start, io_seek(fd, 0, SEEK_END)), SEEK_SET);
             return io_fail(ISERR_END);
         }
         if (count == 0) {
@@ -94,6 +109,7 @@ int read_forward(int fd, const std::int64_t start, std::size_t room, std::string
         place += static_cast<std::int64_t>(part.size()) + ended;
     }
     iserrno = 0;
+    known_end_of(fd).passed = -1;
     io_seek(fd, place, SEEK_SET);
     put_line_rowid(place);
     return 0;
@@ -107,8 +123,8 @@ std::int64_t find_back(const io_call& call) {
     int newlines = call.mode & mode_previous ? 2 : 1;
     if (!(call.mode & (mode_previous | mode_current)))
         place = size;
-    else if (place > size) {
-        place = size;
+    else if (place > size || place == known_end_of(call.handle).passed) {
+        place = std::min(place, size);
         --newlines;
     }
     if (place <= 0 || newlines <= 0) return -1;
@@ -177,20 +193,9 @@ int text_read_line(const io_call& call, std::size_t room, std::string_view& line
 
 int line_position(const io_call& call) {
     const bool at_end = (call.mode & (mode_previous | mode_last | mode_before)) != 0;
-    // One byte further than the end, so that reading back returns the last line.
-    return io_seek(call.handle, at_end ? 1 : 0, at_end ? SEEK_END : SEEK_SET) < 0 ? -1 : 0;
-}
-
-// How long a file was when this process has last written a line to it, and when that was.
-struct known_end {
-    std::int64_t size = -1, tick = 0;
-};
-std::vector<known_end> known_ends;  // by descriptor
-
-known_end& known_end_of(int fd) {
-    fd = std::max(fd, 0);
-    known_ends.resize(std::max(known_ends.size(), static_cast<std::size_t>(fd) + 1));
-    return known_ends[fd];
+    const std::int64_t place = io_seek(call.handle, 0, at_end ? SEEK_END : SEEK_SET);
+    known_end_of(call.handle).passed = at_end ? place : -1;
+    return place < 0 ? -1 : 0;
 }
 
 bool is_as_left(int fd, std::int64_t size) {
@@ -223,7 +228,7 @@ int append_locked(const io_call& call, std::string line, std::string_view line_e
     const const_bytes logged{reinterpret_cast<const std::uint8_t*>(line.data()), line.size() - 1};
     if (tr_tinsert_line(logged_file(call), logged, std::cref(append)) != 0) return -1;
     if (!is_stream) end += static_cast<std::int64_t>(line.size());
-    if (!is_stream) known_end_of(call.handle) = {end, storage_tick()};
+    if (!is_stream) known_end_of(call.handle) = {.size = end, .tick = storage_tick()};
     put_line_rowid(end);
     return 0;
 }
@@ -254,7 +259,7 @@ int io_text_file(const io_call& call) {
         case io_op::info: return file_info(call, 0);
         case io_op::get_rowid: return get_line_rowid(call.handle);
         case io_op::read_rowid:
-        case io_op::set_rowid: return set_line_rowid(call.handle);
+        case io_op::set_rowid: known_end_of(call.handle).passed = -1; return set_line_rowid(call.handle);
         case io_op::exists: return plain_file_exists(call);
         case io_op::temp_name: return plain_file_temp_name(call, 'T');
         default: return io_refuse();

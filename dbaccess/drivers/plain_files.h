@@ -37,6 +37,17 @@ int append_alone(int fd, bool are_lines, const std::function<int()>& append);
 // Until what was being appended is whole: for a reader that has met what may be half of it.
 void wait_for_appends(int fd);
 
+// The place of who has read records of a fixed length to their end. It lies a record further, so that reading
+// back returns the last one, and a byte, which tells that reading on returns the first one that comes there.
+// Records of one byte leave no room for that.
+inline std::int64_t place_behind(std::int64_t end, std::int64_t length) {
+    return end + length + (length > 1);
+}
+inline std::int64_t next_start(std::int64_t place, std::int64_t length) {
+    const std::int64_t start = place / length * length;
+    return place % length == 1 ? start - length : start;
+}
+
 // Takes back what was just appended. Nothing happens when somebody has appended behind it.
 void cut_off_end(int fd, std::int64_t end, std::int64_t bytes);
 

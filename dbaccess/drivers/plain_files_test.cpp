@@ -165,6 +165,47 @@ TEST_F(plain_files, who_has_read_to_the_end_reads_on_at_the_first_record_that_co
             EXPECT_EQ(read(driver, reader, mode_next), "last");
         }
     }
+    const auto add = [](const char* slots) { std::ofstream("file.dat", std::ios::app) << slots; };
+    add("one \n");
+    const int reader = open(io_cisam_dat);
+    for (const char* answer : {"one ", "110", "110"})
+        EXPECT_EQ(read(io_cisam_dat, reader, mode_next), answer);
+    add("two \nlast\n");
+    for (const char* answer : {"two ", "last", "110"})
+        EXPECT_EQ(read(io_cisam_dat, reader, mode_next), answer);
+    EXPECT_EQ(read(io_cisam_dat, reader, mode_previous), "last");
+}
+
+TEST_F(plain_files, who_waits_at_the_end_misses_nothing_that_others_append) {
+    for (const io_driver driver : {io_fix, io_text}) {
+        const int reader = open(driver, mode_create);
+        other_process other([&](other_process&) {
+            const int writer = open(driver);
+            for (int number = 1000; number < 10000; ++number) write(driver, writer, std::to_string(number));
+        });
+        other.give_turn();
+        for (int number = 1000; number < 10000; ++number) {
+            std::string found;
+            do found = read(driver, reader, mode_next);
+            while (found == "110");
+            ASSERT_EQ(found, std::to_string(number));
+        }
+    }
+}
+
+TEST_F(plain_files, who_stands_behind_the_last_line_reads_the_next_one_whole) {
+    fill("one\ntwo\n");
+    const int reader = open(io_text), writer = open(io_text);
+    const auto go_to = [&](io_mode mode) {
+        io_text({.op = io_op::position, .mode = mode, .handle = reader});
+    };
+    go_to(mode_last);
+    EXPECT_EQ(write(io_text, writer, "new "), 0);
+    EXPECT_EQ(read(io_text, reader, mode_next), "new ");
+    go_to(mode_last);
+    for (const char* line : {"new ", "two ", "one "}) EXPECT_EQ(read(io_text, reader, mode_previous), line);
+    for (const char* line : {"two ", "new "}) EXPECT_EQ(read(io_text, reader, mode_next), line);
+    EXPECT_EQ(read(io_text, reader, mode_previous), "two ");
 }
 
 TEST_F(plain_files, what_is_damaged_does_not_pass_for_whole) {
