@@ -55,7 +55,8 @@ static bool has_copies(op_link field, op_link object) {
 assignment translate_assignment(const std::uint8_t* op) {
     const op_link field = get(op, op_set_operands::field), object = get(op, op_set_operands::object);
     const op_link subscript = get(op, op_record::code) == op_set ? get(op, op_set_operands::subscript) : 0;
-    assignment set = assignment_of(get(op, op_set_operands::value), translate_field(field, subscript, object));
+    assignment set =
+        assignment_of(get(op, op_set_operands::value), translate_field(field, subscript, object));
     set.object = object;
     set.joined = has_copies(field, object);
     return set;

@@ -140,15 +140,16 @@ int isindexinfo(int handle, is_key_desc* key, int number);  // from 1, in the or
 
 // Chooses the index `key` (compared as a whole; without parts: record-number order, where ISEQUAL and its
 // kind compare isrecnum) and places the handle just before the record found: ISCURR reads it, ISPREV the one
-// before, and ISNEXT the first that fits by then, also after ISERR_NOT_FOUND. With ISLAST the place is behind the last
-// record. `length` is 0: the whole key.
+// before, and ISNEXT the first that fits by then, also after ISERR_NOT_FOUND. With ISLAST the place is behind
+// the last record. `length` is 0: the whole key.
 int isstart(int handle, const is_key_desc* key, int length, const void* record, int place);
 
 // Makes record `number` the current one in the order of `key` and copies it, all in one step; ISNEXT goes on
 // behind it, among equal keys too. ISERR_NOT_FOUND when no such record exists.
 int isposition(int handle, const is_key_desc* key, std::int32_t number, void* record);
 
-// At an end, ISNEXT and ISPREV leave the handle between the record that it was on and those that may still come.
+// At an end, ISNEXT and ISPREV leave the handle between the record that it was on and those that may still
+// come.
 int isread(int handle, void* record, int place);
 
 // Back to where the handle stood before isread last moved it: ISERR_NO_CURRENT when another call has moved it

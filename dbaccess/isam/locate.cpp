@@ -127,9 +127,7 @@ int locate_by_number(isam_handle& handle, const page_view& view, const search& s
     switch (search.how) {
         case ISFIRST: at = 1; break;
         case ISLAST: at = slots, step = -1; break;
-        case ISNEXT:
-            at = handle.place == place::start ? 1 : std::int64_t{handle.number} + standing;
-            break;
+        case ISNEXT: at = handle.place == place::start ? 1 : std::int64_t{handle.number} + standing; break;
         case ISPREV:
             if (handle.place == place::start) return ISERR_END;
             at = std::int64_t{handle.number} - 1, step = -1;

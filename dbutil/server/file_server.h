@@ -14,7 +14,8 @@
 //
 // HOST is the server's name as it stands in file names or in ZORSERVER. A file that others can read counts as
 // missing, and so does a key of less than 32 characters. The clocks of both hosts must agree to a minute.
-// With the same key the server then proves to be none of this host's users, who could listen while it is away.
+// With the same key the server then proves to be none of this host's users, who could listen while it is
+// away.
 //
 // Address translation between the hosts makes a proof worthless; an ssh tunnel arrives as a local user. A
 // relay on this host that root runs speaks for every user, and needs one on the user's host that he believes.

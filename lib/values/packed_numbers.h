@@ -1,6 +1,6 @@
-// Packed fields that are read and written again and again. Their digits lie two to a byte behind an exponent, and
-// taking them apart takes longer than a calculation. So what the bytes of such a field mean is kept beside it: whoever
-// finds the same bytes there again has the number at once.
+// Packed fields that are read and written again and again. Their digits lie two to a byte behind an exponent,
+// and taking them apart takes longer than a calculation. So what the bytes of such a field mean is kept
+// beside it: whoever finds the same bytes there again has the number at once.
 #pragma once
 
 #include <cmath>
@@ -9,8 +9,8 @@
 #include "lib/bytes.h"
 #include "lib/values/field_desc.h"
 
-// Up to eight pairs of digits are handled side by side in one word. They are read in the pieces that they are written
-// in: a processor waits long for a load that is wider than the store before it.
+// Up to eight pairs of digits are handled side by side in one word. They are read in the pieces that they are
+// written in: a processor waits long for a load that is wider than the store before it.
 inline constexpr int pairs_in_word = 8;
 
 inline std::uint64_t read_word(const std::uint8_t* pairs, int count) {

@@ -132,7 +132,8 @@ void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors)
     std::vector<address_book_entry> book;
     if (!read_address_book(path, book)) return report(report_errors, cannot_read_text, path);
     for (const address_book_entry& entry : book)
-        if (entry.offered && !is_impostor(entry.name, scope)) list.push_back({.name = entry.name, .host = entry.address});
+        if (entry.offered && !is_impostor(entry.name, scope))
+            list.push_back({.name = entry.name, .host = entry.address});
 }
 
 void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
