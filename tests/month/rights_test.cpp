@@ -214,9 +214,8 @@ TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_n
 TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     site().as("carl", "test -e ../programs/firmO4.dat || zordict create $ZORDICT");
     site().run(
-        "mkdir ../sources && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../sources/a.spl "
-        "&& "
-        "chmod 666 ../sources/a.spl");
+        "mkdir ../sources && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../sources/a.spl"
+        " && chmod 666 ../sources/a.spl");
     terminal ann = site().at_terminal("ann", "zorpaint -I ../sources/a");
     ann.wait_for("First");
     ann.type("j ZZ");
