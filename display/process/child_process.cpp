@@ -3,6 +3,8 @@
 #include "display/process/child_process.h"
 
 #include <fcntl.h>
+#include <poll.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,6 +16,8 @@
 
 #include "display/internal.h"
 #include "display/process/notifications.h"
+#include "lib/descriptor.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -22,6 +26,8 @@
 static bool keep_rights_once;
 // For the next display-aware start only: the child gets a terminal window of its own.
 static bool own_terminal_once;
+// For the next start only: the child ends with this program.
+static bool ends_with_program_once;
 
 static std::vector<char*> pointers(const arg_vector& texts) {
     std::vector<char*> result;
@@ -123,6 +129,18 @@ int fexec(const std::string& program, const arg_vector& arguments, const arg_vec
     return child;
 }
 
+// The signal can come at any moment, so its coming alone is no sure end of a wait.
+static void end_with_program(int child) {
+    const file_descriptor running(static_cast<int>(syscall(SYS_pidfd_open, child, 0)));
+    struct pollfd end = {running.get(), POLLIN, 0};
+    constexpr int pause = 200;  // milliseconds
+    while (running && poll(&end, 1, pause) <= 0)
+        if (program_is_ending()) {
+            kill(child, SIGTERM);
+            return;
+        }
+}
+
 int di_wait_for_child(int child) {
     int status = 0;
     while (waitpid(child, &status, 0) < 0)
@@ -158,8 +176,11 @@ ignored_interrupts::~ignored_interrupts() {
 int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
     signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
     const ignored_interrupts for_the_child;
+    const bool ends_with_program = std::exchange(ends_with_program_once, false);
     const int child = fexec(program, arguments, environment);
-    return child < 0 ? -1 : di_wait_for_child(child);
+    if (child < 0) return -1;
+    if (ends_with_program) end_with_program(child);
+    return di_wait_for_child(child);
 }
 
 int fexecu(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
@@ -212,6 +233,11 @@ int do_childw(const arg_vector& arguments) {
     }
     put_back_utab();
     return status;
+}
+
+int do_converter(const arg_vector& arguments) {
+    ends_with_program_once = true;
+    return do_childw(arguments);
 }
 
 int do_child(const arg_vector& arguments) {

@@ -39,6 +39,8 @@ class ignored_interrupts {
 
 // With the screen given to the child and redrawn afterwards.
 int do_childw(const arg_vector& arguments);
+// The same for one that works without the user, perhaps for ever: it is ended when this program is to end.
+int do_converter(const arg_vector& arguments);
 int do_child(const arg_vector& arguments);
 int xwin_do_child(const arg_vector& arguments);  // in a terminal window of its own when this program has one
 int xwin_do_childw(const arg_vector& arguments);

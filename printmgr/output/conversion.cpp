@@ -112,7 +112,7 @@ static void send2stream_html(report_file& report, std::string& output) {
 
 // A converter says itself why it fails, and `errno` has nothing to add.
 static bool has_converted(const arg_vector& command) {
-    const bool done = do_childw(command) == 0;
+    const bool done = do_converter(command) == 0;
     if (!done) errno = 0;
     return done;
 }

@@ -5,11 +5,15 @@
 // nor write files, nor take texts from files that the user of this program can read. After a failure an
 // earlier page stays.
 #include <fcntl.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <optional>
@@ -94,9 +98,16 @@ std::string stylesheet_of(const std::string& report, std::string_view address) {
     return path;
 }
 
-// Becomes xsltproc, for a report and a stylesheet that others may have written.
-constexpr char limited_run[] = "--limited";
-int run_limited(const std::string& report, const std::string& stylesheet, char** command) {
+// A stylesheet can be made to work for ever, and whoever prints a colleague's report would wait for it.
+void limit_time() {
+    constexpr rlim_t longest = 300;  // seconds of the processor
+    struct rlimit limit;
+    if (getrlimit(RLIMIT_CPU, &limit) != 0 || limit.rlim_cur <= longest) return;
+    limit.rlim_cur = longest;
+    setrlimit(RLIMIT_CPU, &limit);
+}
+
+void limit_reading(const std::string& report, const std::string& stylesheet) {
     std::vector<std::string> readable = shared_files_beside(
         {report, stylesheet, "custom_xsl/.", report.substr(0, report.rfind('/') + 1) + "custom_xsl/."});
     readable.insert(readable.end(), {report, stylesheet});
@@ -104,6 +115,14 @@ int run_limited(const std::string& report, const std::string& stylesheet, char**
     for (const std::string& place : {nettalvendir, environment_text("KVX") + '/'})
         if (place.size() > 1) readable.push_back(place + "custom_xsl");
     limit_reading_to(readable);
+}
+
+// Becomes xsltproc, which ends with the process that reads its page.
+constexpr char own_run[] = "--own", others_run[] = "--others";
+int run_processor(std::string_view kind, char** files, char** command) {
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+    limit_time();
+    if (kind == others_run) limit_reading(files[0], files[1]);
     execvp(command[0], command);
     return complain("run", command[0]);
 }
@@ -147,12 +166,19 @@ int transform(options given, named_output& page) {
     if (given.stylesheet.empty()) given.stylesheet = stylesheet_of(given.report, report->stylesheet);
     if (!prolog_of(given.stylesheet)) return 1;
 
-    std::vector<std::string> command = {"xsltproc", "--nonet", "--novalid", "--nowrite", "--nomkdir"};
-    if (!is_users_own_work(given.report) || !is_users_own_work(given.stylesheet) ||
-        file_contents(given.stylesheet).value_or("").ends_with(others_work_mark))
-        command.insert(command.begin(), {"/proc/self/exe", limited_run, given.report, given.stylesheet});
-    command.push_back(file_address(given.stylesheet));
-    command.push_back(file_address(given.report));
+    const bool is_own = is_users_own_work(given.report) && is_users_own_work(given.stylesheet) &&
+                        !file_contents(given.stylesheet).value_or("").ends_with(others_work_mark);
+    const std::vector<std::string> command = {"/proc/self/exe",
+                                              is_own ? own_run : others_run,
+                                              given.report,
+                                              given.stylesheet,
+                                              "xsltproc",
+                                              "--nonet",
+                                              "--novalid",
+                                              "--nowrite",
+                                              "--nomkdir",
+                                              file_address(given.stylesheet),
+                                              file_address(given.report)};
     child_errors errors;
     piped_child processor(command, piped_child::from_output);
     errors.child_has_started();
@@ -168,7 +194,9 @@ int transform(options given, named_output& page) {
     const int status = processor.wait();
     errors.print();
     if (status == 0 && any) return page.finish() ? 0 : complain("write", given.page);
-    std::fprintf(stderr, "xsltpage: no page could be made of '%s'\n", given.report.c_str());
+    const bool took_too_long = WIFSIGNALED(status) && WTERMSIG(status) == SIGXCPU;
+    std::fprintf(stderr, "xsltpage: no page could be made of '%s'%s\n", given.report.c_str(),
+                 took_too_long ? ": its stylesheet needs too much time" : "");
     return 1;
 }
 
@@ -177,7 +205,8 @@ int transform(options given, named_output& page) {
 int main(int argc, char** argv) {
     fill_standard_files();
     print_plainly();
-    if (argc > 4 && std::string_view(argv[1]) == limited_run) return run_limited(argv[2], argv[3], argv + 4);
+    if (argc > 4 && (argv[1] == std::string_view(own_run) || argv[1] == std::string_view(others_run)))
+        return run_processor(argv[1], argv + 2, argv + 4);
     options given;
     if (!read_options(argc, argv, given)) {
         std::fputs("Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n", stderr);

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "display/process/child_process.h"
+#include "display/process/notifications.h"
 #include "lib/file_contents.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
@@ -95,7 +96,7 @@ void show_print_status(const std::string& report) {
 bool make_html(const std::string& report, const std::string& pages, const std::string& stylesheet,
                const std::string& html) {
     const int status =
-        do_childw({talvenbin + "xsltpage", "-Q", "-IN", pages, "-XSL", stylesheet, "-OUT", html});
+        do_converter({talvenbin + "xsltpage", "-Q", "-IN", pages, "-XSL", stylesheet, "-OUT", html});
     if (status == 0) return true;
     std::printf("xsltpage exit(%d)\n", shell_status(status));
     show_print_status(report);
@@ -168,7 +169,7 @@ bool print_report(const print_order& order) {
     const bool some_pages = order.first_page || order.last_page;
     return work.make_names(order.report) && (!some_pages || write_page_extract(order, work.extract)) &&
            make_html(order.report, some_pages ? work.extract : order.report, base + ".xsl", work.html) &&
-           do_childw({talvenbin + "pagetext", work.html, work.text}) == 0 && print_text(work.text, order);
+           do_converter({talvenbin + "pagetext", work.html, work.text}) == 0 && print_text(work.text, order);
 }
 
 }  // namespace
@@ -178,6 +179,7 @@ int main(int argc, char** argv) {
     _batched = 1;
     di_install_hooks();
     init_disp_int();
+    end_tidily_on_signals();
     get_talven();
     print_order order;
     if (!read_arguments(argc, argv, order)) tidy_up(-1);

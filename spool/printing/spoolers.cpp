@@ -64,7 +64,7 @@ static int run_converter(const char* program, std::initializer_list<arg_vector> 
     if (talvendir.empty()) get_talven();
     arg_vector words = {talvenbin + program};
     for (const arg_vector& group : arguments) words.insert(words.end(), group.begin(), group.end());
-    const int status = do_childw(words);
+    const int status = do_converter(words);
     if (status != 0) show_printing_error(status);
     return status == 0 ? 0 : -1;
 }

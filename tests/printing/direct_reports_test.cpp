@@ -118,6 +118,28 @@ TEST_F(converters, xsltpage_makes_a_whole_page_or_none) {
     EXPECT_EQ(run("rm ./-a*/r.xsl; " + command + or_look), "old\n");
 }
 
+// Or a colleague's report would stop whoever prints it, and all who wait behind him.
+TEST_F(converters, end_in_time_and_with_the_program_that_waits_for_them) {
+    write_file("r.xml", "<r/>");
+    write_file(
+        "r.xsl",
+        stylesheet(
+            "<xsl:call-template name='a'/></xsl:template><xsl:template name='a'>"
+            "<xsl:param name='n' select='100'/><xsl:if test='$n'>"
+            "<xsl:call-template name='a'><xsl:with-param name='n' select='$n - 1'/></xsl:call-template>"
+            "<xsl:call-template name='a'><xsl:with-param name='n' select='$n - 1'/></xsl:call-template>"
+            "</xsl:if>"));
+    stand_in("xsltproc", "ulimit -t > seconds; exec 9> lives; exec /usr/bin/xsltproc \"$@\"");
+    EXPECT_EQ(status_of("(ulimit -St 1; xsltpage -Q -IN r.xml -XSL r.xsl -OUT page)"),
+              "xsltpage: no page could be made of 'r.xml': its stylesheet needs too much time\n<1>\n");
+    run("rm lives seconds; mkfifo lives");
+    set_printers("office, lpr=cp $1 paper, type=marks");
+    // The pipe ends with the last process that has it open.
+    EXPECT_HOLDS(status_of("zorxmlprint r.xml office & timeout 60 sh -c 'kill $0; read end' $! < lives"),
+                 "<1>");
+    EXPECT_EQ(run("cat seconds"), "300\n");
+}
+
 // The writer of a report or a stylesheet would see what the user who converts it may read.
 TEST_F(converters, xsltpage_takes_no_text_from_other_files) {
     write_file("secret", "wages");
