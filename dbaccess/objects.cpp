@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
 #include "dbaccess/running_loops.h"
+#include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
@@ -244,9 +246,12 @@ static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
 // Opens the file, or makes it when it is missing. Another program may make it at the same time: neither
 // must empty what the other has written, so the slower one waits until the file is complete and opens it.
 static int open_or_create(object_info& object, std::uint32_t flags) {
-    constexpr int tries = 200, pause = 10'000;  // microseconds
+    using clock = std::chrono::steady_clock;
+    constexpr auto longest = std::chrono::seconds(2);  // each try has a limit of its own
+    constexpr int pause = 10'000;                      // microseconds
     const int count = object.state != 'I';
-    for (int i = 0; i < tries; ++i) {
+    const auto begun = clock::now();
+    do {
         with_descriptors(object, count, [&] { return open_old(object, flags, dont_check != 0); });
         if (object.o_fd >= 0 || !(flags & open_create_missing)) break;
         if (iserrno == ENOENT) {
@@ -255,7 +260,7 @@ static int open_or_create(object_info& object, std::uint32_t flags) {
         } else if (!is_locked_error())
             break;
         usleep(pause);
-    }
+    } while (clock::now() - begun < longest && !program_is_ending());
     return object.o_fd;
 }
 

@@ -1,3 +1,8 @@
+#include <fcntl.h>
+
+#include "dbaccess/isam/control.h"
+#include "lib/descriptor.h"
+#include "lib/lock_wait.h"
 #include "tests/support/test_program.h"
 
 class writing : public record_layer {};
@@ -221,4 +226,22 @@ TEST_F(writing, two_programs_that_create_one_file_keep_both_records) {
         EXPECT_EQ(read_customer(customers, "0002"), 0);
         ASSERT_EQ(remove_file(customers), 0);
     }
+}
+
+TEST_F(writing, a_file_kept_by_a_stopped_program_is_given_up_when_this_one_is_to_end) {
+    test_program program({"cust"});
+    create(program.objects[0]);
+    close_file(program.objects[0], false);
+    const file_descriptor stopped("cust.lok", O_RDWR);
+    struct flock whole = {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(stopped.get(), F_OFD_SETLK, &whole), 0);
+
+    const scoped_value<double> patience(control_patience, 0.01);
+    static int questions = 0;
+    const scoped_value<bool (*)()> ends(
+        program_is_ending, +[] { return ++questions > 0; });
+    EXPECT_EQ(open_file_ex(program.objects[0], std::nullopt, open_create_missing, 0, true), -1);
+    EXPECT_EQ(iserrno, ISERR_LOCKED);
+    EXPECT_LT(questions, 1000) << "as for a single try";
 }

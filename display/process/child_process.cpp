@@ -129,8 +129,10 @@ int fexec(const std::string& program, const arg_vector& arguments, const arg_vec
     return child;
 }
 
-// The signal can come at any moment, so its coming alone is no sure end of a wait.
+// The signal can come at any moment, so its coming alone is no sure end of a wait. What a program still
+// starts on its way out may finish.
 static void end_with_program(int child) {
+    if (program_is_ending()) return;
     const file_descriptor running(static_cast<int>(syscall(SYS_pidfd_open, child, 0)));
     struct pollfd end = {running.get(), POLLIN, 0};
     constexpr int pause = 200;  // milliseconds
