@@ -34,6 +34,16 @@ static std::string system_name(int file) {
 
 // --- pipes
 
+bool is_strangers_pipe(int file) {
+    struct stat status, standard;
+    if (fstat(file, &status) != 0 || !S_ISFIFO(status.st_mode) || !is_strangers(status.st_uid)) return false;
+    for (const int own : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fstat(own, &standard) == 0 && standard.st_dev == status.st_dev &&
+            standard.st_ino == status.st_ino)
+            return false;
+    return true;
+}
+
 static int open_from(int folder, const std::string& path, int flags, mode_t mode, std::uint64_t resolve) {
     if (resolve == 0) return openat(folder, path.c_str(), flags, mode);
     const open_how how{.flags = static_cast<std::uint32_t>(flags),
@@ -45,9 +55,8 @@ static int open_from(int folder, const std::string& path, int flags, mode_t mode
 // Waits for the other end of a pipe, or for whoever has the file on lease. `found` is the file without an
 // end, or with one that the process at the other end may have seen.
 static int open_waiting(const file_descriptor& found, int flags) {
-    struct stat status;
-    if (!found || fstat(found.get(), &status) != 0) return -1;
-    if (S_ISFIFO(status.st_mode) && is_strangers(status.st_uid)) return refuse(-1);
+    if (!found) return -1;
+    if (is_strangers_pipe(found.get())) return refuse(-1);
     return open(system_name(found.get()).c_str(), flags & ~(O_CREAT | O_EXCL | O_NOFOLLOW));
 }
 

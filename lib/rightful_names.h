@@ -14,6 +14,7 @@
 // Nor is another user's pipe opened, which could keep the program waiting for ever, unless without an end
 // (O_PATH). With O_NOFOLLOW, a link at the end fails as it does there.
 int open_rightly_named(const std::string& path, int flags, mode_t mode = 0666);
+bool is_strangers_pipe(int file);  // unless this program got it as its input or output
 
 // The folder that holds the last name of a path, for calls that take both: they follow no link at the end,
 // but `unlink` and the like would follow any before it. No folder, with `errno`, when such a link doesn't

@@ -33,59 +33,77 @@ static std::optional<found_job> find_job(const std::string& number) {
     return found;
 }
 
-// `act` gives false when the job has changed its name in the meantime; it is then looked for again.
-template <class Action>
-static void for_each_job(job_numbers numbers, Action act) {
-    for (std::string number : numbers) {
-        map2upper(number);
-        for (bool done = false; !done;) {
-            const std::optional<found_job> job = find_job(number);
-            done = true;
-            if (!job)
-                std::printf("Job '%s' does not exist\n", number.c_str());
-            else if (getuid() != 0 && job->status.st_uid != getuid())
-                std::printf("You must own or be super user to access job '%s'\n", number.c_str());
-            else
-                done = act(*job, number.c_str());
-        }
-    }
+enum class job_result {
+    done,
+    refused,  // which the user has been told
+    renamed   // in the meantime: the job is looked for again
+};
+
+static job_result refuse(const char* format, const char* number, int error = 0) {
+    std::printf(format, number, error);
+    return job_result::refused;
 }
 
-static bool refused_as_active(const batch_job_name& job, const char* number) {
-    if (job.state == job_active) std::printf("Sorry, job '%s' is already active\n", number);
-    return job.state == job_active;
+static job_result refuse_stranger(const char* number) {
+    return refuse("You must own or be super user to access job '%s'\n", number);
+}
+
+// Gives whether all was done.
+template <class Action>
+static bool for_each_job(job_numbers numbers, Action act) {
+    bool all_done = true;
+    for (std::string text : numbers) {
+        map2upper(text);
+        const char* const number = text.c_str();
+        job_result result;
+        do {
+            const std::optional<found_job> job = find_job(text);
+            result = !job ? refuse("Job '%s' does not exist\n", number)
+                     : getuid() != 0 && job->status.st_uid != getuid() ? refuse_stranger(number)
+                                                                       : act(*job, number);
+        } while (result == job_result::renamed);
+        all_done &= result == job_result::done;
+    }
+    return all_done;
+}
+
+static job_result refuse_active(const char* number) {
+    return refuse("Sorry, job '%s' is already active\n", number);
 }
 
 // The formats take the job's number and the new value; that of a failure also the error.
 struct change_texts {
     const char *already, *failed, *done;
 };
-static void change_jobs(job_numbers numbers, int batch_job_name::*what, int value,
+static bool change_jobs(job_numbers numbers, int batch_job_name::*what, int value,
                         const change_texts& texts) {
-    for_each_job(numbers, [&](const found_job& found, const char* number) {
+    return for_each_job(numbers, [&](const found_job& found, const char* number) {
         const batch_job_name& job = found.name;
-        if (refused_as_active(job, number)) return true;
+        if (job.state == job_active) return refuse_active(number);
         batch_job_name changed = job;
         changed.*what = value;
         const char* const text = job.*what == value         ? texts.already
                                  : rename_job(job, changed) ? texts.done
                                                             : texts.failed;
-        if (text == texts.failed && errno == ENOENT) return false;
+        const bool has_failed = text == texts.failed;
+        if (has_failed && errno == ENOENT) return job_result::renamed;
         std::printf(text, number, value, errno);
-        return true;
+        return has_failed ? job_result::refused : job_result::done;
     });
 }
 
-void move_jobs(job_numbers jobs, int queue) {
-    change_jobs(jobs, &batch_job_name::queue, queue,
-                {"Job '%s' already on batch queue %d\n", "Can't move job '%s' to batch %d (errno=%d)\n",
-                 "Job '%s' moved to batch queue %d\n"});
+bool move_jobs(job_numbers jobs, int queue) {
+    return change_jobs(
+        jobs, &batch_job_name::queue, queue,
+        {"Job '%s' already on batch queue %d\n", "Can't move job '%s' to batch %d (errno=%d)\n",
+         "Job '%s' moved to batch queue %d\n"});
 }
 
-void set_job_priority(job_numbers jobs, int priority) {
-    change_jobs(jobs, &batch_job_name::priority, priority,
-                {"Job '%s' already has priority %d\n", "Can't set job '%s' to priority %d (errno=%d)\n",
-                 "Job '%s' now has a priority of %d\n"});
+bool set_job_priority(job_numbers jobs, int priority) {
+    return change_jobs(
+        jobs, &batch_job_name::priority, priority,
+        {"Job '%s' already has priority %d\n", "Can't set job '%s' to priority %d (errno=%d)\n",
+         "Job '%s' now has a priority of %d\n"});
 }
 
 static void tell_hold_time(const char* number, std::time_t until) {
@@ -95,26 +113,23 @@ static void tell_hold_time(const char* number, std::time_t until) {
         std::printf("Job '%s' taken off hold\n", number);
 }
 
-void hold_jobs(job_numbers jobs, std::time_t until) {
-    for_each_job(jobs, [&](const found_job& found, const char* number) {
+bool hold_jobs(job_numbers jobs, std::time_t until) {
+    return for_each_job(jobs, [&](const found_job& found, const char* number) {
         const batch_job_name& job = found.name;
-        if (refused_as_active(job, number)) return true;
+        if (job.state == job_active) return refuse_active(number);
         struct stat status {};
         const file_descriptor file = open_job(job, O_RDWR, status);
-        if (!file && errno == ENOENT) return false;
+        if (!file && errno == ENOENT) return job_result::renamed;
         batch_job_name changed = job;
         changed.state = until != 0 ? job_held : job_waiting;
-        if (!file)
-            std::printf("Can't open control file for job '%s'\n", number);
-        else if (!write_all(file.get(), hold_time_text(until)))
-            std::printf("Error writing to control file for job '%s'\n", number);
-        else if (changed.state == job.state || rename_job(job, changed))
-            tell_hold_time(number, until);
-        else if (errno == ENOENT)
-            return false;
-        else
-            std::printf("Can't change status of job '%s' (errno=%d)\n", number, errno);
-        return true;
+        if (!file) return refuse("Can't open control file for job '%s'\n", number);
+        if (!write_all(file.get(), hold_time_text(until)))
+            return refuse("Error writing to control file for job '%s'\n", number);
+        if (changed.state != job.state && !rename_job(job, changed))
+            return errno == ENOENT ? job_result::renamed
+                                   : refuse("Can't change status of job '%s' (errno=%d)\n", number, errno);
+        tell_hold_time(number, until);
+        return job_result::done;
     });
 }
 
@@ -140,37 +155,36 @@ static bool group_ends(pid_t group, int seconds) {
     return false;
 }
 
-static void kill_group(pid_t group, const char* number) {
-    if (group == 0) return void(std::printf("Don't know process group ID of job - can't kill\n"));
-    if (kill(-group, SIGTERM) != 0)
-        return void(std::printf("Error %d encountered sending signal to process group %d\n", errno, group));
+static bool kill_group(pid_t group, const char* number) {
+    if (group == 0) return std::printf("Don't know process group ID of job - can't kill\n"), false;
+    if (kill(-group, SIGTERM) != 0) {
+        std::printf("Error %d encountered sending signal to process group %d\n", errno, group);
+        return false;
+    }
     if (!group_ends(group, 1)) {
         std::printf("Waiting for job to terminate\n");
         if (!group_ends(group, 31) && kill(-group, SIGKILL) == 0 && !group_ends(group, 1))
-            return void(std::printf("Can't kill process group %d\n", group));
+            return std::printf("Can't kill process group %d\n", group), false;
     }
     std::printf("Job '%s' terminated\n", number);
+    return true;
 }
 
-void cancel_jobs(job_numbers jobs) {
-    for_each_job(jobs, [](const found_job& found, const char* number) {
-        const batch_job_name& job = found.name;
-        if (job.state != job_active) {
-            if (unlink(job.path().c_str()) == 0)
-                std::printf("Job '%s' cancelled\n", number);
-            else if (errno == ENOENT)
-                return false;
-            else
-                std::printf("You must own or be super user to access job '%s'\n", number);
-        } else if (!user_wants_to_kill(number)) {
-            std::printf("Active job '%s' not killed\n", number);
-        } else {
-            const pid_t group = process_of(found);
-            // While the user was asked the job may have ended, and the queue have begun its next one.
-            if (access(job.path().c_str(), F_OK) != 0) return false;
-            std::printf("Attempting to kill active job '%s'\n", number);
-            kill_group(group, number);
-        }
-        return true;
+static job_result kill_job(const found_job& job, const char* number) {
+    if (!user_wants_to_kill(number)) return refuse("Active job '%s' not killed\n", number);
+    const pid_t group = process_of(job);
+    // While the user was asked the job may have ended, and the queue have begun its next one.
+    if (access(job.name.path().c_str(), F_OK) != 0) return job_result::renamed;
+    std::printf("Attempting to kill active job '%s'\n", number);
+    return kill_group(group, number) ? job_result::done : job_result::refused;
+}
+
+bool cancel_jobs(job_numbers jobs) {
+    return for_each_job(jobs, [](const found_job& job, const char* number) {
+        if (job.name.state == job_active) return kill_job(job, number);
+        if (unlink(job.name.path().c_str()) != 0)
+            return errno == ENOENT ? job_result::renamed : refuse_stranger(number);
+        std::printf("Job '%s' cancelled\n", number);
+        return job_result::done;
     });
 }

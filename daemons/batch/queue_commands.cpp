@@ -66,26 +66,30 @@ static bool signal_daemon(pid_t daemon, int signal_number) {
     return false;
 }
 
-void stop_queues(queue_set queues) {
+bool stop_queues(queue_set queues) {
     if (getuid() != 0) batch_failure("You require super-user access to stop batch queues\n");
     const bool all = static_cast<int>(queues.count()) == queue_count;
     const queue_claims claims;
     std::set<pid_t> daemons;
+    bool done = true;
     for (const int queue : numbers_of(queues)) {
         const queue_lock lock = lock_status(queue);
         if (!all && lock.status == queue_status::stopped) {
             std::printf("Batch %d has already been stopped\n", queue);
         } else if (lock.daemon != 0) {
             daemons.insert(lock.daemon);
-            if (!all && write_lock_file(queue, -lock.daemon)) std::printf("Batch %d stopped\n", queue);
+            const bool noted = all || write_lock_file(queue, -lock.daemon);
+            if (!all && noted) std::printf("Batch %d stopped\n", queue);
+            done &= noted;
         }
     }
-    for (const pid_t daemon : daemons) signal_daemon(daemon, all ? SIGTERM : SIGUSR1);
-    if (all) std::printf("All batch daemons stopped\n");
+    for (const pid_t daemon : daemons) done &= signal_daemon(daemon, all ? SIGTERM : SIGUSR1);
+    if (all && done) std::printf("All batch daemons stopped\n");
+    return done;
 }
 
-// False when the queue has no daemon to ask.
-static bool restart_queue(int queue) {
+// False when the queue has no daemon to ask. `done` becomes false when the one that it has can't be asked.
+static bool restart_queue(int queue, bool& done) {
     const queue_claims claims;
     const queue_lock lock = lock_status(queue);
     if (lock.status == queue_status::served)
@@ -93,17 +97,20 @@ static bool restart_queue(int queue) {
     else if (lock.daemon == 0)
         return false;
     else if (kill(lock.daemon, 0) != 0 || !write_lock_file(queue, lock.daemon))
-        std::printf("You must be super-user to restart batch %d\n", queue);
+        std::printf("You must be super-user to restart batch %d\n", queue), done = false;
     else if (signal_daemon(lock.daemon, SIGUSR1))
         std::printf("Batch %d restarted\n", queue);
+    else
+        done = false;
     return true;
 }
 
-void restart_queues(queue_set queues) {
+bool restart_queues(queue_set queues) {
     if (getuid() != 0) batch_failure("You require super-user access to restart batch queues\n");
     std::vector<int> orphans = numbers_of(queues);
-    std::erase_if(orphans, restart_queue);
-    if (orphans.empty()) return;
+    bool done = true;
+    std::erase_if(orphans, [&](int queue) { return restart_queue(queue, done); });
+    if (orphans.empty()) return done;
     start_in_daemon([&] {
         const queue_claims claims;
         bool any = false;
@@ -118,4 +125,5 @@ void restart_queues(queue_set queues) {
         }
         if (!any) std::exit(-1);
     });
+    return done;
 }

@@ -131,18 +131,20 @@ int main(int count, char** words) {
     zor_ctrl();
     get_queue_count();
     command_line line = read_command_line(arguments);
+    bool done = true;
     switch (line.mode) {
         case 'q':
             line.job.arguments.assign(line.rest.begin(), line.rest.end());
             submit_job(line.job, line.name);
             break;
-        case 'b': move_jobs(line.rest, line.name.queue); break;
-        case 'p': set_job_priority(line.rest, line.name.priority); break;
-        case 't': hold_jobs(line.rest, line.job.hold_time); break;
-        case 'c': cancel_jobs(line.rest); break;
+        case 'b': done = move_jobs(line.rest, line.name.queue); break;
+        case 'p': done = set_job_priority(line.rest, line.name.priority); break;
+        case 't': done = hold_jobs(line.rest, line.job.hold_time); break;
+        case 'c': done = cancel_jobs(line.rest); break;
         case 'l': list_jobs(queues_named(line.rest)); break;
-        case 's': stop_queues(queues_named(line.rest)); break;
-        case 'r': restart_queues(queues_named(line.rest)); break;
+        case 's': done = stop_queues(queues_named(line.rest)); break;
+        case 'r': done = restart_queues(queues_named(line.rest)); break;
         default: start_daemon(queues_named(line.rest));
     }
+    return done ? 0 : -1;
 }

@@ -97,6 +97,14 @@ static std::string full_path(std::string_view path) {
     return std::filesystem::absolute(path, error);
 }
 
+// In the place of a file of lines, a colleague's pipe would keep the program waiting for as long as he likes.
+static int open_line_pipe(std::string_view path) {
+    file_descriptor pipe(open_pipe_path(path));
+    if (!pipe || !is_strangers_pipe(pipe.get())) return pipe.release();
+    errno = EACCES;
+    return -1;
+}
+
 int logged_file_open(const io_call& call, int flags) {
     struct stat status;
     const bool is_device = stat(std::string(call.path).c_str(), &status) == 0 && !is_stored(status);
@@ -106,7 +114,7 @@ int logged_file_open(const io_call& call, int flags) {
     if (call.mode & mode_create) expire_read_ahead();
     int handle = -1;
     const auto open = [&] {
-        if (is_line_pipe) return handle = open_pipe_path(call.path);
+        if (is_line_pipe) return handle = open_line_pipe(call.path);
         handle = plain_file_open(call, flags);
         if (handle >= 0 || call.mode & mode_create || !lacks_rights(errno)) return handle;
         io_call reading = call;  // programs seldom say that they won't write

@@ -63,6 +63,11 @@ Job '$held' moved to batch queue 0
 Job '1234567' does not exist
 Job '$gone' cancelled
 You must own or be super user to access job '$high'"
+refusals() {
+    for option in '-c' '-p 3' '-b 0' '-t 0'; do "$1" zorbatch $option "$2" > /dev/null; printf '%s ' $?; done
+}
+check 'a refusal is no success' "$(refusals eve "$high"; refusals ann 999999)" \
+    '255 255 255 255 255 255 255 255 '
 check 'the list' "$(ann zorbatch -l 0 | cut -c 15-25,39- | head -n 4)" \
     'STATUS     PRI USER      TYPE     COMMAND
 Waiting     5  nobody    Command  sh -c echo high >> order
@@ -143,8 +148,8 @@ check 'its mail' "$(mailed | grep -c 'terminated by signal 15')" 1
 long=$(queue c sh -c "echo long >> runs; $waits; echo done")
 await '[ -e runs ]'
 queue c -o log sh -c 'echo next >> runs' > /dev/null
-check 'an active job' "$(ann zorbatch -b 1 "$long"; ann zorbatch -c "$long")" \
-    "Sorry, job '$long' is already active"$'\n'"Active job '$long' not killed"
+check 'an active job' "$(ann zorbatch -b 1 "$long" || ann zorbatch -c "$long" || echo refused)" \
+    "Sorry, job '$long' is already active"$'\n'"Active job '$long' not killed"$'\nrefused'
 check 'stop and restart' "$(zorbatch -s 0 1; zorbatch -s 0; zorbatch -l 0 | tail -n 1; zorbatch -r 0 2)" \
     $'Batch 0 stopped\nBatch 1 stopped\nBatch 0 has already been stopped\nBatch queue 0 is currently stopped\nBatch 0 restarted\nBatch 2 is already active'
 stopped=$(queue c -b 1 -o log touch ran)

@@ -294,6 +294,10 @@ TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
         EXPECT_HOLDS(told, "old");
         EXPECT_HOLDS(told, "13");
         EXPECT_EQ(text_of(site().directory / "list"), "old\n");
+
+        // Nobody would write into this pipe.
+        site().as("ann", "rm list && mkfifo -m 666 list");
+        EXPECT_HOLDS(site().as("carl", "timeout 60 zorspl -b 0 add_line 2>&1; rm list"), "13");
     }
 }
 
