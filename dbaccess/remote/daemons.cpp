@@ -195,14 +195,15 @@ void stop_daemon(const std::string& program, const std::string& path, const daem
     if (length <= 0) fail(program, "read", path, manners);
     const int pid = leading_number({text.data(), static_cast<std::size_t>(length)});
     const char* name = program.c_str();
+    const int error = pid < 2 ? 0 : end_daemon(fd, pid, manners);
     if (pid < 2)
         std::fprintf(stderr, "%s: don't know pid of server daemon%s", name, manners.line_end);
-    else if (const int error = end_daemon(fd, pid, manners); error != 0)
+    else if (error != 0)
         std::fprintf(stderr, "%s: error %d encountered killing %s %d%s", name, error, manners.target, pid,
                      manners.line_end);
     else
         std::fprintf(stderr, "%s: server (pid %d) %s%s", name, pid, manners.ended, manners.line_end);
-    std::exit(0);
+    std::exit(error == 0 || error == ESRCH ? 0 : -1);
 }
 
 // --- children

@@ -36,7 +36,7 @@ static void stop_log_server() {
     else if (kill(-daemon, SIGTERM) == 0)
         say(text_format("server (pid %d) killed", daemon));
     else
-        say(text_format("error %d encountered killing pid %d", errno, daemon));
+        refuse(text_format("error %d encountered killing pid %d", errno, daemon));
 }
 
 // Also the handler of SIGTERM: the daemon has nothing else that could be half done.

@@ -130,6 +130,7 @@ TEST_F(rights, the_sql_server_opens_the_dictionary_as_its_owner_and_for_nobody_w
     odbc_client stranger(odbc_port);
     EXPECT_EQ(stranger.log_in("DSN=firm;UID=carl", "wrong").status, login_denied);
     EXPECT_EQ(text_of("/etc/passwd"), before);
+    EXPECT_EQ(site().as("ann", "zordbc -s 2> ~/out; echo $?"), "255\n");
     site().as("root", "zordbc -s; chmod g-w ../programs");
 }
 
