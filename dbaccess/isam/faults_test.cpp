@@ -350,6 +350,44 @@ TEST(damaged_files, crash_nobody_who_has_them_open) {
     EXPECT_EQ(status, 0);
 }
 
+// Numbers of somebody who may change the data: they lead nowhere, to a page of zeros or to a free page.
+TEST(damaged_files, pass_for_no_files_without_records) {
+    scratch_directory directory;
+    const std::string path = directory.file("live");
+    build(path, 100);
+    struct forgery {
+        std::size_t at;
+        std::uint64_t number;
+        int size;
+    };
+    const auto journal_1 = journal_block * page_size;
+    constexpr std::size_t state = offsetof(control_block, state), slots = slots_block * page_size;
+    const forgery meta_in_journal{journal_1 + 12, 1 | std::uint64_t{1} << 32, 8};  // one page, page 1
+    for (const std::vector<forgery>& forgeries : std::initializer_list<std::vector<forgery>>{
+             {meta_in_journal, {slots, 0x41414141, 4}, {state, 0x1001, 8}},
+             {meta_in_journal, {slots, rows_block + 1, 4}, {state, 0x1001, 8}},
+             {{state, 0x1003, 8}},
+             {{offsetof(control_block, lock_table), 0x4141414109, 8}}}) {
+        SCOPED_TRACE(testing::Message() << forgeries.back().at << ' ' << forgeries[0].number);
+        const int handle = isopen(path, ISINOUT + ISMANULOCK);
+        ASSERT_GE(handle, 0) << iserrno;
+        std::fstream control(path + ".lok", std::ios::in | std::ios::out);
+        for (const forgery& forged : forgeries)
+            control.seekp(static_cast<std::streamoff>(forged.at))
+                .write(reinterpret_cast<const char*>(&forged.number), forged.size);
+        control.flush();
+        record bytes;
+        for (const is_key_desc& key : {is_key_desc{}, by_text, by_number}) {
+            isstart(handle, &key, 0, nullptr, ISFIRST);
+            const bool locks = forgeries.back().at == offsetof(control_block, lock_table);
+            EXPECT_EQ(isread(handle, bytes.data(), ISFIRST + (locks ? ISLOCK : 0)), -1);
+            EXPECT_EQ(iserrno, ISERR_FORMAT);
+        }
+        isclose(handle);
+        EXPECT_EQ(faults_of(path), "") << "the next one makes it anew";
+    }
+}
+
 TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
     scratch_directory directory;
     std::string broken = directory.file("broken"), path = directory.file("mended");
@@ -439,6 +477,7 @@ TEST_P(lost_control, lets_nobody_else_in) {
     build(path, 60);
     int handle = isopen(path, ISINOUT + ISMANULOCK);
     GetParam()(path + ".lok");
+    ASSERT_GT(vclose(), 0);  // which gives no lock up
     EXPECT_EQ(wait_for(start_child([&] {
                   return iserase(path) == 0 || iserrno != ISERR_LOCKED ||
                          isopen(path, ISINOUT + ISMANULOCK) >= 0 || iserrno != ISERR_LOCKED ||

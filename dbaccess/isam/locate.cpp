@@ -121,7 +121,7 @@ bool fetch_in_scan(isam_handle& handle, const page_view& view, std::uint32_t num
 int locate_by_number(isam_handle& handle, const page_view& view, const search& search,
                      std::uint32_t& number) {
     const std::uint8_t* meta = find_page(view, 1);
-    if (meta == nullptr) return ISERR_FORMAT;
+    if (meta == nullptr || load32(meta + meta_page::pages) < 4) return ISERR_FORMAT;
     std::int64_t slots = load32(meta + meta_page::slots), at = search.number, step = 1;
     bool standing = handle.place == place::on;
     switch (search.how) {
@@ -162,7 +162,8 @@ int locate(isam_handle& handle, int key, const page_view& view, const search& se
 
 int fetch(isam_handle& handle, const page_view& view, std::uint32_t number) {
     const std::uint8_t* meta = find_page(view, 1);
-    if (meta == nullptr || number == 0 || number > load32(meta + meta_page::slots)) return ISERR_NOT_FOUND;
+    if (meta == nullptr) return ISERR_FORMAT;
+    if (number == 0 || number > load32(meta + meta_page::slots)) return ISERR_NOT_FOUND;
     const std::uint8_t* slot = find_slot(view, number, handle.record.data());
     if (slot == nullptr) return ISERR_FORMAT;
     if (slot != handle.record.data()) std::memcpy(handle.record.data(), slot, handle.record.size());

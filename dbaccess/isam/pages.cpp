@@ -23,7 +23,9 @@ bool still_valid(const page_view& view) {
     return block == nullptr || block->state.load(std::memory_order_relaxed) == view.state;
 }
 
+// `nowhere` for a journal whose numbers lead out of the control file.
 static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_t number) {
+    if (view.valid_journal > 2) return shared_control::nowhere();
     shared_control& control = view.file->control;
     const journal_data& journal = *control.journal(view.valid_journal);
     for (std::uint32_t slot = 0, pages = pages_of(journal); slot < pages; slot++)
@@ -33,7 +35,8 @@ static const std::uint8_t* find_journal_page(const page_view& view, std::uint32_
 
 const std::uint8_t* find_page(const page_view& view, std::uint32_t number) {
     if (view.valid_journal != 0)
-        if (const std::uint8_t* page = find_journal_page(view, number)) return page;
+        if (const std::uint8_t* page = find_journal_page(view, number))
+            return page != shared_control::nowhere() ? page : nullptr;
     mapped_file& index = view.file->index;
     if (!covers(index, (std::size_t{number} + 1) * page_size)) return nullptr;
     return index.bytes + std::size_t{number} * page_size;
@@ -42,6 +45,7 @@ const std::uint8_t* find_page(const page_view& view, std::uint32_t number) {
 const std::uint8_t* find_slot(const page_view& view, std::uint32_t number, std::uint8_t* room) {
     isam_file& file = *view.file;
     std::size_t size = slot_size(file), from = slot_at(file, number), end = from + size;
+    if (view.valid_journal > 2) return nullptr;
     if (view.valid_journal != 0) {
         const journal_data& journal = *file.control.journal(view.valid_journal);
         std::size_t at = load_once(journal.data_at), length = load_once(journal.data_length);

@@ -115,6 +115,9 @@ std::int32_t lock_in_the_way = 0;
 
 int lock_record(shared_control& control, std::uint32_t number) {
     std::uint64_t mine = std::uint64_t{control.me} << 32 | number;
+    // Nobody else would see the lock.
+    if (reinterpret_cast<std::uint8_t*>(table_of(control).words) == shared_control::nowhere())
+        return ISERR_FORMAT;
     if (std::uint64_t* word = find(table_of(control), number)) {
         if (*word != mine && is_in_the_way(control, *word)) return ISERR_LOCKED;
         *word = mine;

@@ -87,6 +87,7 @@ void storage_close(mapped_file& file) {
     file = {};
 }
 
+// The first map keeps the open file description, and with it the locks, until `storage_close`.
 bool storage_release(mapped_file& file) {
     if (file.descriptor < 0 || file.bytes == nullptr) return false;
     close(file.descriptor);
