@@ -192,6 +192,7 @@ enum frame_flag : std::uint32_t {
     frame_only_highlighted = 0x8000,
     frame_row_highlighted = 0x10000,
     frame_gap_closed = 0x20000,  // the current record left the list, and the next one is current now
+    frame_stored = 0x40000,      // the step has done its file work
 };
 
 // One selectable mode of a running screen.
@@ -227,6 +228,7 @@ struct scr_frame {
     std::vector<std::uint8_t> locals = memory_for_locals();
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;
+    std::int16_t line_after_entry = 0;     // for the row that is current when the user ends an entry
     std::vector<std::string> review_rows;  // what tells them apart, by line; empty where it isn't known
     int row = 0, column = 0;               // added to the routine's positions
     std::uint32_t flags = 0;

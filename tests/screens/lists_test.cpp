@@ -14,7 +14,7 @@ constexpr int first_row = 2, lines = 4;
 const std::string marker = "◆";
 
 // The mode Tell shows the current record's code and how often it has run, so that a test knows when the
-// program has dealt with all keys before it.
+// program has dealt with all keys before it. A town named "ask" or "skip" is no town.
 std::string list_screen(const std::string& clauses) {
     return R"(
         FIELD told PIC 9999
@@ -25,7 +25,8 @@ std::string list_screen(const std::string& clauses) {
             ACCEPT code @ 3,3
             ACCEPT town @ 3,10
             ACCEPT credit @ 3,20 DEFAULT 5
-            CONFIRM AUTO END-CONFIRM
+            IF town = "skip" CONTINUE-ENTRY END-IF
+            CONFIRM WHEN SCREEN-MODE = remove OR town = "ask" END-CONFIRM
         END-SCREEN
         PROCEDURE telling
             SET told += 1
@@ -92,7 +93,7 @@ TEST(lists, keep_the_users_place) {
                                                               {up + "c95\r\r\r", "70 80 >95 100"},
                                                               {"f95\r", ">95 100 - -"},
                                                               {up + "c\rsame\r\r", ">80 95 100 -"},
-                                                              {"e" + cancel, "50 60 70 >80"},
+                                                              {"e" + cancel, "70 >80 95 100"},
                                                               {"f25\r\r" + up, ">20 30 45 50"},
                                                               {"f97\r\r" + down, "70 80 95 >100"}});
 }
@@ -108,10 +109,22 @@ TEST(lists, draw_no_row_again_for_page_keys_held_at_their_ends) {
 }
 
 TEST(lists, keep_their_rows_in_sight_while_new_ones_are_entered) {
-    list_user list(customers(2, list_screen("PRIMARY cust REVIEW-FROM-START")));
-    ::press(list.user, "e45\rnew\r", "new");
-    list.user.wait_until([&] { return list.user.cursor() == terminal::position{5, 19}; }, "the credit");
-    EXPECT_EQ(list.picture(), "- 10 20 45");
+    const std::string declined = "46\rask\r\rn\r", taken = "10\rnew\r\r\r", skipped = "47\rskip\r\r";
+    const std::string refused = declined + taken + skipped, stored = "45\rnew\r\r", open = "48\rnext\r";
+    const struct {
+        int customers;
+        std::string typed, picture;
+    } cases[] = {{2, refused + open, "- 10 20 48"},
+                 {2, refused + stored + refused + open, "10 20 45 48"},
+                 {9, refused + refused + open, "20 30 40 48"},
+                 {0, declined + skipped + open, "- - - 48"}};
+    for (const auto& test : cases) {
+        const customers shop(test.customers, list_screen("PRIMARY cust REVIEW-FROM-START"));
+        list_user list(shop);
+        ::press(list.user, "e" + test.typed, "next");
+        list.user.wait_until([&] { return list.user.cursor() == terminal::position{5, 19}; }, "the credit");
+        EXPECT_EQ(list.picture(), test.picture) << testing::PrintToString(test.typed);
+    }
 }
 
 TEST(lists, start_where_the_screen_says) {
@@ -210,7 +223,7 @@ std::string busy_list(const list_kind& kind) {
             ACCEPT town @ )" +
            std::to_string(2 + kind.lines_of_one) + R"(,10
             ACCEPT credit @ 3,20 DEFAULT 5
-            CONFIRM AUTO
+            CONFIRM WHEN SCREEN-MODE = remove OR town = "ask"
                 CONFIRMED
                     IF SCREEN-MODE = choose OR SCREEN-MODE = choose-anew RE-SELECT END-IF
                     IF SCREEN-MODE = choose-anew REFRESH REVIEW END-IF
@@ -240,6 +253,9 @@ class random_list : public testing::TestWithParam<list_kind> {
     terminal user = shop.start();
     colleague other{shop};
     std::string history;
+    // What an entry must lead to: the same page when nothing was stored, or else the last new record.
+    std::string before;
+    int entered = 0;
 
     random_list() {
         for (int code = 10; code <= 90; code += 10) file[code] = {"town" + std::to_string(code), 5};
@@ -284,6 +300,37 @@ class random_list : public testing::TestWithParam<list_kind> {
         return "c\r" + (any(2) ? down : up);  // the refusal is acknowledged
     }
 
+    // New records, some of them refused. Where all are, the list stands as it stood, but for what the
+    // colleague has changed meanwhile.
+    std::string enter(int turn, int current) {
+        std::string keys = "e";
+        if (kind.order != list_kind::by_town && any(3) == 0) {
+            user.type(std::exchange(keys, ""));
+            user.wait_until([&] { return user.cursor().row == first_row + (lines - 1) * kind.lines_of_one; },
+                            "the new line");
+            change_elsewhere(current != 0 && any(2) ? current : 1 + any(120));
+            before.clear();
+        }
+        for (int left = 1 + any(5); left > 0; --left) {
+            const int code = 1 + any(120);
+            const std::string town = "t" + std::to_string(100 + turn) + static_cast<char>('a' + left);
+            const std::string credit = any(4) == 0 ? "60" : "5", number = std::to_string(code) + "\r";
+            if (file.contains(code)) {
+                keys += number + town + "\r5\r\r";  // and acknowledges the message
+            } else if (any(3) == 0) {
+                keys += number + "ask\r5\rn\r";
+            } else if (any(3) == 0) {
+                return keys + number + town + "\r" + cancel + "y";
+            } else if (any(2)) {
+                file[code] = {town, std::stoi(credit)};
+                keys += number + town + "\r" + credit + "\r";
+                before.clear();
+                entered = code;
+            }
+        }
+        return keys + cancel;
+    }
+
     // What the user types next; the model does the same.
     std::string next_keys(int turn) {
         const std::vector<int> codes = selection();
@@ -308,9 +355,7 @@ class random_list : public testing::TestWithParam<list_kind> {
         const bool is_new = !file.contains(fresh);
         switch (kind_of_turn) {
             case 5:
-                if (!is_new) break;
-                file[fresh] = {town, std::stoi(credit)};
-                return "e" + number + "\r" + town + "\r" + credit + "\r" + cancel;
+            case 14: before = was_found ? "" : page(); return enter(turn, current);
             case 6:
                 if (!is_new) break;
                 file[fresh] = {"a" + number, 5};
@@ -352,13 +397,19 @@ class random_list : public testing::TestWithParam<list_kind> {
                 }
                 change_elsewhere(fresh);
                 break;
-            case 14: return "e" + cancel;
             case 15:
                 if (current == 0 || !is_new || kind.joined || kind.order == list_kind::by_town) break;
                 return meet_replaced(current, fresh);
             default: break;
         }
         return any(2) ? page_up : finish;
+    }
+
+    std::string page() const {
+        std::string rows;
+        for (int row = first_row; row < first_row + lines * kind.lines_of_one; ++row)
+            rows += user.line(row) + "\n";
+        return rows;
     }
 
     void type_and_tell(const std::string& typed) {
@@ -400,8 +451,16 @@ TEST_P(random_list, shows_a_full_page_of_neighbours_and_marks_the_current_record
     type_and_tell("");
     for (int turn = 0, turns = setting("LIST_STORM", 60); turn < turns; ++turn) {
         SCOPED_TRACE(history.substr(history.size() - std::min<std::size_t>(history.size(), 300)));
+        before.clear();
+        entered = 0;
         type_and_tell(next_keys(turn));
         ASSERT_NO_FATAL_FAILURE(expect_full_page()) << history << user.screen();
+        if (!before.empty()) {
+            ASSERT_EQ(page(), before) << history;
+        }
+        if (std::ranges::count(selection(), entered) > 0) {
+            ASSERT_EQ(std::atoi(user.text(15, 2, 3).c_str()), entered) << history;
+        }
     }
     EXPECT_EQ(shop.stored(), lines_of(file));
 }

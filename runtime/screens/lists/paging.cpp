@@ -37,9 +37,11 @@ void move_rows_to_foot(op_link routine) {
 }
 
 void open_bottom_line(op_link routine) {
+    const int last = review_occurs(routine) - 1;
     arrowoff(routine);
-    scroll_up(routine, false);
-    set_review_line(review_occurs(routine) - 1);
+    if (!is_line_free(last)) scroll_up(routine, false);
+    set_review_line(last);
+    note_new_row(routine);
 }
 
 static sel_direction fetch_direction(op_link routine, bool down) {

@@ -44,4 +44,4 @@ int show_found_rows(op_link routine);
 void withdraw_quick_links();
 // A short list makes room for new records, so that they don't push its rows out of sight.
 void move_rows_to_foot(op_link routine);
-void open_bottom_line(op_link routine);  // scrolls the review area up and makes its last line current
+void open_bottom_line(op_link routine);  // makes the last line current, and free

@@ -39,19 +39,29 @@ static std::string identity_of_row(const sel_state& select) {
     return {reinterpret_cast<const char*>(select.row), length};
 }
 
-void note_row_on_line(op_link routine) {
-    if (!has_marker_line(routine) || !scr->selection) return;
-    scr->review_rows.resize(static_cast<std::size_t>(review_occurs(routine)));
-    scr->review_rows[static_cast<std::size_t>(scr->review_line)] = identity_of_row(*scr->selection);
-}
-
-static const std::string lost_row = "-";
-
-void note_lost_row(op_link routine) {
+static void note_on_line(op_link routine, const std::string& row) {
     if (!has_marker_line(routine)) return;
     scr->review_rows.resize(static_cast<std::size_t>(review_occurs(routine)));
-    scr->review_rows[static_cast<std::size_t>(scr->review_line)] = lost_row;
+    scr->review_rows[static_cast<std::size_t>(scr->review_line)] = row;
+}
+
+void note_row_on_line(op_link routine) {
+    if (scr->selection) note_on_line(routine, identity_of_row(*scr->selection));
+}
+
+static const std::string lost_row = "-", new_row = "+";
+
+void note_lost_row(op_link routine) {
+    note_on_line(routine, lost_row);
     arrowoff(routine);
+}
+
+void note_new_row(op_link routine) {
+    note_on_line(routine, new_row);
+}
+
+bool is_line_free(int line) {
+    return line >= std::ssize(scr->review_rows) || scr->review_rows[static_cast<std::size_t>(line)].empty();
 }
 
 bool is_page_empty() {
@@ -60,7 +70,7 @@ bool is_page_empty() {
 
 bool is_outdated(int line, bool belongs_to_current) {
     if (std::ranges::count(scr->review_rows, lost_row) > 0) return true;
-    if (line < 0 || line >= std::ssize(scr->review_rows)) return false;
+    if (!scr->selection || line < 0 || line >= std::ssize(scr->review_rows)) return false;
     const std::string& shown = scr->review_rows[static_cast<std::size_t>(line)];
     return !shown.empty() && !(belongs_to_current && shown == identity_of_row(*scr->selection));
 }

@@ -11,6 +11,8 @@ void clr_rev(op_link routine, int first_line, int last_line);
 
 void note_row_on_line(op_link routine);  // that the review line now shows the current row
 void note_lost_row(op_link routine);     // that what it shows is gone from the file
+void note_new_row(op_link routine);      // that a record is being entered on it
+bool is_line_free(int line);
 // Whether a line shows a row that doesn't belong there any more, but the current one or none; or any line a
 // lost row.
 bool is_outdated(int line, bool belongs_to_current);

@@ -14,6 +14,7 @@ static int only_if_it_ends_screen(int result) {
 
 static int enter_records(op_link routine, int flags, mode_run how) {
     withdraw_quick_links();
+    scr->line_after_entry = is_page_empty() ? review_occurs(routine) - 1 : scr->review_line;
     move_rows_to_foot(routine);
     conf_esc = 0;
     int entries = 0, result = 0;

@@ -53,7 +53,7 @@ static void return_to_current_row(op_link routine, object_info& object, int mode
         found = return_by_key(routine, object, moved ? select->scroll : nullptr);
 
     if (has_review(routine))
-        show_page(routine, only_enters(mode_flags) ? review_occurs(routine) - 1 : scr->review_line);
+        show_page(routine, only_enters(mode_flags) ? scr->line_after_entry : scr->review_line);
     else if (found || step_prev(routine) != no_row)
         show_row(routine);
     else
@@ -169,8 +169,21 @@ static bool has_left_list(op_link routine) {
            iserrno == ISERR_NOT_FOUND;
 }
 
+// The new record is there, or its line is free for the next one.
+static bool close_entry_line(op_link routine) {
+    if (scr->flags & frame_stored) {
+        scr->line_after_entry = scr->review_line;
+        return true;
+    }
+    clr_rev(routine, scr->review_line, scr->review_line);
+    arrowoff(routine);
+    ref_rev = 0;
+    return false;
+}
+
 void fin_review(op_link routine, int mode_flags) {
     scr->flags &= ~frame_gap_closed;
+    if (only_enters(mode_flags) && !close_entry_line(routine)) return;
     object_info* const object = primary_object(routine);
     if (!object && !(scr->selection && ref_rev)) return;
     const std::uint32_t changes = object ? changes_of(routine, *object) : 0;
@@ -187,8 +200,6 @@ void fin_review(op_link routine, int mode_flags) {
         return_to_current_row(routine, *object, mode_flags);
     } else if (changes & ob_deleted) {
         close_gap(routine);
-    } else if (only_enters(mode_flags) && (mode_flags & mode_rec::process) && !(changes & ob_inserted)) {
-        clr_rev(routine, scr->review_line, scr->review_line);
     }
     has_current_row(routine) ? arrowon(routine) : arrowoff(routine);
     ref_rev = 0;

@@ -113,6 +113,7 @@ bool proc_file(op_link routine, int mode_flags) {
     const op_link object = table_get(routine, screen_rec::s_primary);
     if (object != 0 && (mode_flags & mode_rec::process) && !change_record(routine, object, mode_flags))
         return false;
+    scr->flags |= frame_stored;
     if (!scr->mode) return true;
     const in_program_of program(*scr->mode);
     if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform))

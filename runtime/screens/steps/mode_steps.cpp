@@ -68,7 +68,7 @@ bool prepare(const mode_step& step) {
     }
     if (step.object) step.object->o_flags &= ~ob_any_change;
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
-    scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
+    scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse | frame_stored);
     scr->field = 0;
     sub_screen = 0;
     return true;
@@ -188,7 +188,8 @@ int finish(const mode_step& step, bool was_declined) {
 }
 
 int leave_by(const mode_step& step, op_code code) {
-    if (code == op_continue && has_review(step.routine) && scr->mode) fin_review(step.routine, step.flags);
+    if ((code == op_continue || code == op_continue_entry) && has_review(step.routine) && scr->mode)
+        fin_review(step.routine, step.flags);
     proc_unlock(step.routine, step.flags, false);
     return code;
 }
