@@ -182,6 +182,16 @@ TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
     EXPECT_EQ(shop.stored(), " 15 new       8\n 20 town20    5\n");
 }
 
+TEST(modes, a_cancelled_entry_goes_on_from_the_place_of_a_record_that_was_replaced_meanwhile) {
+    const customers shop(3, form());
+    terminal first = shop.start(), second = shop.start();
+    press(first, down, "town20");
+    press(first, "e", "Code?");
+    press(second, down, "town20");
+    press(second, "ry\re35\rnew\r7\ry\r36\r", "36");
+    press(first, cancel, "town30");
+}
+
 TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     const customers shop(1, form());
     std::fstream(shop.installation / "lib/zorctrl").seekp(ctrl_opt_locks).put('Y');

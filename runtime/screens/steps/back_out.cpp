@@ -18,20 +18,20 @@
 
 static constexpr int text_not_updated = 10057;
 
-// The record that was inserted last goes back into the fields, if it is one of the screen's rows.
-static void get_inserted_rec(object_info& object) {
+// The record goes back into the fields, if it is one of the screen's rows.
+static void put_back(object_info& object, const std::vector<std::uint8_t>& record) {
+    if (record.empty() || !sel_qualifies(scr->selection, record.data())) return;
     const op_link fields = selected_fields();
-    if (get_rec_buf(object, altrec.data(), fields) != 0 || !sel_qualifies(scr->selection, altrec.data()))
-        return;
-    copy_fl_fields(object, fields, object.record(), altrec.data());
+    copy_fl_fields(object, fields, object.record(), record.data());
     copyout_fl(object, fields);
 }
 
 // An object has no current record after an insert, so the selection goes there by its key.
-static bool return_by_key(op_link routine, object_info& object, scroll_log* outdated) {
+static bool return_by_key(op_link routine, object_info& object, const std::vector<std::uint8_t>& record,
+                          scroll_log* outdated) {
     sel_state* const select = scr->selection;
     reset_scroll_log(outdated, false);
-    get_inserted_rec(object);
+    put_back(object, record);
     // A key only counts for a fetch in the selection's reading order, which may have been turned round.
     select->flags &= ~(sel_no_row_yet | sel_reverse | sel_inexact);
     if (runs_bottom_to_top(routine)) select->flags |= sel_reverse;
@@ -46,11 +46,12 @@ static void return_to_current_row(op_link routine, object_info& object, int mode
     sel_state* const select = scr->selection;
     const bool moved = select->has(sel_rowid_mode) && object.rowid != sel_rowid(select);
     if ((scr->flags & frame_resort) && sel_ask_re_sort()) return;
-    bool found = reread_row(routine, false);
+    const std::vector<std::uint8_t> last_seen = as_last_seen(object);
+    bool found = reread_row(routine, false) && !is_replaced(object, last_seen);
     if (found)
         sel_reset_log(table_get(routine, screen_rec::s_primary), select);
     else
-        found = return_by_key(routine, object, moved ? select->scroll : nullptr);
+        found = return_by_key(routine, object, last_seen, moved ? select->scroll : nullptr);
 
     if (has_review(routine))
         show_page(routine, only_enters(mode_flags) ? scr->line_after_entry : scr->review_line);

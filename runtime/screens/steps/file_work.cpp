@@ -27,17 +27,14 @@ static bool is_optimistic(op_link object, int mode_flags) {
            !(table_get(object, object_rec::o_indexed) & always_locked);
 }
 
-// The current record as it was last read or written; empty when there is none.
-static std::vector<std::uint8_t> as_last_seen(object_info& object) {
+std::vector<std::uint8_t> as_last_seen(object_info& object) {
     if (!object.known.empty() || object.o_fd < 0) return object.known;
     std::vector<std::uint8_t> record(object.layout.record_size);
     if (object_io(object, io_op::saved_copy, 0, record.data()) != 0) record.clear();
     return record;
 }
 
-// A record is read again by its place in the file. When another clerk has removed it, a new record may have
-// taken that place: keys that were typed ahead must not correct or remove that one.
-static bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before) {
+bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before) {
     const std::vector<std::uint8_t> now = as_last_seen(object);
     return !before.empty() && !now.empty() && !same_key(object, 1, before.data(), now.data());
 }
@@ -56,6 +53,7 @@ static void leave_lost_record(op_link routine, object_info& object, const std::v
 bool take_record(op_link routine, int mode_flags) {
     const op_link primary = table_get(routine, screen_rec::s_primary);
     object_info& object = object_at(primary);
+    // Keys that were typed ahead must not correct or remove a record that has replaced the one shown.
     const std::vector<std::uint8_t> before = as_last_seen(object);
     const bool was_read = reread_row(routine, !is_optimistic(primary, mode_flags));
     if (was_read && !is_replaced(object, before)) return true;

@@ -1,7 +1,15 @@
 // What the modes of a screen do to its primary object.
 #pragma once
 
+#include <vector>
+
 #include "runtime/program/program_state.h"
+
+// The current record as it was last read or written; empty when there is none.
+std::vector<std::uint8_t> as_last_seen(object_info& object);
+// A record is read again by its place in the file. When another clerk has removed it, a new record may have
+// taken that place: `before` is what was last seen there.
+bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before);
 
 // Reads the current record again for a mode that changes or locks it, with a lock unless corrections are
 // optimistic. False after a message.
