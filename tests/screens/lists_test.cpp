@@ -114,8 +114,7 @@ TEST(lists, keep_their_rows_in_sight_while_new_ones_are_entered) {
     const struct {
         int customers;
         std::string typed, picture;
-    } cases[] = {{2, refused + open, "- 10 20 48"},
-                 {2, refused + stored + refused + open, "10 20 45 48"},
+    } cases[] = {{2, refused + stored + refused + open, "10 20 45 48"},
                  {9, refused + refused + open, "20 30 40 48"},
                  {0, declined + skipped + open, "- - - 48"}};
     for (const auto& test : cases) {

@@ -182,14 +182,18 @@ TEST(modes, a_new_record_in_the_place_of_a_removed_one_is_not_taken_for_it) {
     EXPECT_EQ(shop.stored(), " 15 new       8\n 20 town20    5\n");
 }
 
-TEST(modes, a_cancelled_entry_goes_on_from_the_place_of_a_record_that_was_replaced_meanwhile) {
-    const customers shop(3, form());
-    terminal first = shop.start(), second = shop.start();
-    press(first, down, "town20");
-    press(first, "e", "Code?");
-    press(second, down, "town20");
-    press(second, "ry\re35\rnew\r7\ry\r36\r", "36");
+TEST(modes, go_on_from_the_place_of_a_record_that_was_replaced_while_they_were_cancelled) {
+    const customers shop(4, form());
+    terminal first = shop.start();
+    colleague other(shop);
+    press(first, down + "e", "Code?");
+    other.does(colleague::deletes, 20);
+    other.does(colleague::inserts, 45);
     press(first, cancel, "town30");
+    press(first, "f", "Code?");
+    other.does(colleague::deletes, 30);
+    other.does(colleague::inserts, 46);
+    press(first, cancel, "town40");
 }
 
 TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {

@@ -200,6 +200,7 @@ int find(op_link routine) {
         case find_outcome::cancelled: break;
     }
     // A part of the key may have been typed over.
+    if (keeps_row && primary_object(routine)) return find_cancelled_on_row;
     if (keeps_row && current_row_into_fields(routine)) return 1;
     clr_data(routine, 1);
     return -1;

@@ -6,6 +6,7 @@
 struct accept_desc;
 
 // 1: there is a row to show; 0: none was found; -1: cancelled, or the screen has no selection.
+inline constexpr int find_cancelled_on_row = 2;  // of the screen's object, which may have changed meanwhile
 int find(op_link routine);
 
 // Whether the field (field_rec) of an ACCEPT with this WHEN chain is part of the key that orders the screen's

@@ -130,7 +130,8 @@ static void choose_first_mode(op_link routine) {
 }
 
 static bool offers_find() {
-    return std::ranges::any_of(scr->modes, [](const mode_entry& mode) { return mode.flags & mode_rec::find; });
+    return std::ranges::any_of(scr->modes,
+                               [](const mode_entry& mode) { return mode.flags & mode_rec::find; });
 }
 
 // Nothing but a customisation changes a procedure's list: all its calls share one.

@@ -74,7 +74,10 @@ static int run_on_record(op_link routine, int flags, op_link start_field) {
 }
 
 void find_and_show(op_link routine) {
-    if (find(routine) == 1) show_found_rows(routine);
+    const int found = find(routine);
+    if (found == 1) show_found_rows(routine);
+    if (found == find_cancelled_on_row)
+        return_to_current_row(routine, *primary_object(routine), mode_rec::find);
     scr->flags &= ~frame_to_find;
 }
 

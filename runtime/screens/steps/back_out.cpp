@@ -42,7 +42,7 @@ static bool return_by_key(op_link routine, object_info& object, const std::vecto
     return (upwards ? get_prev_row(routine) : get_next_row(routine)) != no_row;
 }
 
-static void return_to_current_row(op_link routine, object_info& object, int mode_flags) {
+void return_to_current_row(op_link routine, object_info& object, int mode_flags) {
     sel_state* const select = scr->selection;
     const bool moved = select->has(sel_rowid_mode) && object.rowid != sel_rowid(select);
     if ((scr->flags & frame_resort) && sel_ask_re_sort()) return;

@@ -22,6 +22,9 @@ int proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
 // runs NOT-CONFIRMED. Returns 0, or the operation at which those statements want the step to go on.
 int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
 
+// Shows the current row again, or the next one where somebody has removed its record.
+void return_to_current_row(op_link routine, object_info& object, int mode_flags);
+
 // After Duplicate has tried to insert: makes the copy the current record, or the one that it was made from
 // where the file has refused it. False when it hasn't tried.
 bool go_to_copy(op_link routine, int mode_flags);
