@@ -12,7 +12,6 @@
 std::uint16_t def_date = 0;
 
 static constexpr int first_year = 1900;
-static constexpr int last_day_number = 65535;
 
 static bool is_leap(int year) {
     return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0;

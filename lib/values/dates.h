@@ -13,6 +13,7 @@ struct calendar_date {
 };
 
 inline constexpr int day_of_1970 = 25567;
+inline constexpr int last_day_number = 65535;
 inline constexpr int seconds_per_day = 86400;
 
 calendar_date convdate(std::uint16_t day_number);
