@@ -198,8 +198,9 @@ void pass_marker(const std::uint8_t* op) {
 
 // --- the program's start and end
 
+// A called program that can't be loaded has no table.
 static bool is_debugged() {
-    return !_batched && head && prg->table.with_debug();
+    return !_batched && head && prg->table.code && prg->table.with_debug();
 }
 
 void run_program(op_link main_routine) {

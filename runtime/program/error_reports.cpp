@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
 #include <fstream>
@@ -145,9 +146,9 @@ static void describe_program() {
 }
 
 static void await_acknowledgement() {
-    constexpr int column = 53, most_tries = 11;
+    constexpr int usual_column = 53, room = 25, most_tries = 11;
     if (_batched || must_backout || !window) return;
-    const int row = window->height - 1;
+    const int row = window->height - 1, column = std::clamp(window->width - room, 0, usual_column);
     disp_text(window, di_fld_reverse, row, column, "Enter Y to acknowledge:");
     for (int tries = 0; tries < most_tries; ++tries) {
         char answer[1] = {' '};

@@ -151,6 +151,15 @@ TEST(showing, acknowledge_statements_share_a_window_that_wants_a_y) {
     EXPECT_EQ(user.find("First").row, -1);
 }
 
+TEST(showing, the_caller_of_a_missing_program_goes_on_after_the_report_also_on_a_narrow_terminal) {
+    const screen_program program(R"(PROCEDURE main CALL "missing" MESSAGE "it goes on" END-PROCEDURE)");
+    terminal user = program.start("main", {.rows = 15, .cols = 60});
+    press(user, "", "Enter Y to acknowledge:");
+    user.type("y\r");
+    acknowledge(user, "it goes on");
+    EXPECT_EQ(user.wait_for_end(), 0);
+}
+
 TEST(showing, controls_and_bitmaps_are_made_once_and_then_told_their_changes) {
     const screen_program program(R"(
         FIELD paid PIC X  rush PIC 9  way PIC 9  k PIC X
