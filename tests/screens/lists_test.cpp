@@ -399,6 +399,11 @@ class random_list : public testing::TestWithParam<list_kind> {
             case 15:
                 if (current == 0 || !is_new || kind.joined || kind.order == list_kind::by_town) break;
                 return meet_replaced(current, fresh);
+            case 16:
+                if (current == 0 || kind.joined) break;
+                found = was_found;
+                before = page();
+                return any(2) ? "rn\r" : "c\rask\r5\rn\r\r";  // and acknowledges "not updated"
             default: break;
         }
         return any(2) ? page_up : finish;
