@@ -167,6 +167,11 @@ TEST(lists, go_on_correcting_with_the_next_row_when_the_corrected_one_has_moved)
         {{"c\rtown35\r\r\rsecond\r\r" + cancel, ">30 10 40 50"}});
 }
 
+TEST(lists, come_back_when_no_further_key_is_given_for_a_mode_that_asks_for_one) {
+    expect_moves(customers(6, list_screen("PRIMARY cust FIND-FOR-CURRENCY REVIEW-FROM-START")),
+                 {{"c" + cancel, ">10 20 30 40"}, {"c20\r\rnew\r\r" + cancel, ">20 30 40 50"}});
+}
+
 // A union can't be read backwards, so its list knows only the rows since the last FIND.
 TEST(lists, offer_their_start_when_earlier_rows_are_out_of_reach) {
     const customers shop(4, R"(

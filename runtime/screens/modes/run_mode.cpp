@@ -52,14 +52,16 @@ static int run_on_following_rows(op_link routine, int flags) {
 // FIND-FOR-CURRENCY: the user names each record before the mode works on it.
 static int run_on_found_rows(op_link routine, int flags) {
     conf_esc = 0;
-    int runs = 0, result = 0;
-    for (int found; result == 0 && (found = find(routine)) >= 0;) {
+    int runs = 0, result = 0, found = 0;
+    while (result == 0 && (found = find(routine)) >= 0) {
         if (found == 0) continue;
         show_found_rows(routine);
         result = proc_modes(routine, flags);
         ++runs;
         if (corrects_every_row(routine, flags)) break;
     }
+    // A form stays empty until the next key is asked for, but a list shows its rows again.
+    if (found < 0 && has_review(routine) && scr->selection) show_page(routine, scr->review_line);
     escape = runs == 1 && result == 0 ? conf_esc : 0;
     return runs == 0 ? backed_out : result;
 }
