@@ -49,7 +49,7 @@ void note_row_on_line(op_link routine) {
     if (scr->selection) note_on_line(routine, identity_of_row(*scr->selection));
 }
 
-static const std::string lost_row = "-", new_row = "+";
+static const std::string lost_row = "-", entered_row = "+";
 
 void note_lost_row(op_link routine) {
     note_on_line(routine, lost_row);
@@ -57,7 +57,7 @@ void note_lost_row(op_link routine) {
 }
 
 void note_new_row(op_link routine) {
-    note_on_line(routine, new_row);
+    note_on_line(routine, entered_row);
 }
 
 bool is_line_free(int line) {
