@@ -159,6 +159,12 @@ int isclose(int handle) {
     return result(0);
 }
 
+std::array<int, 2> isfiles(int handle) {
+    const isam_handle* const opened = find_handle(handle);
+    if (opened == nullptr) return {-1, -1};
+    return {storage_descriptor(opened->file->data), storage_descriptor(opened->file->index)};
+}
+
 int iscleanup() {
     for (std::size_t handle = 0; handle < handles.size(); handle++)
         if (handles[handle] && handles[handle]->fork == times_forked) isclose(static_cast<int>(handle));

@@ -12,6 +12,7 @@
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/storage.h"
+#include "dbaccess/log/file_writers.h"
 #include "lib/descriptor.h"
 
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to) {
@@ -67,48 +68,13 @@ static int compare_bytes(mapped_file& file, const log_evidence& evidence, const_
     return made || !file.writable ? 0 : take_back(file, evidence, found, wanted);
 }
 
-// Calls `visit` for each folder that one must pass to get there; false at the first that can't be looked at,
-// or for which that says so.
-template <typename Visit>
-static bool pass_folders(std::string path, Visit visit) {
-    struct stat folder;
-    for (std::size_t end; (end = path.rfind('/')) != path.npos && end > 0;) {
-        path.resize(end);
-        if (stat(path.c_str(), &folder) != 0 || !visit(folder)) return false;
-    }
-    return true;
-}
-
-static bool group_may(const struct stat& file, gid_t group, mode_t right_of_others) {
-    return (file.st_mode & right_of_others) ||
-           ((file.st_mode & right_of_others << 3) && file.st_gid == group);
-}
-
-bool all_writers_may_write(struct stat from, const std::string& from_path, const std::string& to_path) {
-    const bool is_known = pass_folders(from_path, [&](const struct stat& folder) {
-        if (!(folder.st_mode & S_IXOTH)) from.st_mode &= ~S_IWOTH;
-        if (!group_may(folder, from.st_gid, S_IXOTH)) from.st_mode &= ~S_IWGRP;
-        return true;
-    });
-    const auto all_may = [&](const struct stat& to, mode_t right) {
-        if (to.st_mode & right) return true;
-        if (from.st_mode & S_IWOTH) return false;
-        const bool owner_may = from.st_uid == 0 || ((to.st_mode & right << 6) && to.st_uid == from.st_uid);
-        return group_may(to, from.st_gid, right) || (owner_may && !(from.st_mode & S_IWGRP));
-    };
-    struct stat to;
-    return is_known && stat(to_path.c_str(), &to) == 0 && all_may(to, S_IWOTH) &&
-           pass_folders(to_path, [&](const struct stat& folder) { return all_may(folder, S_IXOTH); });
-}
-
 static int look_at_bytes(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
                          bool& made) {
     mapped_file file;
-    struct stat from;
+    file_writers writers;
     int error = storage_open(file, std::string(evidence.path), O_RDWR);
     if (lacks_rights(error)) error = storage_open(file, std::string(evidence.path), O_RDONLY);
-    if (error == 0 && fstat(written_in.descriptor, &from) != 0) error = errno;
-    if (error == 0 && !all_writers_may_write(from, written_in.path, std::string(evidence.path)))
+    if (error == 0 && !(writers.add(written_in.descriptor) && writers.may_all_write(file.descriptor)))
         error = EACCES;
     if (error == 0) error = compare_bytes(file, evidence, new_bytes, made);
     storage_close(file);

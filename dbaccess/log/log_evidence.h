@@ -2,8 +2,6 @@
 // file itself, which takes no lock and waits for nobody.
 #pragma once
 
-#include <sys/stat.h>
-
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -42,10 +40,6 @@ struct log_evidence {
 // the evidence, an open file: they could tell of a change that nobody has tried to make.
 int weigh_evidence(const log_evidence& evidence, const_bytes new_bytes, const mapped_file& written_in,
                    bool& made);
-
-// Whether everybody who can get at the one file and write it can also get at the other and write it. Full
-// names.
-bool all_writers_may_write(struct stat from, const std::string& from_path, const std::string& to_path);
 
 // 0, a system error, or EILSEQ when the file ends before.
 int read_exactly(int descriptor, std::uint64_t offset, byte_span to);

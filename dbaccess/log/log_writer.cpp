@@ -10,9 +10,7 @@
 #include "dbaccess/log/log_writer.h"
 
 #include <fcntl.h>
-#include <grp.h>
 #include <pthread.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -24,8 +22,10 @@
 #include <utility>
 
 #include "dbaccess/dbaccess.h"
+#include "dbaccess/log/file_writers.h"
 #include "dbaccess/log/shared_log.h"
 #include "display/display.h"
+#include "lib/descriptor.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -193,21 +193,18 @@ static std::string full_path(const trans_def& log) {
     return log.path.starts_with('/') ? log.path : log.directory + '/' + log.path;
 }
 
-static bool is_own_group(uid_t user, gid_t number) {
-    const passwd* const account = getpwuid(user);
-    const group* const found = getgrgid(number);
-    return account && found && account->pw_name == std::string_view(found->gr_name) && !*found->gr_mem;
-}
-
 // Where others may write the name of the log, an empty file of the user's could be his profile. One that
-// begins like a log is one.
+// begins like a log is one. The settings may be others by now, but with the same rights.
 static bool may_be_begun(const trans_def& log) {
-    struct stat file, settings = log.settings_state;
-    const std::string path = full_path(log);
-    if (stat(path.c_str(), &file) != 0 || file.st_size > 0 || file.st_uid != geteuid()) return true;
-    if ((settings.st_mode & S_IWGRP) && is_own_group(settings.st_uid, settings.st_gid))
-        settings.st_mode &= ~S_IWGRP;
-    return all_writers_may_write(settings, log.settings, path);
+    struct stat file, now;
+    const file_descriptor found(full_path(log), O_PATH), settings(log.settings, O_PATH);
+    if (!found || fstat(found.get(), &file) != 0 || file.st_size > 0 || file.st_uid != geteuid() ||
+        log.settings.empty())
+        return true;
+    const struct stat& read = log.settings_state;
+    file_writers writers;
+    return fstat(settings.get(), &now) == 0 && now.st_mode == read.st_mode && now.st_uid == read.st_uid &&
+           now.st_gid == read.st_gid && writers.add(settings.get()) && writers.may_all_write(found.get());
 }
 
 static int open_once(trans_def& log) {

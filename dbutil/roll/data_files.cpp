@@ -13,9 +13,12 @@
 #include "dbaccess/isam/isam.h"
 #include "dbutil/roll/databases.h"
 #include "dbutil/roll/options.h"
+#include "dbutil/roll/roll_screen.h"
+#include "lib/descriptor.h"
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
+#include "lib/text.h"
 
 static std::map<std::pair<std::string, file_kind>, roll_file> files;
 static std::vector<roll_file*> open_files;
@@ -115,14 +118,35 @@ static void run_bcheck(const roll_file& file) {
     });
 }
 
+bool may_change_unwatched(roll_file& file) {
+    if (!options.scan || file.state != file_state::active) return true;
+    const auto is_missing_or_open_to_all = [&](const char* part) {
+        const file_descriptor found(file.path + part, O_PATH);
+        return found ? may_log_writers_change(found.get()) : errno == ENOENT;
+    };
+    if (is_missing_or_open_to_all(".dat") && is_missing_or_open_to_all(".idx")) return true;
+    ++file.errors;
+    file.state = file_state::failed;
+    for (const std::string& text :
+         {text_format("'%s' is closed to some who may write the log (errno=%d)", file.path.c_str(), EACCES),
+          std::string("See that what the log would change there is data, and run 'zorroll -b'")}) {
+        run_log("*** %s\n", text.c_str());
+        tell(text);
+    }
+    return false;
+}
+
 static int open_once(roll_file& file) {
     if (file.kind == file_kind::plain) {
         file.descriptor = open_rightly_named(file.path, O_RDWR);
         return file.descriptor < 0 ? errno : 0;
     }
-    if (options.scan && !belongs_to_log(file.path)) return EACCES;
     file.descriptor = isopen(file.path, ISINOUT + ISEXCLLOCK);
     if (file.descriptor < 0) return iserrno;
+    if (options.scan && !std::ranges::all_of(isfiles(file.descriptor), may_log_writers_change)) {
+        isclose(std::exchange(file.descriptor, -1));  // it has taken another's place
+        return EACCES;
+    }
     is_file_info info{};
     isindexinfo(file.descriptor, &info);
     file.record_length = static_cast<std::size_t>(info.record_length);
@@ -134,8 +158,7 @@ bool open_data_file(roll_file& file) {
     if (file.descriptor >= 0) return true;
     if (file.state != file_state::active) return false;
     keep_descriptors_spare();
-    if (std::exchange(file.bcheck_pending, false) && (!options.scan || belongs_to_log(file.path)))
-        run_bcheck(file);
+    if (std::exchange(file.bcheck_pending, false)) run_bcheck(file);
     if (const int error = with_descriptors([&] { return open_once(file); })) {
         ++file.errors;
         file.state = file_state::failed;

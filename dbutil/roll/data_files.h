@@ -44,6 +44,8 @@ std::vector<const roll_file*> files_by_last_use();
 
 // Opens an active file unless it is open. False when it is ignored or has failed, now or before.
 bool open_data_file(roll_file& file);
+// False when only an operator can decide on it: it is reported then, and never opened.
+bool may_change_unwatched(roll_file& file);
 void close_data_file(roll_file& file);
 // Frees a descriptor, but none of the file last asked for. Ends the run when that can't be done.
 void close_a_data_file();

@@ -14,7 +14,7 @@
 
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/control_file.h"
-#include "dbaccess/log/log_evidence.h"
+#include "dbaccess/log/file_writers.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbutil/roll/data_files.h"
 #include "dbutil/roll/options.h"
@@ -164,12 +164,16 @@ static bool lies_in_database_of_log(std::string_view path) {
     return false;
 }
 
-bool belongs_to_log(const std::string& path) {
-    struct stat log;
-    std::error_code missing;  // behind a link or "..", the name alone tells other folders than the file's
-    const auto folder = std::filesystem::canonical(path.substr(0, path.rfind('/') + 1), missing);
-    return (!missing && lies_in_database_of_log(folder.string() + '/')) ||
-           (stat(options.log.c_str(), &log) == 0 && all_writers_may_write(log, options.log, path + ".dat"));
+static std::optional<file_writers> log_writers;  // none when they can't be told
+
+void note_writers_of_log(const std::string& log, const std::string& settings) {
+    log_writers.emplace();
+    if (!log_writers->add_file_and_folder(log) || !log_writers->add_file_and_folder(settings))
+        log_writers.reset();
+}
+
+bool may_log_writers_change(int file) {
+    return log_writers && log_writers->may_all_write(file);
 }
 
 bool check_db(const std::string& path) {

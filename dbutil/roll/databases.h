@@ -14,9 +14,10 @@ bool is_in_temporary_directory(const std::string& path);
 // system's start doesn't ask. The operator is told of each that is not.
 bool check_db(const std::string& path);
 
-// Whether an indexed file lies in a database of the log, or may be written by all who may write the log. They
-// could name any other one, too: the scan leaves what the log's owner keeps elsewhere to himself.
-bool belongs_to_log(const std::string& path);
+// Whoever may write a log, or the settings that name it, decides which files a recovery changes. So a scan,
+// which nobody watches, changes only those that all of these people may write themselves.
+void note_writers_of_log(const std::string& log, const std::string& settings);
+bool may_log_writers_change(int file);
 
 // The full name of the log that the control file of the current directory names, or an empty one.
 std::string log_of_current_directory();

@@ -8,7 +8,9 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
+#include <map>
 #include <optional>
+#include <set>
 
 #include "dbaccess/log/log_writer.h"
 #include "dbutil/roll/log_follower.h"
@@ -154,7 +156,7 @@ class log_run {
 
     bool has_broken_chain(const transaction& open) {
         try {
-            check_chain(log, open);
+            changed_files[&open] = check_chain(log, open);
             return false;
         } catch (const log_damage& damage) {
             report_damage(damage);
@@ -177,9 +179,19 @@ class log_run {
         abort_run("Rollforward aborted! - zorroll.log created");
     }
 
+    // As a whole, and so does an older one that has changed the same files: only the newest can be undone.
+    bool waits_for_operator(const transaction& open) {
+        const std::set<roll_file*>& files = changed_files[&open];
+        const bool waits = std::ranges::count_if(files, [&](roll_file* file) {
+                               return !may_change_unwatched(*file) || left_files.contains(file);
+                           }) > 0;
+        if (waits) left_files.insert(files.begin(), files.end());
+        return waits;
+    }
+
     // True when the log has been told.
     bool roll_back(const transaction& open) {
-        if (!open.orphan && !follower.redo) return false;
+        if ((!open.orphan && !follower.redo) || waits_for_operator(open)) return false;
         if (options.verbose) tell("rolling back transaction");
         const undo_result result = undo_by_images(log, open);
         for (const tr_moved_record& moved : result.moved)
@@ -244,6 +256,8 @@ class log_run {
     std::uint64_t end = 0;  // of the log, as far as this run has seen or written it
     bool torn = false;      // a part of a record stands behind that
     bool may_append = false, others_write = false, left_open = false;
+    std::map<const transaction*, std::set<roll_file*>> changed_files;
+    std::set<roll_file*> left_files;  // of transactions that wait for an operator
     std::uint64_t percentage = 0;
     std::chrono::steady_clock::time_point next_show{};
 };

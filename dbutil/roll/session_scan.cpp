@@ -34,7 +34,8 @@ using names = std::vector<std::string>;
 
 struct found_log {
     std::string path;
-    uid_t user = 0;  // whose database it is
+    uid_t user = 0;        // whose database it is
+    std::string settings;  // that name the log
 };
 
 static names find_directories(const std::vector<utab_entry>& table, bool& users_active) {
@@ -82,7 +83,7 @@ static found_log trusted_log_of(const std::string& directory) {
             totals.unfinished = true;
             return {};
         }
-        if (is_unchanged(name)) return {log, owner_of_database(log)};
+        if (is_unchanged(name)) return {log, owner_of_database(log), current_directory() + '/' + zor_db_file};
     }
     std::printf("%s: '%s/%s' belongs neither to root nor to a user of level 9 - ignored\r\n",
                 options.program.c_str(), terminal_text(directory).c_str(), zor_db_file);
@@ -161,6 +162,7 @@ static bool search_log(const found_log& log) {
         totals.unfinished = true;
         return false;
     }
+    note_writers_of_log(log.path, log.settings);
     log.user == 0 ? roll_back_log(log.path) : roll_back_in_other_process(log);
     return true;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <set>
 
 #include "dbaccess/dbaccess.h"
 #include "dbutil/roll/operations.h"
@@ -32,8 +31,11 @@ static void walk_back(shared_log& log, const transaction& open, const change_vis
     }
 }
 
-void check_chain(shared_log& log, const transaction& open) {
-    walk_back(log, open, [](const log_record&, roll_file*) {});
+std::set<roll_file*> check_chain(shared_log& log, const transaction& open) {
+    std::set<roll_file*> files;
+    walk_back(log, open, [&](const log_record&, roll_file* file) { files.insert(file); });
+    files.erase(nullptr);
+    return files;
 }
 
 static roll_operation reverse_of(const log_record& change) {

@@ -13,6 +13,7 @@
 // All calls throw `log_damage` before they change anything when the chain of records is broken.
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "dbutil/roll/sessions.h"
@@ -28,4 +29,5 @@ undo_result undo_by_images(shared_log& log, const transaction& open);
 // For an RW of the writer's own, which has reversed every change without looking.
 void undo_as_writer(shared_log& log, const transaction& open);
 
-void check_chain(shared_log& log, const transaction& open);
+// The indexed files that it has changed.
+std::set<roll_file*> check_chain(shared_log& log, const transaction& open);

@@ -267,14 +267,59 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
         EXPECT_EQ(text_of(site().directory / "../home/carl/a/notes.dat"), before) << forged;
     }
 
-    // Carl's private files in the database are data.
-    site().as("carl", ": > ../log/books; rm -f notes.*; umask 077; zorspl -b 0 noted");
-    terminal carl = site().at_terminal("carl", "zorspl undone");
-    carl.wait_for("Waiting");
-    kill(carl.process(), SIGKILL);
-    carl.wait_for_end();
-    EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
-    site().as("carl", ": > ../log/books; rm -f notes.*");
+    // Nor in a closed folder of the database, in whose place she had put another.
+    site().as("carl", ": > ../log/books; mkdir -m 700 private; PLACE=$PWD/private zorspl -b 0 far_kept");
+    site().as("ann", "mv private p2; mkdir private; PLACE=$PWD/private zorspl -b 0 far");
+    terminal ann = site().at_terminal("ann", "PLACE=$PWD/private zorspl far_undone");
+    ann.wait_for("Waiting");
+    kill(ann.process(), SIGKILL);
+    ann.wait_for_end();
+    site().as("ann", "rm -r private; mv p2 private");
+    EXPECT_HOLDS(site().run("zorroll -c || echo status $?"), "status 1");
+    EXPECT_HOLDS(text_of(site().directory / "private/notes.dat"), first_line);
+    site().as("carl", ": > ../log/books; rm -r private");
+}
+
+TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
+    site().write_file("../programs/priced.spl", R"(
+        FIELD words PIC X(21) price PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        OBJECT prices TYPE ISAM FILE "prices" RECORD price END-RECORD KEY price
+        PROCEDURE main
+          TRANSACTION BEGIN
+          GET notes FIRST LOCK
+          SET words = "new"
+          UPDATE notes
+          GET prices FIRST LOCK
+          SET price = "new"
+          UPDATE prices
+          ACCEPT words @ 3,10 TITLE "Waiting"
+        END-PROCEDURE)");
+    site().as("carl",
+              R"(cd ../programs && zorcmp -ln priced && cd ../data && : > ../log/books && rm -f notes.*
+        zorspl -b 0 noted && for part in dat idx; do cp notes.$part prices.$part; done; chmod 640 prices.*)");
+    for (const char* program : {"priced", "undone"}) {
+        terminal carl = site().at_terminal("carl", "zorspl " + std::string(program));
+        carl.wait_for("Waiting");
+        kill(carl.process(), SIGKILL);
+        carl.wait_for_end();
+    }
+    const auto notes = [] { return text_of(site().directory / "notes.dat"); };
+    const auto prices = [] { return text_of(site().directory / "prices.dat"); };
+    EXPECT_HOLDS(site().run("zorroll -c || echo status $?"), "data/prices' is closed to some");
+    EXPECT_HOLDS(notes(), "new") << "no half of a transaction is undone";
+    EXPECT_HOLDS(prices(), "new");
+
+    site().as("carl", "echo locked=Repair >> .zor_db");
+    terminal carl = site().at_terminal("carl", "zorroll -b");
+    carl.wait_for("Continue?");
+    carl.type("y\r");
+    carl.wait_for("finished");
+    carl.type("\r");
+    EXPECT_EQ(carl.wait_for_end(), 0) << carl.screen();
+    EXPECT_HOLDS(notes(), open_door);
+    EXPECT_HOLDS(prices(), open_door);
+    site().as("carl", "sed -i /locked/d .zor_db; : > ../log/books; rm -f notes.* prices.*");
 }
 
 TEST_F(rights, nobody_reads_in_the_logs_of_tools_what_others_keep_private) {

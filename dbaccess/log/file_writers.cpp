@@ -1,0 +1,190 @@
+#include "dbaccess/log/file_writers.h"
+
+#include <endian.h>
+#include <fcntl.h>
+#include <grp.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <functional>
+#include <optional>
+#include <span>
+
+#include "dbaccess/remote/accounts.h"
+#include "lib/descriptor.h"
+
+static std::string system_name(int file) {
+    return "/proc/self/fd/" + std::to_string(file);
+}
+
+// --- what a file's rights say
+
+using list_entries = std::span<const posix_acl_xattr_entry>;
+
+static access_grants listed_grants(const struct stat& file, list_entries entries, unsigned right) {
+    unsigned mask = ACL_READ | ACL_WRITE | ACL_EXECUTE;
+    for (const auto& entry : entries)
+        if (le16toh(entry.e_tag) == ACL_MASK) mask = le16toh(entry.e_perm);
+    access_grants grants{{grantee::user, file.st_uid, true}};  // who can change the rights has them
+    for (const auto& entry : entries) {
+        const unsigned tag = le16toh(entry.e_tag), rights = le16toh(entry.e_perm);
+        const bool allowed = (rights & right) != 0, unmasked = allowed && (mask & right);
+        if (tag == ACL_USER) grants.push_back({grantee::user, le32toh(entry.e_id), unmasked});
+        if (tag == ACL_GROUP_OBJ) grants.push_back({grantee::group, file.st_gid, unmasked});
+        if (tag == ACL_GROUP) grants.push_back({grantee::group, le32toh(entry.e_id), unmasked});
+        if (tag == ACL_OTHER) grants.push_back({grantee::everybody, 0, allowed});
+    }
+    return grants;
+}
+
+// `right` is ACL_WRITE or ACL_EXECUTE, which are the mode's bits for others. None when it can't be told.
+static access_grants grants_of(int file, unsigned right) {
+    struct stat status;
+    if (fstat(file, &status) != 0) return {};
+    std::array<char, 0x10000> list;
+    const ssize_t length =
+        getxattr(system_name(file).c_str(), "system.posix_acl_access", list.data(), list.size());
+    constexpr std::size_t head = sizeof(posix_acl_xattr_header), each = sizeof(posix_acl_xattr_entry);
+    if (length > static_cast<ssize_t>(head)) {
+        std::vector<posix_acl_xattr_entry> entries((static_cast<std::size_t>(length) - head) / each);
+        std::memcpy(entries.data(), &list[head], entries.size() * each);
+        return listed_grants(status, entries, right);
+    }
+    if (length < 0 && errno != ENODATA && errno != EOPNOTSUPP) return {};
+    return {{grantee::user, status.st_uid, true},
+            {grantee::group, status.st_gid, (status.st_mode >> 3 & right) != 0},
+            {grantee::everybody, 0, (status.st_mode & right) != 0}};
+}
+
+// --- whom they mean
+
+static bool belongs_to(uid_t user, gid_t group, bool if_unknown) {
+    const std::optional<account> known = find_account(user);
+    return known ? std::ranges::count(groups_of(*known), group) > 0 : if_unknown;
+}
+
+// The group that a user has for himself.
+static std::optional<uid_t> only_member(gid_t number) {
+    const group* const found = getgrgid(number);
+    if (!found || *found->gr_mem) return std::nullopt;
+    const std::optional<account> same_name = find_account(std::string(found->gr_name));
+    return same_name && same_name->group == number ? std::optional(same_name->user) : std::nullopt;
+}
+
+static bool user_is_allowed(const access_grants& grants, uid_t user) {
+    const auto named = std::ranges::find_if(
+        grants, [&](const access_grant& one) { return one.kind == grantee::user && one.id == user; });
+    if (user == 0 || named != grants.end()) return user == 0 || named->allowed;
+    bool is_in_group = false;
+    for (const access_grant& one : grants)
+        if (one.kind == grantee::group && belongs_to(user, one.id, false)) {
+            if (one.allowed) return true;
+            is_in_group = true;
+        }
+    return !is_in_group && !grants.empty() && grants.back().allowed;
+}
+
+// Whoever is named and refused might be one of them.
+static bool are_allowed(const access_grants& grants, const access_grant& people) {
+    if (people.kind == grantee::user) return user_is_allowed(grants, people.id);
+    bool all = !grants.empty(), all_users = all, own_group = false;
+    for (const access_grant& one : grants) {
+        all &= one.allowed;
+        all_users &= one.allowed || one.kind != grantee::user;
+        own_group |= one.allowed && one.kind == grantee::group && one.id == people.id;
+    }
+    return all || (all_users && own_group && people.kind == grantee::group);
+}
+
+// --- the way to the file
+
+// Calls `visit` for each folder above, the nearest first; false at the first that can't be reached, or for
+// which that says so.
+static bool pass_folders(int file, const std::function<bool(int folder)>& visit) {
+    struct stat status, above;
+    if (fstat(file, &status) != 0) return false;
+    constexpr int how = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    std::string path(PATH_MAX, '\0');
+    file_descriptor folder;
+    if (S_ISDIR(status.st_mode)) {
+        folder = file_descriptor(openat(file, "..", how));
+    } else {
+        const ssize_t length = readlink(system_name(file).c_str(), path.data(), path.size());
+        path.resize(static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
+        const std::size_t slash = path.rfind('/');
+        if (slash == path.npos) return false;
+        folder = file_descriptor(path.substr(0, slash + 1), how);
+        struct stat named;  // it may have been moved since
+        if (!folder || fstatat(folder.get(), &path[slash + 1], &named, AT_SYMLINK_NOFOLLOW) != 0 ||
+            named.st_dev != status.st_dev || named.st_ino != status.st_ino)
+            return false;
+    }
+    for (status = {}; folder && fstat(folder.get(), &above) == 0; status = above) {
+        if (above.st_dev == status.st_dev && above.st_ino == status.st_ino) return true;  // the root's own
+        if (!visit(folder.get())) return false;
+        folder = file_descriptor(openat(folder.get(), "..", how));
+    }
+    return false;
+}
+
+static access_grants only_allowed(access_grants grants) {
+    std::erase_if(grants, [](const access_grant& one) { return !one.allowed; });
+    return grants;
+}
+
+static bool has(const access_grants& grants, grantee kind) {
+    return std::ranges::any_of(grants, [&](const access_grant& one) { return one.kind == kind; });
+}
+
+// Those of the people who may pass a folder, and perhaps some more.
+static access_grants who_pass(const access_grants& people, const access_grants& passing) {
+    if (has(passing, grantee::everybody)) return people;
+    return has(people, grantee::everybody) || !has(passing, grantee::group) ? passing : people;
+}
+
+bool file_writers::add(int file) {
+    struct stat status;
+    access_grants found = grants_of(file, ACL_WRITE);
+    if (found.empty() || fstat(file, &status) != 0) return false;
+    if (S_ISDIR(status.st_mode) && (status.st_mode & S_ISVTX)) found.resize(1);  // its owner
+    // Who has made a file for his group is in it, also when his account is gone.
+    const auto speaks_for_owner = [&](const access_grant& one) {
+        return one.kind == grantee::group && one.id == status.st_gid && one.allowed &&
+               belongs_to(status.st_uid, status.st_gid, true);
+    };
+    if (std::ranges::any_of(found, speaks_for_owner)) found.erase(found.begin());
+    found = only_allowed(std::move(found));
+    const bool known = pass_folders(file, [&](int folder) {
+        const access_grants passing = grants_of(folder, ACL_EXECUTE);
+        found = who_pass(found, only_allowed(passing));
+        return !passing.empty();
+    });
+    for (access_grant& one : found)
+        if (const auto user = one.kind == grantee::group ? only_member(one.id) : std::nullopt)
+            one = {grantee::user, *user, true};
+    writers.insert(writers.end(), found.begin(), found.end());
+    return known;
+}
+
+bool file_writers::add_file_and_folder(const std::string& path) {
+    const file_descriptor file(path, O_PATH), folder(path.substr(0, path.rfind('/') + 1) + '.', O_PATH);
+    return file && folder && add(file.get()) && add(folder.get());
+}
+
+bool file_writers::may_all_write(int file) const {
+    const auto are_all_allowed = [this](int place, unsigned right) {
+        const access_grants grants = grants_of(place, right);
+        return std::ranges::all_of(writers,
+                                   [&](const access_grant& people) { return are_allowed(grants, people); });
+    };
+    return are_all_allowed(file, ACL_WRITE) &&
+           pass_folders(file, [&](int folder) { return are_all_allowed(folder, ACL_EXECUTE); });
+}

@@ -1,0 +1,33 @@
+// Who may write a file, by its mode and access list and by those of the folders above it; and whether all of
+// them may write another one, too. What such people have written about that file tells them nothing, and lets
+// them do nothing, that they couldn't have by themselves.
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <vector>
+
+enum class grantee { user, group, everybody };
+
+// What one line of an access list says about one right.
+struct access_grant {
+    grantee kind;
+    id_t id;
+    bool allowed;
+};
+using access_grants = std::vector<access_grant>;
+
+class file_writers {
+  public:
+    // Any descriptor will do, also one that can't read (O_PATH). Of a folder: who may exchange what lies
+    // there. False when it can't be told.
+    bool add(int file);
+    bool add_file_and_folder(const std::string& path);
+
+    // The super-user always may. Groups are compared by their ids, not by who belongs to them.
+    bool may_all_write(int file) const;
+
+  private:
+    access_grants writers;  // all of them allowed
+};
