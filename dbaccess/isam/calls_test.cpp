@@ -7,6 +7,7 @@
 
 #include "dbaccess/isam/handles.h"
 #include "lib/descriptor.h"
+#include "lib/scoped_value.h"
 #include "tests/support/isam_testing.h"
 
 namespace {
@@ -356,6 +357,56 @@ TEST_F(indexed_file, can_be_read_whatever_a_reader_keeps_locked) {
         EXPECT_GE(writing, 0) << extension << ' ' << iserrno;
         isclose(writing);
         isclose(handle);
+    }
+}
+
+TEST_F(indexed_file, can_be_changed_whatever_a_reader_keeps_locked) {
+    control_patience = 60;
+    const scoped_value<int> patience(gate_patience, 5);
+    for (const bool was_rebooted : {false, true}) {
+        SCOPED_TRACE(was_rebooted);
+        isclose(handle);
+        if (was_rebooted)
+            std::fstream(path + ".lok", std::ios::in | std::ios::out).seekp(offsetof(control_block, boot))
+                << "an earlier one";
+        const file_descriptor control(path + ".lok", O_RDONLY), index(path + ".idx", O_RDONLY);
+        struct flock all = {};
+        all.l_type = F_RDLCK;
+        for (const file_descriptor* file : {&control, &index})
+            ASSERT_EQ(fcntl(file->get(), F_OFD_SETLK, &all), 0);
+
+        handle = isopen(path, ISINOUT + ISMANULOCK);
+        ASSERT_GE(handle, 0) << iserrno;
+        EXPECT_EQ(iswrcurr(handle, make_record(40 + was_rebooted).data()), 0) << iserrno;
+        const auto lock_5 = [&] {
+            int own = isopen(path, ISINOUT + ISMANULOCK);
+            buffer = make_record(5);
+            isread(own, buffer.data(), ISEQUAL + ISLOCK);
+        };
+        neighbour holder(lock_5);
+        ASSERT_EQ(*holder.answer.data, 0);
+        EXPECT_EQ(read(5, ISEQUAL + ISLOCK), ISERR_LOCKED);
+        holder.end();
+        EXPECT_EQ(read(5, ISEQUAL + ISLOCK), 0);
+        wait_for(start_child([&] {  // dies as the owner, in the middle of a change
+            int own = isopen(path, ISINOUT + ISMANULOCK);
+            storage_test.die_at = storage_test.steps + 7;
+            return iswrcurr(own, make_record(50 + was_rebooted).data());
+        }));
+        EXPECT_EQ(iswrcurr(handle, make_record(60 + was_rebooted).data()), 0) << iserrno;
+        control_patience = 0.05;
+        EXPECT_EQ(isopen(path, ISINOUT + ISEXCLLOCK), -1);
+        control_patience = 60;
+
+        all.l_type = F_UNLCK;
+        ASSERT_EQ(fcntl(control.get(), F_OFD_SETLK, &all), 0);
+        neighbour newcomer(lock_5);
+        EXPECT_EQ(*newcomer.answer.data, ISERR_LOCKED) << "who sees those that came in otherwise";
+        newcomer.end();
+        isclose(handle);
+        EXPECT_EQ(faults_of(path), "");
+        EXPECT_FALSE(std::filesystem::exists(path + ".lok.gate"));
+        handle = isopen(path, ISINOUT + ISMANULOCK);
     }
 }
 

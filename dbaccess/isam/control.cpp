@@ -9,6 +9,7 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <thread>
 
@@ -34,14 +35,20 @@ static struct flock byte_range(control_byte byte, byte_mode mode, std::uint32_t 
     return range;
 }
 
-bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::uint32_t row) {
+bool lock_byte(const mapped_file& file, control_byte byte, byte_mode mode, std::uint32_t row) {
     struct flock range = byte_range(byte, mode, row);
-    return fcntl(control.file.descriptor, F_OFD_SETLK, &range) == 0;
+    return fcntl(file.descriptor, F_OFD_SETLK, &range) == 0;
 }
 
-bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row, byte_mode mode) {
+bool byte_is_taken(const mapped_file& file, control_byte byte, std::uint32_t row, byte_mode mode) {
     struct flock range = byte_range(byte, mode, row);
-    return fcntl(control.file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
+    return fcntl(file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
+}
+
+bool is_kept_alone(const mapped_file& file) {
+    struct flock range = byte_range(control_byte::setup, byte_mode::shared, 0);
+    range.l_len = static_cast<std::int64_t>(control_byte::rows) + max_rows;
+    return fcntl(file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
 }
 
 bool lock_index(const mapped_file& index, byte_mode mode, int patience) {
@@ -67,9 +74,7 @@ void show_use(const mapped_file& index, std::uint32_t row) {
 
 bool is_used_for_changes(const mapped_file& index) {
     for (int turn = 0; turn < index_patience; turn++) {  // a killed process may lose its others first
-        struct flock range = byte_range(control_byte::writers, byte_mode::shared, 0);
-        range.l_len = static_cast<std::int64_t>(control_byte::rows) + max_rows;  // with the rows
-        if (fcntl(index.descriptor, F_OFD_GETLK, &range) == 0 && range.l_type == F_UNLCK) return false;
+        if (!is_kept_alone(index)) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     return true;
@@ -89,11 +94,11 @@ static bool has_waited_enough(clock_type::time_point start, clock_type::time_poi
            seconds_since(start) > control_patience * (program_is_ending() ? 1 : longest_in_patiences);
 }
 
-bool wait_for_setup(shared_control& control, byte_mode mode) {
+bool wait_with_progress(const shared_control& control, const std::function<bool()>& take) {
     const clock_type::time_point begun = clock_type::now();
     clock_type::time_point start = begun;
     std::uint64_t seen = progress_of(control);
-    while (!lock_byte(control, control_byte::setup, mode)) {
+    while (!take()) {
         std::this_thread::sleep_for(std::chrono::microseconds(500));
         if (std::uint64_t now = progress_of(control); now != seen) {
             seen = now;
@@ -102,6 +107,10 @@ bool wait_for_setup(shared_control& control, byte_mode mode) {
         if (has_waited_enough(begun, start)) return false;
     }
     return true;
+}
+
+bool wait_for_setup(shared_control& control, byte_mode mode) {
+    return wait_with_progress(control, [&] { return lock_byte(control, control_byte::setup, mode); });
 }
 
 void control_show_progress(shared_control& control) {
@@ -133,6 +142,16 @@ bool control_is_of_another_machine(const shared_control& control) {
     const char* boot = control.block->boot;
     return boot[0] != 0 && this_boot()[0] != 0 &&
            std::memcmp(boot, this_boot().data(), this_boot().size()) != 0;
+}
+
+bool control_has_guarded(const shared_control& control, const mapped_file& index) {
+    char mark[sizeof control_mark];
+    std::uint64_t guarded = 0;
+    const int file = control.file.descriptor;
+    return pread(file, mark, sizeof mark, 0) == sizeof mark &&
+           std::memcmp(mark, control_mark, sizeof mark) == 0 &&
+           pread(file, &guarded, sizeof guarded, offsetof(control_block, guarded)) == sizeof guarded &&
+           guarded == index.inode;
 }
 
 static constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
@@ -205,16 +224,16 @@ int control_add_journal_slots(shared_control& control) {
     return 0;
 }
 
-bool control_claim_row(shared_control& control) {
-    for (std::uint32_t row = 1; row < max_rows; row++) {
-        if (!lock_byte(control, control_byte::rows, byte_mode::alone, row)) continue;
-        std::uint32_t generation = (control.rows()[row] + 1) % generations;
-        __atomic_store_n(&control.rows()[row], generation, __ATOMIC_SEQ_CST);
-        control.me = row * generations + generation;
-        if (row < named_rows) control.block->processes[row] = getpid();
-        return true;
-    }
-    return false;
+bool control_claim_row(shared_control& control, mapped_file* guarded) {
+    std::uint32_t row = 1;
+    while (row < max_rows && !lock_byte(control, control_byte::rows, byte_mode::alone, row)) row++;
+    const bool in_gate = row == max_rows;
+    if (in_gate && (guarded == nullptr || !claim_row_in_gate(control, *guarded, row))) return false;
+    std::uint32_t generation = (control.rows()[row] + 1) % generations;
+    if (row < named_rows) control.block->processes[row] = in_gate ? -getpid() : getpid();
+    __atomic_store_n(&control.rows()[row], generation, __ATOMIC_SEQ_CST);
+    control.me = row * generations + generation;
+    return true;
 }
 
 std::uint32_t control_row(const shared_control& control) {
@@ -223,7 +242,7 @@ std::uint32_t control_row(const shared_control& control) {
 
 std::int32_t control_process(const shared_control& control, std::uint32_t identity) {
     const std::uint32_t row = (identity & ~has_waiters) / generations;
-    return row < named_rows ? load_once(control.block->processes[row]) : 0;
+    return row < named_rows ? std::abs(load_once(control.block->processes[row])) : 0;
 }
 
 void control_drop_locks(shared_control& control) {
@@ -238,7 +257,10 @@ bool control_lives(shared_control& control, std::uint32_t identity) {
     if (row == 0 || row >= max_rows) return false;
     if (row == control.me / generations) return identity == control.me;
     if (__atomic_load_n(&control.rows()[row], __ATOMIC_SEQ_CST) != identity % generations) return false;
-    return byte_is_taken(control, control_byte::rows, row);
+    if (byte_is_taken(control, control_byte::rows, row, byte_mode::shared)) return true;
+    // Perhaps a reader's lock has taken the place of a dead one's: see rule 11.
+    return byte_is_taken(control, control_byte::rows, row) && row < named_rows &&
+           load_once(control.block->processes[row]) < 0 && has_row_in_gate(control, row);
 }
 
 // --- waiting for the owner: rule 9

@@ -29,12 +29,17 @@
 //     was stopped, takes it.
 // 10. One of a crowd comes to most pages only once or twice. He reads and writes them with calls of the
 //     system, which cost less than a page's first use through a map.
+// 11. Whoever may only read the files can keep shared locks on any byte of them and of the control file, so
+//     that nobody gets a lock alone. Hence a shared lock proves nothing. Where one alone can't be had, the
+//     byte is locked shared, and alone in the gate, PATH.lok.gate, which only those can open who may change
+//     the files. It is made when it is needed, and removed by the next one who has the files to himself.
 #pragma once
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 
 #include "dbaccess/isam/format.h"
 #include "dbaccess/isam/storage.h"
@@ -81,11 +86,12 @@ struct control_block {
     std::uint64_t lock_table;                                       // first block * 256 + log2 of its words
     std::uint32_t locks;                                            // words in use, at least
     std::uint32_t journal_slots;                                    // pages that the journals have room for
-    std::uint32_t value_locks;           // those of the locks that are on key values, at least
-    undo_room kept;                      // for all processes, at least
-    std::atomic<std::uint32_t> next;     // identity of who waits for the owner, and the bit `has_waiters`
-    std::uint64_t guarded;               // inode of the index file
-    std::int32_t processes[named_rows];  // whose rows the first ones are, for who waits for their locks
+    std::uint32_t value_locks;        // those of the locks that are on key values, at least
+    undo_room kept;                   // for all processes, at least
+    std::atomic<std::uint32_t> next;  // identity of who waits for the owner, and the bit `has_waiters`
+    std::uint64_t guarded;            // inode of the index file
+    // Whose rows the first ones are, for who waits for their locks. Below 0: his row is locked in the gate.
+    std::int32_t processes[named_rows];
 };
 
 // Blocks of the control file, in this order.
@@ -96,7 +102,7 @@ static_assert(std::atomic<std::uint64_t>::is_always_lock_free);
 inline constexpr std::uint32_t has_waiters = 0x80000000;
 
 struct shared_control {
-    mapped_file file;
+    mapped_file file, gate;
     control_block* block = nullptr;
     std::uint32_t me = 0;           // this process: row * 2^19 + generation
     std::uint32_t data_blocks = 0;  // size of one data image
@@ -139,10 +145,19 @@ enum class control_byte : std::int64_t {
 enum class byte_mode { free, shared, alone };
 
 // False when another process's lock is in the way.
-bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::uint32_t row = 0);
+bool lock_byte(const mapped_file& file, control_byte byte, byte_mode mode, std::uint32_t row = 0);
+inline bool lock_byte(shared_control& control, control_byte byte, byte_mode mode, std::uint32_t row = 0) {
+    return lock_byte(control.file, byte, mode, row);
+}
 // Does another process's lock keep this one from locking it so?
-bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row = 0,
+bool byte_is_taken(const mapped_file& file, control_byte byte, std::uint32_t row = 0,
                    byte_mode mode = byte_mode::alone);
+inline bool byte_is_taken(shared_control& control, control_byte byte, std::uint32_t row = 0,
+                          byte_mode mode = byte_mode::alone) {
+    return byte_is_taken(control.file, byte, row, mode);
+}
+// Has another process locked any byte for itself alone? Only who may write the file can.
+bool is_kept_alone(const mapped_file& file);
 // The byte `writers` of the index file itself. False when another process has it, with whichever control
 // file, for so many milliseconds.
 inline constexpr int index_patience = 500;
@@ -154,11 +169,23 @@ bool keep_unchanged(const mapped_file& index);
 // also locks there the byte of his row, for himself alone, which others can't.
 void show_use(const mapped_file& index, std::uint32_t row);
 bool is_used_for_changes(const mapped_file& index);  // by another process, with whichever control file
-// Waits for the byte `setup`, as long as its holder makes progress.
+// Waits until `take` gives true, as long as those who come make progress.
+bool wait_with_progress(const shared_control& control, const std::function<bool()>& take);
 bool wait_for_setup(shared_control& control, byte_mode mode);
+
+// See rule 11. `guarded` is the index file.
+inline constexpr char gate_ending[] = ".gate";
+extern int gate_patience;  // milliseconds for readers to leave `setup`, which they need while they come
+bool wait_for_gate(shared_control& control, mapped_file& guarded);  // stands for `setup` alone
+void leave_setup(shared_control& control);
+bool others_change_files(const shared_control& control);  // asked under `setup`
+bool claim_row_in_gate(shared_control& control, mapped_file& guarded, std::uint32_t& row);
+bool has_row_in_gate(const shared_control& control, std::uint32_t row);
+void remove_gate(const std::string& control_name);  // by who has the files to himself
 
 // Opens the control file of the file `guarded`, or makes it. Whoever may use that file may use this one.
 int control_open(shared_control& control, const std::string& name, mapped_file& guarded);
+int control_open_gate(shared_control& control, mapped_file& guarded);
 // Whoever may rename files in the folder can give a control file's name to another user's private one, or to
 // one of his own, to read there what is changed in `guarded`. So what isn't known as one, or belongs to
 // somebody who may not change that file, loses the name, unread and unwritten, and the caller begins anew;
@@ -182,11 +209,12 @@ int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32
 int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);
 bool control_is_of_another_machine(const shared_control& control);  // once it is known to be in use
-void control_show_progress(shared_control& control);                // to those who wait for `setup`
+bool control_has_guarded(const shared_control& control, const mapped_file& index);  // asks the file itself
+void control_show_progress(shared_control& control);  // to those who wait for `setup`
 
-bool control_claim_row(shared_control& control);
-std::uint32_t control_row(const shared_control& control);  // the lowest that was free
-void control_drop_locks(shared_control& control);          // all of this process, without the right to change
+bool control_claim_row(shared_control& control, mapped_file* guarded = nullptr);  // with it, by rule 11
+std::uint32_t control_row(const shared_control& control);                         // the lowest that was free
+void control_drop_locks(shared_control& control);  // all of this process, without the right to change
 bool control_lives(shared_control& control, std::uint32_t identity);
 std::int32_t control_process(const shared_control& control, std::uint32_t identity);  // 0: unknown
 

@@ -66,9 +66,17 @@ bool index_has_no_other_readers(mapped_file& index, mapped_file& data) {
            (!(a.st_mode & S_IRGRP) || ((b.st_mode & S_IRGRP) && a.st_gid == b.st_gid));
 }
 
-static bool has_rights(int descriptor, mapped_file& guarded) {
+enum class audience { users, writers };  // of the guarded file
+
+static bool read_model(mapped_file& guarded, audience who, struct stat& model) {
+    if (fstat(storage_descriptor(guarded), &model) != 0) return false;
+    if (who == audience::writers) model.st_mode = (model.st_mode & 0222) | (model.st_mode & 0222) << 1;
+    return true;
+}
+
+static bool has_rights(int descriptor, mapped_file& guarded, audience who = audience::users) {
     struct stat model, own;
-    if (fstat(storage_descriptor(guarded), &model) != 0 || fstat(descriptor, &own) != 0) return false;
+    if (!read_model(guarded, who, model) || fstat(descriptor, &own) != 0) return false;
     const bool same_group = model.st_gid == own.st_gid;
     if (same_group && model.st_uid == own.st_uid) return (own.st_mode & 0777) == (model.st_mode & 0666);
     const rights_list wanted = list_for(model, same_group);
@@ -77,9 +85,9 @@ static bool has_rights(int descriptor, mapped_file& guarded) {
            std::memcmp(&found, &wanted, sizeof found) == 0;
 }
 
-static void give_rights(int descriptor, mapped_file& guarded) {
+static void give_rights(int descriptor, mapped_file& guarded, audience who = audience::users) {
     struct stat model, own;
-    if (fstat(storage_descriptor(guarded), &model) != 0 || fstat(descriptor, &own) != 0) return;
+    if (!read_model(guarded, who, model) || fstat(descriptor, &own) != 0) return;
     if (own.st_nlink > 1) return;  // a link that someone laid to a file of another
     bool same_owner = model.st_uid == own.st_uid || fchown(descriptor, model.st_uid, model.st_gid) == 0;
     bool same_group =
@@ -118,13 +126,13 @@ int control_refuse_stranger(shared_control& control, mapped_file& guarded, bool&
 
 // The file gets its name when it has its rights, where the file system can do that: a maker who dies in
 // between would shut all others out.
-static int make_control(const std::string& name, mapped_file& guarded) {
+static int make_control(const std::string& name, mapped_file& guarded, audience who = audience::users) {
     const rightful_place place(name);
     if (!place.folder) return errno;
     const int folder = place.folder.get();
     int descriptor = openat(folder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
     if (descriptor >= 0) {
-        give_rights(descriptor, guarded);
+        give_rights(descriptor, guarded, who);
         std::string nameless = "/proc/self/fd/" + std::to_string(descriptor);
         bool named = linkat(AT_FDCWD, nameless.c_str(), folder, place.name.c_str(), AT_SYMLINK_FOLLOW) == 0;
         close(descriptor);
@@ -132,7 +140,7 @@ static int make_control(const std::string& name, mapped_file& guarded) {
     }
     descriptor = openat(folder, place.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (descriptor < 0) return errno == EEXIST ? 0 : errno;
-    give_rights(descriptor, guarded);
+    give_rights(descriptor, guarded, who);
     close(descriptor);
     return 0;
 }
@@ -162,4 +170,23 @@ int control_open(shared_control& control, const std::string& name, mapped_file& 
         if (int refused = make_control(name, guarded)) return refused;
     }
     return error;
+}
+
+int control_open_gate(shared_control& control, mapped_file& guarded) {
+    const std::string name = control.file.path + gate_ending;
+    int error = 0;
+    bool is_new = false;
+    for (int turn = 0; turn < 100; turn++) {  // others make and remove it too
+        error = storage_open(control.gate, name, O_RDWR | O_NOFOLLOW);
+        // One with other rights may be of somebody who can only read the files by now.
+        const bool is_right = error == 0 && (is_new || is_kept_alone(control.gate) ||
+                                             has_rights(control.gate.descriptor, guarded, audience::writers));
+        if (is_right) return 0;
+        storage_close(control.gate);
+        if (error == 0 && unlink_rightly_named(name) != 0 && errno != ENOENT) return errno;
+        if (error != 0 && error != ENOENT) return error;
+        if (int refused = make_control(name, guarded, audience::writers)) return refused;
+        is_new = true;
+    }
+    return error != 0 ? error : EACCES;
 }

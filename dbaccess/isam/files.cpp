@@ -24,8 +24,7 @@ static std::vector<std::unique_ptr<isam_file>> open_files;
 // A child has inherited descriptors and maps, but its parent's row is not its own: it forgets all files. The
 // locks stay with the parent.
 static void forget_files() {
-    for (const std::unique_ptr<isam_file>& file : open_files)
-        for (mapped_file* part : {&file->index, &file->data, &file->control.file}) storage_close(*part);
+    for (const std::unique_ptr<isam_file>& file : open_files) close_parts(*file);
     for (std::unique_ptr<isam_file>& file : open_files) file.release();  // handles still point there
     open_files.clear();
     times_forked++;
@@ -208,8 +207,21 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
     if (file.only_readable)
         return control.file.descriptor < 0 || lock_byte(control, control_byte::readers, byte_mode::shared);
     first = lock_byte(control, control_byte::writers, byte_mode::alone);
-    return first ||
-           (errno == EAGAIN && !exclusive && lock_byte(control, control_byte::writers, byte_mode::shared));
+    if (first) {
+        if (control.gate.descriptor < 0) remove_gate(control.file.path);
+        return true;
+    }
+    if (errno != EAGAIN || exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared))
+        return false;
+    first = !others_change_files(control);
+    return true;
+}
+
+// Not with another control file either, which was perhaps deleted: see rule 6. Where readers keep the index
+// file locked, one that has guarded it before can vouch for that.
+static bool is_first_at_index(isam_file& file, int patience) {
+    return lock_index(file.index, byte_mode::alone, patience) ||
+           (control_has_guarded(file.control, file.index) && !is_used_for_changes(file.index));
 }
 
 // Of who only reads too, in milliseconds.
@@ -226,7 +238,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     if (file.only_readable) return watch(file, use, exclusive);
     if (first) {
         const int patience = use == file_use::read ? patience_with_readers : index_patience;
-        if (!lock_index(file.index, byte_mode::alone, patience)) return ISERR_LOCKED;
+        if (!is_first_at_index(file, patience)) return ISERR_LOCKED;
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
@@ -235,18 +247,19 @@ static int join(isam_file& file, file_use use, bool exclusive) {
         if (int error = map_control(file)) return error;
         if (control_is_of_another_machine(control) || !speaks_of(*control.block, file)) return ISERR_LOCKED;
     }
-    if (!control_claim_row(control)) return ISERR_TOO_MANY_FILES;
+    if (!control_claim_row(control, &file.index)) return ISERR_TOO_MANY_FILES;
     show_use(file.index, control_row(control));
     return lock_index(file.index, byte_mode::shared) ? 0 : ISERR_LOCKED;
 }
 
 void close_parts(isam_file& file) {
-    for (mapped_file* part : {&file.index, &file.data, &file.control.file}) storage_close(*part);
+    for (mapped_file* part : {&file.index, &file.data, &file.control.file, &file.control.gate})
+        storage_close(*part);
 }
 
 // Do processes that may only read the file keep it, for longer than they need to come?
-static bool readers_stay(shared_control& control) {
-    for (int turn = 0; turn < patience_with_readers; turn++) {
+static bool readers_stay(shared_control& control, int patience) {
+    for (int turn = 0; turn < patience; turn++) {
         const bool is_kept = byte_is_taken(control, control_byte::setup) &&
                              !byte_is_taken(control, control_byte::setup, 0, byte_mode::shared);
         if (!is_kept) return false;
@@ -257,7 +270,10 @@ static bool readers_stay(shared_control& control) {
 
 static bool come_in(isam_file& file, bool for_changes) {
     if (file.only_readable) return wait_for_setup(file.control, byte_mode::shared);
-    return (for_changes || !readers_stay(file.control)) && wait_for_setup(file.control, byte_mode::alone);
+    if (lock_byte(file.control, control_byte::setup, byte_mode::alone)) return true;
+    const int patience = for_changes ? gate_patience : patience_with_readers;
+    if (!readers_stay(file.control, patience) && wait_for_setup(file.control, byte_mode::alone)) return true;
+    return for_changes && readers_stay(file.control, 1) && wait_for_gate(file.control, file.index);
 }
 
 static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) {
@@ -273,7 +289,7 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
     again = !names_lead_here(file);
     int error = again || file.only_readable ? 0 : control_refuse_stranger(file.control, file.index, again);
     if (error == 0 && !again) error = join(file, use, exclusive);
-    if (controlled) lock_byte(file.control, control_byte::setup, byte_mode::free);
+    if (controlled) leave_setup(file.control);
     return error;
 }
 

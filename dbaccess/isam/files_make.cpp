@@ -235,6 +235,7 @@ int remove_names(const std::string& path, is_witness* witness) {
     if (error != 0) return error;
     tidy_names(path);  // what stays of it is in nobody's way
     unlink_rightly_named(control);
+    remove_gate(control);
     return 0;
 }
 

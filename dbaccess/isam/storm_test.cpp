@@ -1,9 +1,13 @@
 // Many processes on one file, killed at random moments: no index may break, no acknowledged change may get
 // lost, no reader may see half a record, no lock may survive its holder.
+#include <fcntl.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
 
+#include "lib/descriptor.h"
+#include "lib/scoped_value.h"
 #include "tests/support/isam_testing.h"
 
 namespace {
@@ -132,13 +136,30 @@ int kill_at_random(std::mt19937& random, std::vector<pid_t>& children, double se
     return kills;
 }
 
-class kill_storm : public testing::TestWithParam<const char*> {};
+struct storm_place {
+    const char *name, *directory;
+    bool has_hostile_reader = false;
+};
+class kill_storm : public testing::TestWithParam<storm_place> {};
+
+// As somebody can who may only read the files.
+int lock_for_ever(const std::string& path, std::uint32_t seed) {
+    std::mt19937 random(seed);
+    const file_descriptor files[] = {file_descriptor(path + ".lok", O_RDONLY),
+                                     file_descriptor(path + ".idx", O_RDONLY)};
+    while (true) {
+        struct flock all = {};
+        all.l_type = random() % 3 ? F_RDLCK : F_UNLCK;
+        fcntl(files[random() % 2].get(), F_OFD_SETLK, &all);
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
+    }
+}
 
 }  // namespace
 
 TEST_P(kill_storm, kills_break_no_index_and_lose_no_change) {
     std::mt19937 random(random_seed());
-    scratch_directory directory(GetParam());
+    scratch_directory directory(GetParam().directory);
     std::string path = directory.file("storm");
     int built = isbuild(path, record_length, &by_number, ISINOUT + ISEXCLLOCK);
     ASSERT_EQ(isaddindex(built, &by_group), 0) << iserrno;
@@ -153,9 +174,16 @@ TEST_P(kill_storm, kills_break_no_index_and_lose_no_change) {
                                     : read_for_ever(path, storm, seed);
         });
     };
+    const scoped_value<int> patience(gate_patience, 2);
     std::vector<pid_t> children;
     for (std::size_t number = 0; number < writers + readers; number++) children.push_back(start(number));
+    const pid_t hostile =
+        GetParam().has_hostile_reader ? start_child([&] { return lock_for_ever(path, random()); }) : 0;
     int kills = kill_at_random(random, children, storm_seconds(), storm->broken, start);
+    if (hostile != 0) {
+        kill(hostile, SIGKILL);
+        wait_for(hostile);
+    }
     std::printf("%d kills, %ld changes, %ld reads\n", kills, storm->changes.load(), storm->reads.load());
     ASSERT_EQ(storm->broken, 0) << "a process found something wrong in this line";
     ASSERT_EQ(faults_of(path), "");
@@ -294,6 +322,7 @@ TEST(storms, whoever_comes_while_indexes_come_and_go_finds_the_file_locked_or_wh
     EXPECT_EQ(faults_of(path), "");
 }
 
-INSTANTIATE_TEST_SUITE_P(on, kill_storm, testing::Values("/tmp", "/dev/shm"), [](const auto& where) {
-    return std::string(where.param == std::string("/tmp") ? "disk" : "memory");
-});
+INSTANTIATE_TEST_SUITE_P(on, kill_storm,
+                         testing::Values(storm_place{"disk", "/tmp"}, storm_place{"memory", "/dev/shm"},
+                                         storm_place{"locked_files", "/tmp", true}),
+                         [](const auto& where) { return where.param.name; });

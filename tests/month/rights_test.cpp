@@ -450,6 +450,20 @@ TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
     EXPECT_EQ(carl.wait_for_end(), 0) << carl.screen();
 }
 
+TEST_F(rights, nobody_keeps_a_file_from_its_writers_that_he_may_only_read) {
+    site().as("carl", "rm -f notes.* && zorspl -b 0 noted && chmod 644 notes.*");
+    terminal ann = site().at_terminal("ann", R"(/usr/bin/python3 -c '
+import fcntl
+files = [open("notes." + part, "rb") for part in ("idx", "dat", "lok")]
+for file in files: fcntl.lockf(file, fcntl.LOCK_SH)
+input("Kept")')");
+    ann.wait_for("Kept");
+    EXPECT_EQ(site().as("carl", "timeout 60 zorspl -b 0 noted 2>&1; echo \"<$?>\""), "<0>\n");
+    ann.type("\r");
+    ann.wait_for_end();
+    EXPECT_HOLDS(site().as("carl", "bcheck notes; ls notes.*; rm notes.*"), "good");
+}
+
 TEST_F(rights, what_others_have_written_commands_no_terminal) {
     site().as("ann", R"(mkdir odd && cd odd && odd=$(printf '\033]0;odd\007')
         for file in "$odd.spl" "$odd.idx"; do echo > "$file"; done

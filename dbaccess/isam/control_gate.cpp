@@ -1,0 +1,73 @@
+// How those who may change the files come in, and are known to be there, whatever others who may only read
+// them keep locked. See control.h, rule 11.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "dbaccess/isam/control.h"
+#include "lib/rightful_names.h"
+
+int gate_patience = 500;
+
+bool wait_for_gate(shared_control& control, mapped_file& guarded) {
+    // With this, nobody comes in who has `setup` alone, and nobody removes the gate.
+    if (!wait_for_setup(control, byte_mode::shared)) return false;
+    const auto pass = [&] {
+        if (control_open_gate(control, guarded) != 0) return false;
+        if (lock_byte(control.gate, control_byte::setup, byte_mode::alone) &&
+            storage_has_name(control.gate, control.gate.path))
+            return true;
+        storage_close(control.gate);
+        return false;
+    };
+    if (wait_with_progress(control, pass)) return true;
+    lock_byte(control, control_byte::setup, byte_mode::free);
+    return false;
+}
+
+static bool is_in_gate(const shared_control& control) {
+    return control.gate.descriptor >= 0 && control.me != 0 && control_row(control) < named_rows &&
+           load_once(control.block->processes[control_row(control)]) < 0;
+}
+
+void leave_setup(shared_control& control) {
+    if (control.gate.descriptor >= 0) lock_byte(control.gate, control_byte::setup, byte_mode::free);
+    if (!is_in_gate(control)) storage_close(control.gate);
+    lock_byte(control, control_byte::setup, byte_mode::free);
+}
+
+// Asks the gate, which this process may have open: its own locks count only for others. Who can't see it must
+// take it that somebody is there.
+template <class question>
+static bool ask_gate(const shared_control& control, bool without, question is_there) {
+    if (control.gate.descriptor >= 0) return is_there(control.gate);
+    mapped_file gate;
+    const int error = storage_open(gate, control.file.path + gate_ending, O_RDONLY | O_NOFOLLOW);
+    const bool answer = error == 0 ? is_there(gate) : error != ENOENT || without;
+    storage_close(gate);
+    return answer;
+}
+
+bool others_change_files(const shared_control& control) {
+    return is_kept_alone(control.file) || ask_gate(control, false, is_kept_alone);
+}
+
+bool claim_row_in_gate(shared_control& control, mapped_file& guarded, std::uint32_t& row) {
+    if (control.gate.descriptor < 0 && control_open_gate(control, guarded) != 0) return false;
+    for (row = 1; row < named_rows; row++) {
+        if (!lock_byte(control.gate, control_byte::rows, byte_mode::alone, row)) continue;
+        if (lock_byte(control, control_byte::rows, byte_mode::shared, row)) return true;
+        lock_byte(control.gate, control_byte::rows, byte_mode::free, row);
+    }
+    return false;
+}
+
+bool has_row_in_gate(const shared_control& control, std::uint32_t row) {
+    return ask_gate(control, true, [&](const mapped_file& gate) {
+        return byte_is_taken(gate, control_byte::rows, row, byte_mode::shared);
+    });
+}
+
+void remove_gate(const std::string& control_name) {
+    const std::string name = control_name + gate_ending;
+    if (access(name.c_str(), F_OK) == 0) unlink_rightly_named(name);
+}
