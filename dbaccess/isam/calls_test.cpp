@@ -81,6 +81,50 @@ struct neighbour {
 
 }  // namespace
 
+// The control file vouches for the indexes, so nobody compares them when the file is opened.
+TEST_F(indexed_file, a_damaged_one_neither_seems_shorter_nor_leads_in_circles) {
+    constexpr std::size_t first_tree = page_size + meta_page::trees + meta_page::tree_size;
+    const file_descriptor data(path + ".dat", O_RDWR), index(path + ".idx", O_RDWR);
+    std::uint8_t root[4];
+    ASSERT_EQ(pread(index.get(), root, 4, first_tree), 4);
+    const std::size_t leaf = get_be32(root) * page_size;
+    const struct {
+        const char* damage;
+        const file_descriptor& part;
+        std::size_t at;
+        char byte;
+    } cases[] = {
+        {"a higher key in a record", data, 9, '9'},
+        {"a lower key in a record", data, 9 * (record_length + 1) + 8, '0'},
+        {"a record taken for deleted", data, record_length, 0},
+        {"an index without levels", index, first_tree + 7, 0},
+        {"fewer entries", index, leaf + node_page::count + 1, 7},
+        {"an entry out of order", index, leaf + node_page::entries + 9, '9'},
+        {"an entry for another record", index, leaf + node_page::entries + 13, 2},
+    };
+    for (const auto& [damage, part, at, byte] : cases) {
+        SCOPED_TRACE(damage);
+        char sound;
+        ASSERT_EQ(pread(part.get(), &sound, 1, static_cast<off_t>(at)), 1);
+        isclose(handle);
+        ASSERT_EQ(pwrite(part.get(), &byte, 1, static_cast<off_t>(at)), 1);
+        reopen();
+        int steps = 0;
+        for (const auto& [end, way] : {std::pair{ISFIRST, ISNEXT}, {ISLAST, ISPREV}}) {
+            bool reads = isstart(handle, &by_name, 0, nullptr, end) == 0;
+            for (steps = 0; reads; reads = isread(handle, buffer.data(), way) == 0) ASSERT_LE(steps++, 20);
+            EXPECT_EQ(iserrno, ISERR_FORMAT) << way;
+        }
+        buffer = {};  // as programs do that come back to the file
+        for (steps = 0; isstart(handle, &by_name, 0, buffer.data(), ISGREAT) == 0 &&
+                        isread(handle, buffer.data(), ISNEXT) == 0;)
+            ASSERT_LE(steps++, 20);
+        isclose(handle);
+        ASSERT_EQ(pwrite(part.get(), &sound, 1, static_cast<off_t>(at)), 1);
+        reopen();
+    }
+}
+
 TEST_F(indexed_file, a_long_scan_sees_what_changes_ahead_of_it) {
     for (int number = 21; number <= 700; number++) ASSERT_EQ(iswrcurr(handle, make_record(number).data()), 0);
     const int other = isopen(path, ISINOUT + ISMANULOCK);

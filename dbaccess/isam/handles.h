@@ -24,20 +24,30 @@ struct isam_handle {
     int key = 0;  // which index: 1 to the number of keys; 0: record-number order
     enum place place = place::start;
     std::uint32_t number = 0;
-    // Key value and number of that record, and of the one where the handle stood before its last read.
-    tree_entry entries[2] = {};
-    int entry_now = 0;
+    // Key value and number of that record, of the one where the handle stood before its last read, and of the
+    // one that was found last.
+    tree_entry entries[3] = {};
+    int entry_now = 0, entry_before = 1;
     struct {
         bool known = false;
         enum place place = place::start;
         std::uint32_t number = 0;
     } before_read;
     tree_entry& entry() { return entries[entry_now]; }
+    tree_entry& found() { return entries[3 - entry_now - entry_before]; }
 
     // The way to that entry, good as long as the file's state is `path_state`.
     tree path_tree = {};
     tree_path path = {};
     std::uint64_t path_state = 0;
+
+    // How many records it has read in a row, from one end of its index on, while the file's state was the
+    // same.
+    struct {
+        int how = 0;  // ISNEXT, ISPREV; 0: not from an end
+        std::uint32_t count = 0;
+        std::uint64_t state = 0;
+    } scan;
 
     // Copies of records that follow each other in the file, good as long as its state is the same.
     struct {

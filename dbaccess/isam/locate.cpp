@@ -170,11 +170,41 @@ int fetch(isam_handle& handle, const page_view& view, std::uint32_t number) {
     return handle.record.back() == record_exists ? 0 : ISERR_NOT_FOUND;
 }
 
+// An index that has lost records looks like one at its end. Without a control file
+// nobody sees whether the file has changed meanwhile.
+static bool misses_records(const isam_handle& handle, const page_view& view, int how) {
+    const std::uint8_t* meta = find_page(view, 1);
+    const auto& scan = handle.scan;
+    const bool from_end = how == ISFIRST || how == ISLAST;
+    if (meta == nullptr || handle.file->control.block == nullptr ||
+        (!from_end && (scan.how != how || scan.state != view.state)))
+        return false;
+    return load32(meta + meta_page::records) != (from_end ? 0 : scan.count);
+}
+
+// A record found by an index has the value that stands there, and lies in the direction asked for: or else a
+// program that goes on from its value would come by the same records for ever.
+static bool fits_index(isam_handle& handle, int key, int how) {
+    const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
+    const auto length = static_cast<std::size_t>(order.length);
+    const std::uint8_t* found = handle.found().data();
+    if (std::memcmp(found, path_entry(handle.path_tree, handle.path), length) != 0) return false;
+    if ((how != ISNEXT && how != ISPREV) || handle.place == place::start) return true;
+    const int way = std::memcmp(found, handle.entry().data(), length + 4);
+    return how == ISPREV ? way < 0 : handle.place == place::on ? way > 0 : way >= 0;
+}
+
 int find_record(isam_handle& handle, int key, const page_view& view, const search& search,
                 std::uint32_t& number) {
-    if (int error = locate(handle, key, view, search, number)) return error;
-    if (search.how == ISNEXT && fetch_in_scan(handle, view, number)) return 0;
-    int error = fetch(handle, view, number);
-    return error == ISERR_NOT_FOUND && search.how != ISCURR ? ISERR_FORMAT
-                                                            : error;  // an index names no deleted record
+    if (int error = locate(handle, key, view, search, number))
+        return error == ISERR_END && key > 0 && misses_records(handle, view, search.how) ? ISERR_FORMAT
+                                                                                         : error;
+    if (search.how != ISNEXT || !fetch_in_scan(handle, view, number))
+        if (int error = fetch(handle, view, number))  // an index names no deleted record
+            return error == ISERR_NOT_FOUND && search.how != ISCURR ? ISERR_FORMAT : error;
+    if (key == 0) return 0;
+    const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
+    key_value(order.desc, handle.record.data(), handle.found().data());
+    put_number(handle.found().data(), order.length, number);
+    return search.how == ISCURR || fits_index(handle, key, search.how) ? 0 : ISERR_FORMAT;
 }

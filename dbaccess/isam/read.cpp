@@ -1,5 +1,6 @@
 // The calls that position and read.
 #include <cstring>
+#include <utility>
 
 #include "dbaccess/isam/locate.h"
 #include "dbaccess/isam/record_locks.h"
@@ -46,12 +47,14 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
     std::uint32_t found = 0;
     int error = look_consistently(
         *handle, [&](const page_view& view) { return find_record(*handle, order, view, search, found); });
+    const std::uint64_t state = handle->path_state;
     if (error != 0 || how == ISLAST) handle->path_state = ~std::uint64_t{0};
     if (error != 0 && error != ISERR_END && error != ISERR_NOT_FOUND) return result(error);
     handle->key = order;
     handle->place = by_value ? place::gap : place::start;
     handle->number = search.number + (how == ISGREAT);
     handle->before_read.known = false;
+    handle->scan = {how == ISFIRST ? ISNEXT : how == ISLAST ? ISPREV : 0, 0, state};
     if (error == 0) {
         stand_on(*handle, place::before, found, handle->record.data());
         isrecnum = static_cast<std::int32_t>(found);
@@ -77,12 +80,22 @@ static int read_locked(isam_handle& handle, const search& search, std::uint32_t&
     return error;
 }
 
+// To what find_record has found.
 static void move_on(isam_handle& handle, std::uint32_t found) {
-    const auto place = handle.place;
-    const std::uint32_t number = handle.number;
-    handle.entry_now ^= 1;
-    stand_on(handle, place::on, found, handle.record.data());
-    handle.before_read = {true, place, number};
+    handle.before_read = {true, handle.place, handle.number};
+    handle.entry_before = std::exchange(handle.entry_now, 3 - handle.entry_now - handle.entry_before);
+    handle.place = place::on;
+    handle.number = found;
+}
+
+static void count_scan(isam_handle& handle, int how) {
+    auto& scan = handle.scan;
+    if (how == ISFIRST || how == ISLAST)
+        scan = {how == ISFIRST ? ISNEXT : ISPREV, 1, handle.path_state};
+    else if (how == scan.how && scan.state == handle.path_state)
+        ++scan.count;
+    else
+        scan.how = 0;
 }
 
 int isreturn(int number) {
@@ -92,7 +105,8 @@ int isreturn(int number) {
     handle->place = handle->before_read.place;
     handle->number = handle->before_read.number;
     handle->before_read.known = false;
-    handle->entry_now ^= 1;
+    std::swap(handle->entry_now, handle->entry_before);
+    handle->scan.how = 0;
     handle->path_state = ~std::uint64_t{0};
     return result(0);
 }
@@ -114,7 +128,10 @@ int isread(int number, void* record, int how) {
         return result(error);
     }
     // Another process may have changed the current record's key: reading on goes on from where it stood.
-    if (how != ISCURR || handle->place != place::on) move_on(*handle, found);
+    if (how != ISCURR || handle->place != place::on) {
+        move_on(*handle, found);
+        count_scan(*handle, how == ISCURR ? handle->scan.how : how);
+    }
     std::memcpy(record, handle->record.data(), handle->record.size() - 1);
     isrecnum = static_cast<std::int32_t>(found);
     return result(0);

@@ -6,6 +6,7 @@
 
 std::string database_error_text(int error) {
     const std::string text = err_desc(error);
+    if (error == ISERR_FORMAT) return text + " (bcheck)";  // which tells whether it is damaged
     if (error != tr_cannot_open && error != tr_cannot_write) return text;
     return text + text_format(" (errno=%d)", trans_errno);
 }
