@@ -124,7 +124,8 @@ int iscreate(const std::string& path, int record_length, std::span<const is_key_
 int isbuild(const std::string& path, int record_length, const is_key_desc* primary, int mode);  // and opens
 int isopen(const std::string& path, int mode);
 int isclose(int handle);
-std::array<int, 2> isfiles(int handle);  // descriptors of its data and its index, good until the next call
+// The descriptors of its data and its index, good until the next call.
+std::array<int, 2> isfiles(int handle);
 int iscleanup();  // closes every file
 // With `unseen` it needs no descriptor, and doesn't ask whether the file is in use.
 int iserase(const std::string& path, is_witness* witness = nullptr, bool unseen = false);
