@@ -55,6 +55,7 @@ int close_file(object_info& object, bool keep_position) {
         } else {
             object.rowid = {};
             forget_place(object);
+            object.way = {};
             object.selection = 0;
             object.o_flags &= ~ob_was_insert;  // reading on starts anew
         }

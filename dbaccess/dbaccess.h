@@ -39,6 +39,7 @@ enum : std::uint32_t {
     get_before = 0x100,
     get_after = 0x200,
     get_reached = 0x400,      // of rereading with a lock: see mode_reached
+    get_onward = 0x40000,     // of positioning: on the way to the next record
     update_strict = 0x10000,  // somebody else's equal change is a conflict too
 };
 

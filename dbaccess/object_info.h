@@ -139,6 +139,19 @@ struct object_info {
     } place = at_record;
     // That record as the program has it, when the driver's copy is another one or gone.
     std::vector<std::uint8_t> known;
+    // How the program has come through an indexed file: see passed_records.h.
+    struct way_t {
+        std::vector<std::uint8_t> start;  // the key from which it began; empty: an end of the file
+        bool past_start = false;          // which doesn't belong to it
+        bool backwards = false;
+        std::vector<std::uint32_t> read;    // the numbers of the records that it has brought
+        std::vector<std::uint32_t> passed;  // of those that lie behind and are still to be brought
+        // Where it goes on, when the current record is one of these. As in the object.
+        bool is_left = false;
+        row_id rowid{};
+        place_t place = at_record;
+        std::vector<std::uint8_t> known;
+    } way;
     char state = 0;  // driver letter in use; 0 until the first access
     std::int16_t lock_state = 0;
     bool busy = false;  // in a call: not to be closed in favour of another file

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/passed_records.h"
 #include "dbaccess/record_layer.h"
 #include "dbaccess/running_loops.h"
 #include "display/process/notifications.h"
@@ -116,6 +117,8 @@ int pos_index(object_info& object, int index) {
             isrowid = object.rowid;
             if (object_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
                 object.place = object_info::at_record;
+                begin_way(object, scratch_record());
+                note_on_way(object);
                 ++object.count.positions;
                 return 0;
             }
@@ -130,7 +133,11 @@ int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std:
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
     forget_place(object);
-    const int result = object_io(object, io_op::position, io_lock_mode(options), key ? key : object.record());
+    if (!key) key = object.record();
+    const bool from_end = (options & (get_first | get_last)) != 0;
+    if (!(options & get_onward))
+        begin_way(object, from_end ? nullptr : key, (options & (get_before | get_after)) != 0);
+    const int result = object_io(object, io_op::position, io_lock_mode(options), key);
     const bool backwards = (options & (get_previous | get_last | get_before)) != 0;
     object.o_flags &= ~(ob_no_record | ob_backwards | ob_was_insert | ob_rewritten);
     object.o_flags |= backwards ? std::uint32_t{ob_at_end | ob_backwards} : std::uint32_t{ob_at_start};
@@ -164,6 +171,10 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     object.o_flags &= ~(ob_no_current | ob_backwards | ob_was_insert | ob_rewritten);
     if (result < 0) object.o_flags |= ob_no_record;
     finish_read(object, result, mode, target);
+    if (result >= 0) {
+        begin_way(object, target.buffer);
+        note_on_way(object);
+    }
     object.o_flags |= ob_moved;
     return result;
 }
@@ -191,8 +202,9 @@ static void stand_at_gone(object_info& object, bool forwards) {
     }
 }
 
-// Reads on or back. A locked record that the read came to is the driver's current one: it is tried again,
-// and when it is gone meanwhile, reading goes on behind it.
+// Reads on or back. A locked record that the read came to is the driver's current one: when it is free, or
+// gone, an indexed file stands again where it stood before. Fails when others have come back behind that
+// place.
 static int step(object_info& object, bool forwards, io_mode lock, const read_target& target) {
     const io_mode direction = forwards ? mode_next : mode_previous;
     if (const auto place = std::exchange(object.place, object_info::at_record); place != object.place) {
@@ -214,11 +226,26 @@ static int step(object_info& object, bool forwards, io_mode lock, const read_tar
         }
         if (is_locked_error()) {
             if (!lock_wait(object)) return result;
-            move = mode_current;
-        } else if (move == mode_current && (iserrno == ISERR_NOT_FOUND || iserrno == ISERR_NO_CURRENT))
+            move = mode_current | (object.state == 'I' ? mode_reached : io_mode{0});
+        } else if ((move & mode_current) && (iserrno == ISERR_NOT_FOUND || iserrno == ISERR_NO_CURRENT)) {
+            look_for_passed(object);
+            if (!object.way.passed.empty()) return result;
             move = direction;
-        else
+        } else
             return result;
+    }
+}
+
+// The same, but first what has come back.
+static int read_on(object_info& object, bool forwards, io_mode lock, const read_target& target) {
+    auto& way = object.way;
+    way.backwards = !forwards;
+    for (;;) {
+        if (way.is_left || !way.passed.empty())
+            if (const int result = read_passed(object, lock, target.buffer, target.asked); result <= 0)
+                return result;
+        const int result = step(object, forwards, lock, target);
+        if (result >= 0 || way.passed.empty()) return result;
     }
 }
 
@@ -229,7 +256,8 @@ int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, s
     start_call(object);
     const bool forwards = (options & get_next) != 0;
     const io_mode lock = options & get_lock ? mode_lock : 0;
-    const int result = step(object, forwards, lock, target);
+    const int result = read_on(object, forwards, lock, target);
+    if (result >= 0 && (lock != 0 || object.way.read.empty())) note_on_way(object);
     end_lock_wait();
     object.selection = 0;
     object.o_flags &= ~(ob_no_current | ob_rewritten);
@@ -258,6 +286,10 @@ int reread(object_info& object, std::uint32_t options, std::uint8_t* record, std
     const int result = waiting_io(object, io_op::read, mode, target.buffer, target.asked);
     object.o_flags &= ~(ob_no_record | ob_rewritten);
     if (result < 0) object.o_flags |= ob_at_start;
+    if (options & get_reached) {
+        if (result >= 0) note_on_way(object);
+        if (result < 0 && iserrno == ISERR_NOT_FOUND) look_for_passed(object);
+    }
     finish_read(object, result, lock, target);
     return result;
 }

@@ -19,6 +19,8 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.done.clear();
     loop.deleted = false;
     loop.outer = std::exchange(object.loop, &loop);
+    if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
+    loop.way.reset();
 }
 
 // --- places in files in memory
@@ -143,7 +145,10 @@ void note_program_move(object_info& object) {
     if (stands_on_row(object, *loop)) {
         if (loop->noted_rowid != loop->rowid) close_memory(object, loop->kept);
         note_own_place(object, *loop);
-    } else if (loop->selection != 0)
+        return;
+    }
+    loop->way.reset();
+    if (loop->selection != 0)
         loop->place = running_loop::moved;
     else if (!has_no_record(object)) {
         const bool in_part = object.selected && keep_known(object);  // only some fields were read
@@ -230,6 +235,7 @@ bool return_to_loop(object_info& object, running_loop& loop) {
         else if (need_open(object) != 0)
             return false;
     }
+    if (loop.way) object.way = *std::exchange(loop.way, std::nullopt);
     const bool on_own = loop.noted_rowid == loop.rowid && loop.noted_place == object_info::at_record;
     loop.place = on_own ? running_loop::here : running_loop::moved;
     return true;

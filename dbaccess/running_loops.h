@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,8 @@ struct running_loop {
     // The body has deleted the record read last. The same one again, from whoever, would be met without end.
     bool deleted = false;
     std::size_t deleted_key = 0;
+
+    std::optional<object_info::way_t> way;  // while the object goes another one
 
     // As in object_info.
     row_id noted_rowid{};

@@ -78,6 +78,14 @@ int read_place(io_mode mode) {
     return mode & mode_current ? ISCURR : ISEQUAL;
 }
 
+// Reading on has come to a record that somebody else has locked.
+void note_refusal(cisam_node& node, int step, std::int32_t number) {
+    node.refused = true;
+    node.step = step;
+    node.awaited = number;
+    node.held.insert(node.held.end(), islockrecords.begin(), islockrecords.end());
+}
+
 // The locked record becomes the current one all the same, so that a program that doesn't wait can pass it.
 // False when there is none, perhaps not any more: also a process that was stopped in the middle of a change
 // makes it look locked.
@@ -85,8 +93,7 @@ bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
     if (place == ISEQUAL || place == ISGREAT) std::memcpy(tmprec.data(), call.record, node.saved.size());
     if (isread(call.handle, tmprec.data(), place) != 0) return false;
     set_no_current(node);
-    node.refused = place == ISNEXT || place == ISPREV;
-    node.step = node.refused ? place : 0;
+    if (place == ISNEXT || place == ISPREV) note_refusal(node, place, isrecnum);
     return true;
 }
 
@@ -99,36 +106,61 @@ bool has_same_place(const cisam_node& node, const io_call& call, const std::uint
     return node.copy_valid && is_same(call.keys.front()) && is_same(*io_key(call));
 }
 
+// Whether the lock that the program waits for is free. Then the file stands where it stood before it came to
+// that record, which may have gone or got another key.
+bool return_from_wait(cisam_node& node, const io_call& call) {
+    if (isheld(call.handle, node.awaited) != 0) return false;
+    isreturn(call.handle);
+    set_no_current(node);
+    return true;
+}
+
 // See mode_reached.
 int lock_reached(cisam_node& node, const io_call& call) {
-    const bool locked = isread(call.handle, tmprec.data(), ISCURR + ISLOCK) == 0;
-    if (!locked && iserrno != ISERR_NOT_FOUND) {
-        if (iserrno == ISERR_LOCKED) node.refused = true;
-        return -1;
-    }
-    if (locked && !node.refused && has_same_place(node, call, tmprec.data())) {
+    if (node.refused) return return_from_wait(node, call) ? io_fail(ISERR_NOT_FOUND) : -1;
+    const bool locked = isread(call.handle, tmprec.data(), ISCURR + ISLOCK + ISWAIT) == 0;
+    if (locked && has_same_place(node, call, tmprec.data())) {
         std::memcpy(call.record, tmprec.data(), node.saved.size());
         set_current(node, call.record, true);
         return 0;
     }
+    if (iserrno == ISERR_LOCKED) note_refusal(node, node.step, node.number);
+    if (!locked && iserrno != ISERR_NOT_FOUND) return -1;
+    node.held.push_back(node.number);
     if (locked && !(call.mode & mode_in_trans)) isrelease(call.handle, false);
     isreturn(call.handle);
     set_no_current(node);
     return io_fail(ISERR_NOT_FOUND);
 }
 
+// The next record that somebody else had locked while the program waited, and that lies behind it now.
+int find_passed(cisam_node& node, const io_call& call) {
+    const int direction = call.mode & mode_next ? ISNEXT : ISPREV;
+    while (!node.held.empty()) {
+        isrecnum = node.held.back();
+        node.held.pop_back();
+        if (ispassed(call.handle, isrecnum, direction)) return 0;
+    }
+    return io_fail(ISERR_NOT_FOUND);
+}
+
 int cisam_read(cisam_node& node, const io_call& call) {
     int place = read_place(call.mode);
     const bool with_lock = (call.mode & mode_lock) != 0;
-    if (place == ISCURR && with_lock && node.step != 0) {
+    if (place == ISCURR && with_lock) {
         if ((call.mode & mode_reached) && io_key(call)) return lock_reached(node, call);
-        // While the lock was waited for, the record may have gone or got another key: the same step once
-        // more.
-        if (node.refused && isreturn(call.handle) == 0) place = node.step;
+        if (node.refused) {  // the same step once more
+            const int step = node.step;
+            if (!return_from_wait(node, call)) return -1;
+            place = step;
+        }
+    } else if (place == ISNEXT || place == ISPREV) {
+        node.held.clear();
     }
     // Reading the current record once more doesn't change how the file has come to it.
     const int step = place == ISCURR ? node.step : place == ISNEXT || place == ISPREV ? place : 0;
-    if (isread(call.handle, call.record, place + (with_lock ? ISLOCK : 0)) == 0) {
+    const int lock = !with_lock ? 0 : place == ISNEXT || place == ISPREV ? ISLOCK + ISWAIT : ISLOCK;
+    if (isread(call.handle, call.record, place + lock) == 0) {
         set_current(node, call.record, with_lock);
         node.step = step;
         return 0;
@@ -161,6 +193,7 @@ void set_moved(cisam_node& node, const std::uint8_t* record) {
 }
 
 int cisam_get_rowid(cisam_node& node, const io_call& call) {
+    if (call.mode & mode_reached) return find_passed(node, call);
     if (isread(call.handle, call.record, ISCURR) != 0) return -1;
     set_moved(node, call.record);
     return 0;

@@ -14,8 +14,10 @@ struct cisam_node {
     std::int32_t number = -1;  // of the current record; -1: none
     int length = 0;            // of the program's records, which may be shorter than the file's
     cisam_lock lock = unlocked;
-    int step = 0;          // ISNEXT or ISPREV: how reading on has come to the current record
-    bool refused = false;  // another process had it locked
+    int step = 0;                    // ISNEXT or ISPREV: how reading on has come to the current record
+    bool refused = false;            // another process had it locked
+    std::int32_t awaited = 0;        // that record's number
+    std::vector<std::int32_t> held;  // what that process had locked with it
     bool copy_valid = false;
     bool changed = false;  // inside the open transaction
 };

@@ -49,6 +49,7 @@ inline constexpr int ISEQUAL = 6;
 inline constexpr int ISGREAT = 7;
 inline constexpr int ISGTEQ = 8;
 inline constexpr int ISLOCK = 0x100;  // added to a place: lock the record read
+inline constexpr int ISWAIT = 0x800;  // beside ISLOCK: the caller will wait, see islockrecords
 
 // Options of a change, beside ISLOCK.
 inline constexpr int ISROOM = 0x200;  // sets aside the room that taking it back will need, until isrelease
@@ -91,7 +92,10 @@ struct is_file_info {
 
 extern int iserrno;
 extern std::int32_t islockholder;  // the process whose lock gave the last ISERR_LOCKED; 0: unknown
-extern std::int32_t isrecnum;      // the record last found or written; the one wanted by number
+// All records of the file that this process had locked, deleted ones too, when isread with ISWAIT was
+// refused.
+extern std::vector<std::int32_t> islockrecords;
+extern std::int32_t isrecnum;  // the record last found or written; the one wanted by number
 using error_texts = std::array<const char*, ISERR_KEY_LOCKED - ISERR_DUPLICATE + 1>;
 extern const error_texts is_errlist;  // text of error n: is_errlist[n - 100]
 extern const int is_nerr;             // the highest error number with a text
@@ -157,6 +161,11 @@ int isread(int handle, void* record, int place);
 // Back to where the handle stood before isread last moved it: ISERR_NO_CURRENT when another call has moved it
 // since.
 int isreturn(int handle);
+
+// For who waits: ISERR_LOCKED while another process holds the lock of the record, though it may be deleted.
+int isheld(int handle, std::int32_t number);
+// Whether the record lies where ISNEXT (or ISPREV, which `place` says) won't come to it any more.
+bool ispassed(int handle, std::int32_t number, int place);
 
 // With ISLOCK, nobody else can lock the new record before.
 int iswrcurr(int handle, const void* record, int options = 0, is_witness* witness = nullptr);

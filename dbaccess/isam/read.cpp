@@ -67,7 +67,7 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
 }
 
 // Reads and locks in one step while nobody can change anything.
-static int read_locked(isam_handle& handle, const search& search, std::uint32_t& number) {
+static int read_locked(isam_handle& handle, const search& search, bool waits, std::uint32_t& number) {
     isam_file& file = *handle.file;
     if (file.only_readable) return EACCES;
     if (!control_own(file.control)) return ISERR_LOCKED;
@@ -75,6 +75,7 @@ static int read_locked(isam_handle& handle, const search& search, std::uint32_t&
     page_view view = begin_view(file);
     if (error == 0) error = find_record(handle, handle.key, view, search, number);
     if (error == 0) error = lock_record(file.control, number);
+    if (error == ISERR_LOCKED && waits) islockrecords = locked_together(file.control, number);
     control_disown(file.control);
     if (error == 0) handle.locks.insert(number);
     return error;
@@ -114,13 +115,13 @@ int isreturn(int number) {
 int isread(int number, void* record, int how) {
     isam_handle* handle = find_handle(number);
     if (handle == nullptr) return -1;
-    bool lock = how & ISLOCK;
-    how &= ~ISLOCK;
+    bool lock = how & ISLOCK, waits = how & ISWAIT;
+    how &= ~(ISLOCK | ISWAIT);
     if (record == nullptr || how < ISFIRST || how > ISGTEQ) return result(ISERR_ARGUMENT);
     search search = make_search(current_key(*handle), how, record);
     std::uint32_t found = 0;
     auto look = [&](const page_view& view) { return find_record(*handle, handle->key, view, search, found); };
-    int error = lock ? read_locked(*handle, search, found) : look_consistently(*handle, look);
+    int error = lock ? read_locked(*handle, search, waits, found) : look_consistently(*handle, look);
     if (error != 0) {
         handle->path_state = ~std::uint64_t{0};
         if (error == ISERR_END && (how == ISNEXT || how == ISPREV))
@@ -135,6 +136,31 @@ int isread(int number, void* record, int how) {
     std::memcpy(record, handle->record.data(), handle->record.size() - 1);
     isrecnum = static_cast<std::int32_t>(found);
     return result(0);
+}
+
+int isheld(int number, std::int32_t record) {
+    isam_handle* handle = find_handle(number);
+    if (handle == nullptr) return -1;
+    shared_control& control = handle->file->control;
+    if (handle->file->only_readable) return result(EACCES);
+    if (!control_own(control)) return result(ISERR_LOCKED);
+    bool held = locked_elsewhere(control, static_cast<std::uint32_t>(record));
+    control_disown(control);
+    return result(held ? ISERR_LOCKED : 0);
+}
+
+bool ispassed(int number, std::int32_t record, int how) {
+    isam_handle* handle = find_handle(number);
+    const index_key* key = handle != nullptr ? current_key(*handle) : nullptr;
+    std::uint32_t wanted = static_cast<std::uint32_t>(record);
+    if (key == nullptr || handle->place == place::start) return false;
+    if (look_consistently(*handle, [&](const page_view& view) { return fetch(*handle, view, wanted); }) != 0)
+        return false;
+    tree_entry entry;
+    key_value(key->desc, handle->record.data(), entry.data());
+    put_number(entry.data(), key->length, wanted);
+    int side = std::memcmp(entry.data(), handle->entry().data(), static_cast<std::size_t>(key->length) + 4);
+    return how == ISPREV ? side >= 0 : handle->place == place::on ? side <= 0 : side < 0;
 }
 
 int isposition(int number, const is_key_desc* key, std::int32_t wanted, void* record) {

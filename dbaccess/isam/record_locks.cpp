@@ -146,6 +146,16 @@ bool locked_elsewhere(shared_control& control, std::uint32_t number) {
     return word != nullptr && holder_of(*word) != control.me && is_in_the_way(control, *word);
 }
 
+std::vector<std::int32_t> locked_together(shared_control& control, std::uint32_t number) {
+    std::vector<std::int32_t> numbers;
+    const lock_table table = table_of(control);
+    const std::uint64_t* const met = find(table, number);
+    for (std::uint64_t word : std::span(table.words, met != nullptr ? table.mask() + 1 : 0))
+        if (word != given_up && holder_of(word) == holder_of(*met) && !is_on_value(word))
+            numbers.push_back(static_cast<std::int32_t>(word));
+    return numbers;
+}
+
 std::uint32_t value_lock(int key, std::span<const std::uint8_t> value) {
     std::uint64_t hash = 0xCBF29CE484222325 + static_cast<std::uint64_t>(key);
     for (std::uint8_t byte : value) hash = (hash ^ byte) * 0x100000001B3;

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "dbaccess/isam/control.h"
 
@@ -14,6 +15,8 @@
 int lock_record(shared_control& control, std::uint32_t number);
 void unlock_record(shared_control& control, std::uint32_t number);
 bool locked_elsewhere(shared_control& control, std::uint32_t number);
+// All records that the holder of this one's lock has locked.
+std::vector<std::int32_t> locked_together(shared_control& control, std::uint32_t number);
 extern std::int32_t lock_in_the_way;  // the process whose lock was met last; 0: unknown
 
 inline constexpr std::uint32_t first_value_lock = 0x80000000;

@@ -221,9 +221,9 @@ bool sel_qualifies(sel_state* select, const std::uint8_t* record) {
     return sel_re_validate(select, false);
 }
 
-static int read_current_record(sel_state& select, bool lock) {
+static int read_current_record(sel_state& select, std::uint32_t lock) {
     sel_object& object = first_object(select);
-    const int result = object.cursor.read_again(lock ? std::uint32_t{get_lock} : 0);
+    const int result = object.cursor.read_again(lock);
     object.info->selection = select.owner;
     if (result != 0) return is_absent_record() ? io_fail(ISERR_NOT_FOUND) : -1;
     return sel_re_validate(&select, false) ? 0 : io_fail(ISERR_NOT_FOUND);
@@ -239,7 +239,7 @@ int read_row_record(sel_state& select, const row_id& rowid, bool lock) {
         return is_absent_record() ? io_fail(ISERR_NOT_FOUND) : -1;
     object.info->o_flags &= ~ob_extracted;
     object.loop.place = running_loop::here;
-    return read_current_record(select, lock);
+    return read_current_record(select, lock ? std::uint32_t{get_lock} : 0);
 }
 
 // The row's record once more, with a lock. False when somebody has changed it since: the row would undo that.
@@ -275,14 +275,11 @@ void continue_from_record(sel_state& select) {
 }
 
 // A row that is to be changed is locked, and what the record holds then must qualify, too. Where somebody has
-// moved it along the index meanwhile, it must not come again.
+// moved it along the index meanwhile, reading on brings it.
 static int lock_row(sel_state& select) {
-    sel_object& object = first_object(select);
-    const std::uint8_t* const record = object.cursor.record();
-    const std::vector<std::uint8_t> found(record, record + object.info->layout.record_size);
-    if (read_current_record(select, true) != 0) return -1;
-    if (!object.cursor.has_key_of(found.data())) note_done(*object.info, object.loop, record);
-    return 0;
+    if (read_current_record(select, get_lock | get_reached) == 0) return 0;
+    if (iserrno == ISERR_NOT_FOUND) first_object(select).cursor.try_again();
+    return -1;
 }
 
 static int accept_row(sel_state& select) {

@@ -144,10 +144,10 @@ static int position(object_info& object, int index, std::uint32_t where, std::ui
     return pos_file(object, where, key, list) == 0 || is_absent_record() ? 0 : -1;
 }
 
-int object_cursor::seek(bool forwards) {
+int object_cursor::seek(bool forwards, std::uint32_t onward) {
     const std::uint32_t at = forwards ? 0 : std::uint32_t{get_previous},
                         past = forwards ? get_after : get_before;
-    return position(*object, index, target_exclusive ? past : at, target.data(), sent_list);
+    return position(*object, index, (target_exclusive ? past : at) | onward, target.data(), sent_list);
 }
 
 int object_cursor::seek_start(bool forwards) {
@@ -158,7 +158,7 @@ int object_cursor::seek_start(bool forwards) {
         if (start_values[i])
             std::memcpy(&target[parts[i].field.offset], start_values[i], parts[i].field.size);
     if (start_exclusive) fill_end(start_values.size(), forwards);
-    return seek(forwards);
+    return seek(forwards, 0);
 }
 
 int object_cursor::step(bool forwards, std::uint32_t lock) {
@@ -190,6 +190,7 @@ int object_cursor::read(bool forwards, std::uint32_t lock) {
             state = on_record;
             return 0;
         }
+        if (object->way.is_left) continue;  // this one has come back behind the place
         if (found == beyond) {
             object->o_flags |= forwards ? ob_at_end : ob_at_start;  // nobody has seen this record
             return io_fail(ISERR_END);

@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "dbaccess/object_info.h"
+#include "dbaccess/dbaccess.h"
 #include "runtime/select/key_intervals.h"
 
 class object_cursor {
@@ -32,6 +32,8 @@ class object_cursor {
 
     // Reading goes on from the object's current record, which must be in `record`.
     void go_on() { state = on_record; }
+    // The record that was read has gone elsewhere: what comes next may be the same one.
+    void try_again() { state = between; }
 
     // Whether the limits allow one record only, and it has been read.
     bool is_spent() const { return state == on_record && is_single(); }
@@ -51,7 +53,7 @@ class object_cursor {
     void aim_behind(std::size_t leading_parts, bool forwards);
     verdict aim_beyond(std::size_t part, bool forwards);
     verdict judge(bool forwards);
-    int seek(bool forwards);
+    int seek(bool forwards, std::uint32_t onward = get_onward);
     int seek_start(bool forwards);
     int step(bool forwards, std::uint32_t lock);
 

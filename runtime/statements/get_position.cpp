@@ -63,12 +63,16 @@ bool is_behind_run(const object_info& object) {
 int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
     if (forwards && is_behind_run(r.object)) return io_fail(err_before_first);
-    if (r.read_on() != 0) return -1;
-    if (is_same(r.object, r.spec.key_fields, r.same_as)) return r.finish();
-    // The record read belongs to the next run: reading on brings it, reading back the end of this one.
-    scroll_log* const log = std::exchange(r.object.scroll, nullptr);
-    pos_file(r.object, forwards ? std::uint32_t{0} : get_previous, altrec.data(), r.spec.fields);
-    r.object.scroll = log;
+    do {
+        if (r.read_on() != 0) return -1;
+        if (is_same(r.object, r.spec.key_fields, r.same_as)) return r.finish();
+        if (r.object.way.is_left) continue;  // one that has come back into another run
+        // The record read belongs to the next run: reading on brings it, reading back the end of this one.
+        scroll_log* const log = std::exchange(r.object.scroll, nullptr);
+        const std::uint32_t place = forwards ? std::uint32_t{0} : get_previous;
+        pos_file(r.object, place | get_onward, altrec.data(), r.spec.fields);
+        r.object.scroll = log;
+    } while (r.object.way.is_left || !r.object.way.passed.empty());
     r.object.o_flags &= ~std::uint32_t{ob_no_record};
     r.object.o_flags |= forwards ? ob_at_end : ob_at_start;
     return r.give_up(end_of_run);
@@ -77,6 +81,7 @@ int get_same(const reading& r) {
 int get_different(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
     const bool any = !r.same_as && (r.object.o_flags & ob_no_current) != 0;
+    r.object.way.passed.clear();  // others have stood for them
     bool skipped = false;
     for (;;) {
         if (r.read_on() != 0) return r.give_up(iserrno);

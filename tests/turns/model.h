@@ -98,6 +98,7 @@ class clerk_model {
             case 'i': return insert({what.k, fields.n});
             case 'e': return loop(what, false);
             case 's': return loop(what, true);
+            case 'w': return loop(what, false);
             case 'z': return loop(what, false, true);
             case 'x': return unlock();
             case 'b': return begin();
@@ -123,7 +124,13 @@ class clerk_model {
     order_record known;  // the current record as the program has seen it
     bool locked = false, rewritten = false, was_insert = false, looping = false;
     bool in_transaction = false, member = false;
-    std::optional<int> awaited;          // by a loop that waits
+
+    // On the way through the file: where it began, what it has brought, and what has come back behind.
+    std::optional<int> first_key;
+    std::set<int> brought, passed;
+    bool apart = false;          // the current record is one of these
+    std::optional<int> awaited;  // while the step waits
+    std::set<int> held_with_it;
     std::optional<order_record> merged;  // what an update that waits will write
     std::vector<std::pair<int, std::optional<order_record>>> before_images;
 
@@ -133,6 +140,7 @@ class clerk_model {
         return held;
     }
     void stand(where side, int number) {
+        apart = false;
         at = side;
         at_number = number;
         at_key = shared->records.at(number).key(index);
@@ -156,13 +164,61 @@ class clerk_model {
         rewritten = was_insert = false;
         return outcome::done;
     }
+    void begin_way(std::optional<int> from) {
+        first_key = from;
+        brought.clear();
+        passed.clear();
+    }
     void choose(int wanted) {
         if (index == wanted) return;
         index = wanted;
         rewritten = false;
-        if (current && shared->records.contains(*current)) return stand(on, *current);
+        if (current && shared->records.contains(*current)) {
+            stand(on, *current);
+            begin_way(at_key);
+            brought.insert(*current);
+            return;
+        }
         at = start;
         was_insert = false;
+        begin_way({});
+    }
+
+    // Whether the record lies between the beginning of the way and the place.
+    bool is_on_way(int number, bool forwards) const {
+        const int key = shared->records.at(number).key(index);
+        if (first_key && (forwards ? key < *first_key : key > *first_key)) return false;
+        if (at == start || at == end) return forwards == (at == end);
+        const std::pair own(key, number), place(at_key, at_number + (forwards && at == on));
+        return forwards ? own < place : own >= place;
+    }
+    outcome wait_for(int number) {
+        awaited = number;
+        for (const auto& [held, who] : shared->locks)
+            if (who == waits_for) held_with_it.insert(held);
+        return outcome::waits;
+    }
+    // The next record, but first those that stand behind the place since their holder has let go of them.
+    // Whoever waits for one stays with it, wherever its holder moves it: he may take that back.
+    outcome read_on(bool forwards, bool lock, std::optional<int> only = std::nullopt) {
+        if (awaited && is_held(shared->locks, *awaited)) return outcome::waits;
+        awaited.reset();
+        for (const int number : std::exchange(held_with_it, {}))
+            if (shared->records.contains(number) && !brought.contains(number) && is_on_way(number, forwards))
+                passed.insert(number);
+        std::optional<int> found;
+        while (!found && !passed.empty()) {
+            found = passed.extract(passed.begin()).value();
+            if (!shared->records.contains(*found) || !is_on_way(*found, forwards)) found.reset();
+        }
+        const bool has_come_back = found.has_value();
+        if (!found) found = neighbour(forwards);
+        if (!found || (only && shared->records.at(*found).key(index) != *only)) return outcome::absent;
+        if (take(*found, lock) == outcome::waits) return wait_for(*found);
+        if (!has_come_back) stand(on, *found);
+        apart = has_come_back;
+        if (lock || brought.empty()) brought.insert(*found);
+        return outcome::done;
     }
 
     outcome get_by_key(const turn& what, bool lock) {
@@ -172,23 +228,29 @@ class clerk_model {
         const auto found = shared->find(index, key, 0, true);
         if (!found || shared->records.at(*found).key(index) != key) return outcome::absent;
         const outcome result = take(*found, lock);
-        if (result == outcome::done) stand(on, *found);
+        if (result != outcome::done) return result;
+        stand(on, *found);
+        begin_way(at_key);
+        brought.insert(*found);
         return result;
     }
     outcome get_beside(int wanted, bool forwards, bool lock) {
         choose(wanted);
         if (was_insert) return outcome::absent;
         free_locks();
-        const auto found = neighbour(forwards);
-        if (!found) return outcome::absent;
-        const outcome result = take(*found, lock);
-        if (result == outcome::done) stand(on, *found);
-        return result;
+        return read_on(forwards, lock);
     }
     outcome get_from(where side, int wanted, bool lock) {
-        index = wanted;
-        at = side;
-        was_insert = false;
+        if (!awaited) {
+            index = wanted;
+            at = side;
+            was_insert = false;
+            begin_way({});
+            if (const auto last = neighbour(false); side == end && last) {  // what comes later isn't read
+                stand(before, *last);
+                ++at_number;
+            }
+        }
         return get_beside(wanted, side == start, lock);
     }
 
@@ -197,7 +259,7 @@ class clerk_model {
     outcome find_current(bool lock) {
         if (!current) return outcome::absent;
         if (!shared->records.contains(*current)) return outcome::absent;
-        if (std::exchange(rewritten, false)) stand(on, *current);
+        if (std::exchange(rewritten, false) && !apart) stand(on, *current);
         if (lock && is_held(shared->locks, *current)) return outcome::waits;
         if (!locked && shared->records.at(*current).k != known.k) return outcome::changed;
         if (lock) shared->locks[*current] = me;
@@ -217,8 +279,9 @@ class clerk_model {
     outcome update(const order_record& wanted) {
         if (!current) return outcome::absent;
         member = in_transaction;
-        if (!locked && !merged) {
-            if (const outcome result = find_current(true); result != outcome::done) return result;
+        if (!merged) {  // what an earlier update has left of others' changes is in the file only
+            const outcome result = locked ? outcome::done : find_current(true);
+            if (result != outcome::done) return result;
             const order_record now = shared->records.at(*current);
             order_record both;
             if (!merge(now.k, wanted.k, known.k, both.k) || !merge(now.n, wanted.n, known.n, both.n))
@@ -243,9 +306,9 @@ class clerk_model {
         if (!current) return outcome::absent;
         member = in_transaction;
         if (!locked) {
-            const outcome result = find_current(!member);
-            if (result != outcome::done) return result;
             if (member) return outcome::not_locked;
+            const outcome result = find_current(true);
+            if (result != outcome::done) return result;
         }
         const order_record old = shared->records.at(*current);
         if (member) {
@@ -253,7 +316,7 @@ class clerk_model {
             shared->kept[old.k] = me;
         }
         shared->records.erase(*current);
-        if (at == on) at = before;
+        if (at == on && !apart) at = before;
         current.reset();
         free_locks();
         return outcome::done;
@@ -277,29 +340,22 @@ class clerk_model {
     }
 
     // Adds one to each record in its turn, of the whole file or of one value of the second key, or deletes
-    // it. Where it has to wait for one, it stays with it until that is free, wherever its holder moves it:
-    // he may take that back.
+    // it.
     outcome loop(const turn& what, bool same, bool drops = false) {
+        const int key = order_record{what.k}.key(what.index);
         if (!std::exchange(looping, true)) {
             index = what.index;
             seen.clear();
             at = same ? before : start;
-            at_key = order_record{what.k}.key(index);
+            at_key = key;
             at_number = 0;
+            begin_way(same ? std::optional(key) : std::nullopt);
         }
-        if (awaited && shared->records.contains(*awaited) && is_held(shared->locks, *awaited))
-            return outcome::waits;
-        awaited.reset();
         for (;;) {
             free_locks();
-            const auto found = neighbour(true);
-            if (!found || (same && shared->records.at(*found).key(index) != order_record{what.k}.key(index)))
-                break;
-            if (take(*found, true) == outcome::waits) {
-                awaited = found;
-                return outcome::waits;
-            }
-            stand(on, *found);
+            const outcome read = read_on(true, true, same ? std::optional(key) : std::nullopt);
+            if (read == outcome::waits) return read;
+            if (read != outcome::done) break;
             seen += "k" + std::to_string(fields.k);
             const outcome result = drops ? remove() : update({fields.k, fields.n + 1});
             if (result != outcome::done) return result;
@@ -308,6 +364,7 @@ class clerk_model {
         current.reset();
         index = 1;
         at = start;
+        begin_way({});
         fields.n = 0;
         return outcome::done;
     }

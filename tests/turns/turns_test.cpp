@@ -61,6 +61,7 @@ PROCEDURE do-step
     CASE "i1" SET k = to-k SET s = to-s INSERT od ON ERROR DO fail END-ON
     CASE "E1" EXTRACT od LOCK DO count-one END-EXTRACT DO restart
     CASE "E2" EXTRACT od ON INDEX 2 LOCK DO count-one END-EXTRACT DO restart
+    CASE "W1" SELECT * FROM od FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "Z1" EXTRACT od LOCK DO drop-one END-EXTRACT DO restart
     CASE "S2" EXTRACT od ON INDEX 2 KEY IS to-s NEXT SAME s LOCK DO count-one END-EXTRACT DO restart
 )";
@@ -101,8 +102,8 @@ struct answer {
 
 constexpr uid_t server_user = 65534;  // nobody
 
-// A program at work. While it waits for a lock it sleeps by a clock of its own: the system tells the test, which
-// wakes it.
+// A program at work. While it waits for a lock it sleeps by a clock of its own: the system tells the test,
+// which wakes it.
 class clerk {
   public:
     explicit clerk(bool there) {
@@ -237,7 +238,7 @@ std::vector<turn> parse(const std::string& text) {
 std::string random_program(std::mt19937& random) {
     static constexpr std::string_view statements[] = {"g", "G",  "G", "G-", "n", "N",  "N-", "P", "P-",
                                                       "F", "F-", "L", "c",  "C", "u",  "u",  "m", "m",
-                                                      "d", "d",  "i", "i",  "E", "E-", "S-", "x"};
+                                                      "d", "d",  "i", "i",  "E", "E-", "S-", "W", "x"};
     std::string text;
     const bool works = random() % 2;
     if (works) text = "b ";
@@ -300,27 +301,30 @@ struct turns : firm {
         const bool reads =
             std::string("gnpflc").find(static_cast<char>(what.verb | 0x20)) != std::string::npos;
         EXPECT_TRUE(!reads || order_record(got.k, got.n) == model.fields) << got.k << ' ' << got.n;
-        EXPECT_EQ(got.seen, std::string("esz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
+        EXPECT_EQ(got.seen, std::string("eswz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
                                 ? model.seen
                                 : "");
         return !HasFailure();
     }
 
-    // Each does his statements when it is his turn. False after a difference.
-    bool take_turns(const std::vector<std::vector<turn>>& work, const std::vector<int>& order) {
+    // Each does his statements when it is his turn. False after a difference. In a rehearsal only the models
+    // do: programs that have begun to wait can't be helped when all wait for each other.
+    bool take_turns(const std::vector<std::vector<turn>>& work, const std::vector<int>& order,
+                    bool rehearses = false) {
+        if (!rehearses && !take_turns(work, order, true)) return true;
         file = {};
         std::vector<clerk_model> models;
         for (std::size_t who = 0; who < work.size(); ++who) models.emplace_back(file, static_cast<int>(who));
-        clerks[0]->ask({'R'});
+        if (!rehearses) clerks[0]->ask({'R'});
         for (const int k : {1, 2, 4}) file.put(static_cast<int>(file.records.size()) + 1, {k, 0});
         story.clear();
-        ++orders;
+        orders += !rehearses;
         std::vector<std::size_t> done(work.size());
         std::vector<bool> waits(work.size());
         const auto end = [&](std::size_t who) {
             done[who] = work[who].size();
             models[who].finish();
-            clerks[who]->ask({'q'});
+            if (!rehearses) clerks[who]->ask({'q'});
         };
         const auto waits_for_himself = [&](std::size_t who) {
             auto other = static_cast<std::size_t>(models[who].waits_for);
@@ -335,16 +339,19 @@ struct turns : firm {
             const outcome expected = models[who].step(what);
             story +=
                 text_format("\n%c %c%d k%d", static_cast<char>('A' + who), what.verb, what.index, what.k);
-            if (expected == outcome::waits && !waits[who] && waits_for_himself(who)) {
+            if (expected == outcome::waits && waits_for_himself(who)) {
+                if (waits[who]) return false;
                 story += " gives up, since the others wait for him";
                 file = file_before;
                 models[who] = model_before;
                 end(who);
                 return true;
             }
-            const answer got = waits[who] ? clerks[who]->wake() : clerks[who]->ask(what);
+            const answer got = rehearses    ? answer{expected == outcome::waits, static_cast<int>(expected)}
+                               : waits[who] ? clerks[who]->wake()
+                                            : clerks[who]->ask(what);
             waits[who] = got.waits;
-            if (!compare(what, models[who], expected, got)) return false;
+            if (!rehearses && !compare(what, models[who], expected, got)) return false;
             if (got.waits) return true;
             if (got.failure != 0 || ++done[who] == work[who].size()) end(who);
             return true;
@@ -358,7 +365,7 @@ struct turns : firm {
                 all_done = all_done && done[who] == work[who].size();
             }
         }
-        compare_file();
+        if (!rehearses) compare_file();
         return !HasFailure();
     }
 
@@ -408,6 +415,10 @@ constexpr std::pair<const char*, const char*> pairs[] = {
     {"b i3 G2 u r", "F- N- N- N-"},
     {"G2 m5 x", "Z"},
     {"b G2 m5 r", "Z"},
+    {"b G2 m5 r", "W"},
+    {"b G1 m7 G2 m8 r", "E"},
+    {"b G1 m7 G2 d r", "N N N N"},
+    {"b G4 m0 r", "L P P P"},
     {"G1 m6 G4 u", "g4 m1 g1 d"},
     {"b G1 G2 u t", "b G2 G1 u t"},
 };
