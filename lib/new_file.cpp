@@ -105,7 +105,7 @@ static bool take_over_rights(int file, const std::string& path, mode_t new_mode)
 }
 
 // New room on the disk is taken first, and given back when there is not enough.
-bool overwrite_file(int file, std::string_view content) {
+static bool overwrite_locked(int file, std::string_view content) {
     const off_t old_size = lseek(file, 0, SEEK_END);
     if (old_size < 0) return false;
     std::string padded(content);
@@ -118,6 +118,15 @@ bool overwrite_file(int file, std::string_view content) {
     }
     return lseek(file, 0, SEEK_SET) == 0 && write_all(file, padded) &&
            ftruncate(file, std::ssize(content)) == 0 && fsync(file) == 0;
+}
+
+bool overwrite_file(int file, std::string_view content) {
+    wait_for_lock([&] { return flock(file, LOCK_EX | LOCK_NB); }, std::chrono::seconds(1));
+    const bool written = overwrite_locked(file, content);
+    const int reason = errno;
+    flock(file, LOCK_UN);
+    errno = reason;
+    return written;
 }
 
 bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {

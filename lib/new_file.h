@@ -41,7 +41,8 @@ bool replace_file(const std::string& path, std::string_view content, mode_t new_
 
 // Gives an open text file this content where nothing can be put in its place. A full disk leaves it as it
 // was. The text goes in with one write, so a killed writer leaves the old lines or the new ones, perhaps with
-// empty ones behind. Only a power cut, or a kill within that write, can leave old and new pages mixed.
+// empty ones behind. Only a power cut, or a kill within that write, can leave old and new pages mixed. The
+// file is locked meanwhile, for `settled_contents`, unless somebody keeps it locked for more than a second.
 bool overwrite_file(int file, std::string_view content);
 
 // `replace_file` for a file that may lie in a directory of somebody else's. There it is written over: so this

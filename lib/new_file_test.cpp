@@ -1,8 +1,11 @@
 #include "lib/new_file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -38,4 +41,26 @@ TEST(new_file, a_file_in_a_closed_directory_is_written_over_only_on_request_and_
 
     chmod(directory.c_str(), 0700);
     std::filesystem::remove_all(directory);
+}
+
+TEST(new_file, nobody_reads_half_of_a_file_that_is_written_over) {
+    std::string path = "/dev/shm/settledXXXXXX";
+    const file_descriptor file(mkstemp(path.data()));
+    const auto text = [](char letter) { return std::string(100'000, letter); };
+    ASSERT_TRUE(overwrite_file(file.get(), text('a')));
+    const pid_t writer = fork();
+    if (writer == 0) prctl(PR_SET_PDEATHSIG, SIGKILL);
+    while (writer == 0) {
+        const file_descriptor own(path, O_WRONLY);
+        for (const char letter : {'b', 'a'}) overwrite_file(own.get(), text(letter));
+    }
+    int torn = 0;
+    for (int turn = 0; turn < 100; turn++) {
+        const std::string found = settled_contents(path, std::chrono::hours(1)).value_or("");
+        torn += found.empty() || found != text(found[0]);
+    }
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    unlink(path.c_str());
+    EXPECT_EQ(torn, 0);
 }

@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
-#include <fstream>
+#include <sstream>
 #include <utility>
 #include <vector>
 
+#include "lib/file_contents.h"
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
 
@@ -48,7 +49,7 @@ profile_text find_profile_entry(std::string_view key, std::string_view line) {
 
 void read_profile_cache(const std::string& path) {
     cache.emplace();
-    std::ifstream file(path);
+    std::istringstream file(settled_contents(path).value_or(""));
     for (std::string line; std::getline(file, line);) cache->push_back(std::move(line));
 }
 

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
-#include <fstream>
+#include <sstream>
 #include <tuple>
 
+#include "lib/file_contents.h"
 #include "lib/new_file.h"
 #include "lib/site/paths.h"
 #include "lib/site/profile.h"
@@ -43,9 +44,12 @@ static std::string forms_path() {
     return nettalvenlib + "forms";
 }
 
-static void read_all_forms() {
+// False when there are some that can't be read.
+static bool read_all_forms() {
     all_fl_list.clear();
-    std::ifstream file(forms_path());
+    const std::optional<std::string> text = settled_contents(forms_path());
+    if (!text) return errno == ENOENT;
+    std::istringstream file(*text);
     for (std::string line; std::getline(file, line);) {
         if (!std::isalnum(static_cast<unsigned char>(line[0]))) continue;
         const auto field = [&](int number) {
@@ -55,6 +59,7 @@ static void read_all_forms() {
             {leading_number(field(0)), field(1), field(2), field(3), field(4) == "Y", field(5), field(6)});
     }
     sort_forms();
+    return true;
 }
 
 static void check_personal_defaults() {
@@ -68,8 +73,7 @@ static void check_personal_defaults() {
 }
 
 void read_forms() {
-    read_all_forms();
-    check_personal_defaults();
+    if (read_all_forms()) check_personal_defaults();
 }
 
 // A double quote can stand only between single ones.
