@@ -2,6 +2,7 @@
 #include <X11/cursorfont.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <fstream>
 #include <memory>
 #include <thread>
 #include <utility>
@@ -16,6 +18,7 @@
 #include "curses/x11/x11.h"
 #include "curses/x11/x_window.h"
 #include "lib/program_hooks.h"
+#include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 
@@ -188,12 +191,25 @@ void x_lose_window() {
     std::raise(SIGHUP);
 }
 
+// Whoever has logged in on this line, also when he works as another one now.
+static std::string login_user() {
+    uid_t user = 0;
+    const bool is_known = static_cast<bool>(std::ifstream("/proc/self/loginuid") >> user);
+    const passwd* const account = is_known ? getpwuid(user) : nullptr;
+    return account ? account->pw_name : "";
+}
+
 int x_setup(const std::string& display_name) {
     if (x_windows) return 0;
     x_term = {};
     x_term.font = &x_term.font0;
     x_term.display = XOpenDisplay(display_name.c_str());
     if (!x_term.display) return -1;
+    // The port of a display that went with its session is free to every user of this host.
+    if (!is_rightful_server(ConnectionNumber(x_term.display), login_user())) {
+        XCloseDisplay(std::exchange(x_term.display, nullptr));
+        return -1;
+    }
     loss_is_told = std::make_shared<std::atomic<bool>>(false);
     // The library's own handlers would end the process on the spot.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });

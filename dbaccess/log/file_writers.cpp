@@ -15,7 +15,6 @@
 #include <climits>
 #include <cstring>
 #include <functional>
-#include <optional>
 #include <span>
 
 #include "dbaccess/remote/accounts.h"
@@ -135,6 +134,12 @@ static bool pass_folders(int file, const std::function<bool(int folder)>& visit)
     return false;
 }
 
+static std::pair<dev_t, ino_t> identity(int file) {
+    struct stat status {};
+    fstat(file, &status);
+    return {status.st_dev, status.st_ino};
+}
+
 static access_grants only_allowed(access_grants grants) {
     std::erase_if(grants, [](const access_grant& one) { return !one.allowed; });
     return grants;
@@ -162,8 +167,10 @@ bool file_writers::add(int file) {
     };
     if (std::ranges::any_of(found, speaks_for_owner)) found.erase(found.begin());
     found = only_allowed(std::move(found));
+    std::set<std::pair<dev_t, ino_t>> above;
     const bool known = pass_folders(file, [&](int folder) {
         const access_grants passing = grants_of(folder, ACL_EXECUTE);
+        above.insert(identity(folder));
         found = who_pass(found, only_allowed(passing));
         return !passing.empty();
     });
@@ -171,6 +178,8 @@ bool file_writers::add(int file) {
         if (const auto user = one.kind == grantee::group ? only_member(one.id) : std::nullopt)
             one = {grantee::user, *user, true};
     writers.insert(writers.end(), found.begin(), found.end());
+    if (!passed) passed = above;
+    std::erase_if(*passed, [&](const auto& folder) { return !above.contains(folder); });
     return known;
 }
 
@@ -185,6 +194,7 @@ bool file_writers::may_all_write(int file) const {
         return std::ranges::all_of(writers,
                                    [&](const access_grant& people) { return are_allowed(grants, people); });
     };
-    return are_all_allowed(file, ACL_WRITE) &&
-           pass_folders(file, [&](int folder) { return are_all_allowed(folder, ACL_EXECUTE); });
+    return are_all_allowed(file, ACL_WRITE) && pass_folders(file, [&](int folder) {
+               return (passed && passed->contains(identity(folder))) || are_all_allowed(folder, ACL_EXECUTE);
+           });
 }

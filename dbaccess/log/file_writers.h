@@ -5,7 +5,10 @@
 
 #include <sys/types.h>
 
+#include <optional>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 enum class grantee { user, group, everybody };
@@ -29,5 +32,6 @@ class file_writers {
     bool may_all_write(int file) const;
 
   private:
-    access_grants writers;  // all of them allowed
+    access_grants writers;                                    // all of them allowed
+    std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders above everything that was added
 };

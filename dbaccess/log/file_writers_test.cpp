@@ -15,7 +15,7 @@
 namespace {
 
 constexpr uid_t owner = 7001, colleague = 7002;
-constexpr gid_t firm = 7100, others = 7200;
+constexpr gid_t firm = 7100, others = 7200, all_users = 7300;
 
 struct place {
     uid_t user;
@@ -93,7 +93,7 @@ TEST(file_writers, all_who_can_get_at_one_file_can_or_cannot_write_another) {
         SCOPED_TRACE(what);
         std::string top = testing::TempDir() + "writers.XXXXXX";
         ASSERT_NE(mkdtemp(top.data()), nullptr);
-        chmod(top.c_str(), 0755);
+        ASSERT_EQ(chown(top.c_str(), 0, all_users) | chmod(top.c_str(), 0750), 0);  // above both
         make(top + "/log/books", log);
         make(top + "/data/wages", file);
         if (in_log_list != 0) let_write(top + "/log/books", in_log_list);

@@ -17,13 +17,13 @@
 #include <ctime>
 
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_connection.h"
 #include "dbaccess/remote/server_format.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbaccess/remote/sockets.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
+#include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 

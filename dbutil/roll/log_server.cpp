@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "dbaccess/remote/daemons.h"
-#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/roll/log_records.h"
 #include "dbutil/roll/log_rights.h"
@@ -23,6 +22,7 @@
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/error_log.h"
+#include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"

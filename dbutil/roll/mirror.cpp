@@ -13,7 +13,6 @@
 
 #include "dbaccess/log/log_writer.h"
 #include "dbaccess/log/trans_log.h"
-#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/roll/log_records.h"
 #include "dbutil/roll/log_shipping.h"
@@ -22,6 +21,7 @@
 #include "dbutil/roll/run_log.h"
 #include "lib/descriptor.h"
 #include "lib/program_hooks.h"
+#include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"

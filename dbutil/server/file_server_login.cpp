@@ -11,11 +11,11 @@
 
 #include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
-#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
 #include "lib/site/error_log.h"
+#include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"

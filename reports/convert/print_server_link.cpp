@@ -8,8 +8,8 @@
 #include <cstdio>
 #include <limits>
 
-#include "dbaccess/remote/local_peer.h"
 #include "lib/descriptor.h"
+#include "lib/site/local_peer.h"
 #include "lib/text.h"
 
 namespace {

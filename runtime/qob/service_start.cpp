@@ -6,12 +6,12 @@
 
 #include "curses/curses.h"
 #include "dbaccess/dbaccess.h"
-#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/sockets.h"
 #include "display/display.h"
 #include "display/process/notices.h"
 #include "lib/program_hooks.h"
 #include "lib/site/error_log.h"
+#include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"

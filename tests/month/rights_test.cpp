@@ -511,6 +511,23 @@ END)");
     site().run("umount /etc/hosts");
 }
 
+// A display that came with a session leaves its port to others, and its name in shells that go on.
+TEST_F(rights, a_window_opens_on_nobody_elses_display) {
+    site().write_file("../programs/waits.spl", R"(
+        PROCEDURE main LOCAL FIELD word PIC X ACCEPT word @ 3,10 TITLE "Waiting" END-PROCEDURE)");
+    site().as("carl", "cd ../programs && zorcmp -ln waits");
+    for (const std::string display : {"127.0.0.1:10", "[::1]:10"}) {
+        site().as("ann", "Xvfb :10 -ac -listen tcp -nolisten unix > ~/out 2>&1 & echo $! > ~/display");
+        site().wait_until_true("DISPLAY=" + display + " xdotool getmouselocation");
+        terminal carl = site().at_terminal("carl", "DISPLAY=" + display + " zorspl waits");
+        carl.wait_for("Waiting");
+        carl.hang_up();
+        carl.wait_for_end();
+        site().run("kill $(cat ../home/ann/display)");
+        site().wait_until_true("! DISPLAY=" + display + " xdotool getmouselocation 2> /dev/null");
+    }
+}
+
 TEST_F(rights, nor_does_anybody_for_a_machine_elsewhere) {
     // The network of another machine, kept by a process.
     const std::string there = "$(cat ../there)", key(64, 'k');

@@ -10,9 +10,9 @@
 #include <cstdio>
 #include <limits>
 
-#include "dbaccess/remote/local_peer.h"
 #include "dbaccess/remote/sockets.h"
 #include "lib/bytes.h"
+#include "lib/site/local_peer.h"
 #include "lib/site/user_registration.h"
 #include "mail/store/message/message.h"
 #include "mail/store/session.h"

@@ -1,0 +1,113 @@
+#include "lib/site/local_peer.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <pwd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <optional>
+#include <sstream>
+#include <string>
+
+#include "lib/text.h"
+
+// An address of the older kind as the newer one has it.
+static constexpr char before_old_address[] = "0000000000000000FFFF0000";
+
+// As the system's tables of connections show it.
+static std::string table_end(const sockaddr_storage& end) {
+    if (end.ss_family == AF_INET) {
+        const auto& old = reinterpret_cast<const sockaddr_in&>(end);
+        return before_old_address +
+               text_format("%08X:%04X", old.sin_addr.s_addr, unsigned{ntohs(old.sin_port)});
+    }
+    const auto& ip6 = reinterpret_cast<const sockaddr_in6&>(end);
+    const auto* const word = ip6.sin6_addr.s6_addr32;
+    return text_format("%08X%08X%08X%08X:%04X", word[0], word[1], word[2], word[3],
+                       unsigned{ntohs(ip6.sin6_port)});
+}
+
+struct table_ends {
+    std::string own, peer;
+
+    bool share_address() const { return own.substr(0, own.find(':')) == peer.substr(0, peer.find(':')); }
+};
+
+static std::optional<table_ends> ends_of(int socket) {
+    sockaddr_storage own{}, peer{};
+    socklen_t own_size = sizeof own, peer_size = sizeof peer;
+    const auto is_known = [](const sockaddr_storage& end) {
+        return end.ss_family == AF_INET || end.ss_family == AF_INET6;
+    };
+    if (getsockname(socket, reinterpret_cast<sockaddr*>(&own), &own_size) != 0 ||
+        getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peer_size) != 0 || !is_known(own) ||
+        !is_known(peer))
+        return std::nullopt;
+    return table_ends{table_end(own), table_end(peer)};
+}
+
+// The client may have left while the table was read, and somebody else have got his port.
+static bool is_still_connected(int socket) {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state == TCP_ESTABLISHED;
+}
+
+// A table has the other end only when that is on this host. A socket without a process is shown as root's.
+local_peer find_local_peer(int socket) {
+    constexpr char established[] = "01";
+    constexpr auto nobody = static_cast<uid_t>(-1);
+    ucred process;
+    socklen_t size = sizeof process;
+    const std::optional<table_ends> ends = ends_of(socket);
+    if (!ends && getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &process, &size) == 0 && process.uid != nobody)
+        return {true, true, process.uid};  // a socket with a name in a folder
+    if (!ends) return {};
+    for (const char* name : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::ifstream table(name);
+        for (std::string line; std::getline(table, line);) {
+            std::istringstream words(line);
+            std::string number, from, to, state, queues, timer, retries, timeout;
+            uid_t owner = 0;
+            ino_t inode = 0;
+            words >> number >> from >> to >> state >> queues >> timer >> retries >> owner >> timeout >> inode;
+            if (from.size() < sizeof before_old_address) {
+                from.insert(0, before_old_address);
+                to.insert(0, before_old_address);
+            }
+            if (words && from == ends->peer && to == ends->own)
+                return {true, state == established && inode != 0 && is_still_connected(socket), owner};
+        }
+    }
+    return {};
+}
+
+bool local_peer::may_serve(uid_t user) const {
+    constexpr uid_t first_person = 1000;
+    return may_speak_for(user) || (connected && owner < first_person);
+}
+
+bool is_rightful_server(int socket, const std::string& user) {
+    const local_peer peer = find_local_peer(socket);
+    if (!peer.found) {
+        // One that sends and vanishes has left the tables: on this host both ends have the same address.
+        const std::optional<table_ends> ends = ends_of(socket);
+        return ends && !ends->share_address();
+    }
+    if (!peer.connected) return false;
+    if (peer.may_serve(geteuid())) return true;
+    const passwd* const named = user.empty() ? nullptr : getpwnam(user.c_str());
+    return named && named->pw_uid == peer.owner;
+}
+
+bool is_rightful_server(int socket, const std::string& user, const volatile std::sig_atomic_t& stopped) {
+    pollfd first_bytes{socket, POLLIN, 0};
+    while (poll(&first_bytes, 1, 1000) <= 0)
+        if (stopped) return false;
+    char byte;
+    // One that has hung up can't ask for anything.
+    return recv(socket, &byte, 1, MSG_PEEK) <= 0 || is_rightful_server(socket, user);
+}
