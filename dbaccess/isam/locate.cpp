@@ -184,11 +184,13 @@ static bool misses_records(const isam_handle& handle, const page_view& view, int
 
 // A record found by an index has the value that stands there, and lies in the direction asked for: or else a
 // program that goes on from its value would come by the same records for ever.
-static bool fits_index(isam_handle& handle, int key, int how) {
+static bool fits_index(isam_handle& handle, int key, const search& search) {
+    const int how = search.how;
     const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
     const auto length = static_cast<std::size_t>(order.length);
     const std::uint8_t* found = handle.found().data();
     if (std::memcmp(found, path_entry(handle.path_tree, handle.path), length) != 0) return false;
+    if (how == ISGREAT || how == ISGTEQ) return std::memcmp(found, search.value.data(), length + 4) >= 0;
     if ((how != ISNEXT && how != ISPREV) || handle.place == place::start) return true;
     const int way = std::memcmp(found, handle.entry().data(), length + 4);
     return how == ISPREV ? way < 0 : handle.place == place::on ? way > 0 : way >= 0;
@@ -206,5 +208,5 @@ int find_record(isam_handle& handle, int key, const page_view& view, const searc
     const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
     key_value(order.desc, handle.record.data(), handle.found().data());
     put_number(handle.found().data(), order.length, number);
-    return search.how == ISCURR || fits_index(handle, key, search.how) ? 0 : ISERR_FORMAT;
+    return search.how == ISCURR || fits_index(handle, key, search) ? 0 : ISERR_FORMAT;
 }
