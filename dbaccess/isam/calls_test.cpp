@@ -99,6 +99,7 @@ TEST_F(indexed_file, a_damaged_one_neither_seems_shorter_nor_leads_in_circles) {
         {"a record taken for deleted", data, record_length, 0},
         {"an index without levels", index, first_tree + 7, 0},
         {"fewer entries", index, leaf + node_page::count + 1, 7},
+        {"more entries than there are", index, leaf + node_page::count + 1, 99},
         {"an entry out of order", index, leaf + node_page::entries + 9, '9'},
         {"an entry for another record", index, leaf + node_page::entries + 13, 2},
     };

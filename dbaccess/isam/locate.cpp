@@ -64,6 +64,15 @@ bool step(isam_handle& handle, const page_view& view, bool back) {
     return find_entry(view, path, tree, wanted.data(), back);
 }
 
+// Behind too high a count stands nothing, among which no search finds its way.
+int not_found(const tree& tree, const tree_path& path) {
+    if (tree.levels == 0 || path.count < 2) return ISERR_NOT_FOUND;
+    const int size = entry_size(tree.key_length, 0);
+    const std::uint8_t* const first = path.leaf + node_page::entries;
+    const int way = std::memcmp(first, first + (path.count - 1) * size, static_cast<std::size_t>(size));
+    return way < 0 ? ISERR_NOT_FOUND : ISERR_FORMAT;
+}
+
 int locate_by_key(isam_handle& handle, int key, const page_view& view, const search& search,
                   std::uint32_t& number) {
     const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
@@ -83,10 +92,11 @@ int locate_by_key(isam_handle& handle, int key, const page_view& view, const sea
     handle.path_state = sound && path.levels > 0 ? view.state : no_state;
     if (!sound) return ISERR_FORMAT;
     bool by_value = search.how == ISEQUAL || search.how == ISGREAT || search.how == ISGTEQ;
-    if (path.levels == 0) return by_value ? ISERR_NOT_FOUND : ISERR_END;
+    if (path.levels == 0) return by_value ? not_found(handle.path_tree, path) : ISERR_END;
     const std::uint8_t* entry = path_entry(handle.path_tree, path);
     std::size_t length = static_cast<std::size_t>(order.length);
-    if (search.how == ISEQUAL && std::memcmp(entry, search.value.data(), length) != 0) return ISERR_NOT_FOUND;
+    if (search.how == ISEQUAL && std::memcmp(entry, search.value.data(), length) != 0)
+        return not_found(handle.path_tree, path);
     std::memcpy(&number, entry + length, sizeof number);
     number = __builtin_bswap32(number);
     return 0;
