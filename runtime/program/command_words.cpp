@@ -100,7 +100,7 @@ bool fits_field(const std::string& word, op_link field) {
     double kept = 0;
     get_val(stored.data(), desc, kept);
     constexpr double precision = 1e-14;
-    return std::fabs(kept - value) < std::max(1.0, std::fabs(value) * precision);
+    return std::fabs(kept - value) <= std::fabs(value) * precision;
 }
 
 std::vector<std::string> parameter_words(op_link run_record, array_counts arrays) {

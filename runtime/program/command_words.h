@@ -13,8 +13,8 @@ std::string cmd_move(op_link chain);
 
 // Pushes a word as the value of a field: what is no number, date or time counts as 0.
 void push_word(const std::string& word, field_desc desc, char type);
-// Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits and
-// its sign. Nothing stands for 0.
+// Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits,
+// those behind the point too, and its sign. Nothing stands for 0.
 bool fits_field(const std::string& word, op_link field);
 
 // The parameters of a run_rec. An array field gives one word for each element; against the statement's limit

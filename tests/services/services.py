@@ -232,9 +232,9 @@ class Service(Fixture):
             ("echo (amount[1]=1)", refusal("Subscript out of range for field: amount")),
             ("echo (amount=-99999999999999)", refusal("Value out of range for field: amount")),
             *((f'echo (amount="{number}")', f'status=0 (double="{double}")') for number, double in
-              [("", 0), (" ", 0), ("1,234.50", 2469), ("$-1.25", -2.5), ("12.50CR", -25), ("7", 14)]),
+              [("", 0), (" ", 0), ("1,234.50", 2469), ("$-1.25", -2.5), ("12.50CR", -25), ("7", 14), ("2.500", 5)]),
             *((f'echo (amount="{number}")', refusal("Value out of range for field: amount")) for number in
-              ["107,02", "1.234,50", "1234,567", "1,23,456", "1,234,", "12 kg", "12 50", "1.5.2", "-", "9" * 19]),
+              ["107,02", "1.234,50", "1234,567", "1,23,456", "1,234,", "12 kg", "12 50", "1.5.2", "-", "9" * 19, "1.005"]),
             *((f'echo (due="{date}")', 'status=0 (double="0")') for date in ["", "28/12/2026", "28-DEC-2026"]),
             *((f'echo (due="{date}")', refusal("Value out of range for field: due")) for date in
               ["2026-12-28", "12/28/2026", "soon"]),
