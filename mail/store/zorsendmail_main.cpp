@@ -55,8 +55,10 @@ std::optional<request> read_arguments(std::span<char*> arguments) {
 }
 
 std::string compose(std::string_view input) {
-    const std::string_view subject = without_newline(take_line(input));
-    std::string text = (subject.starts_with("Subject:") ? "" : "Subject: ") + std::string(subject) + "\n\n";
+    constexpr std::string_view field = "Subject:";
+    const std::string subject(without_newline(take_line(input)));
+    std::string text(field);
+    text += (begins_cis(subject, field) ? subject.substr(field.size()) : ' ' + subject) + "\n\n";
     add_in_status(text);
     const std::string body = quote_separators(input);
     // Readers would take a first line that looks like a status or a separator for more of the header.

@@ -125,7 +125,7 @@ class Delivery(unittest.TestCase):
         (SITE / "diary/Lcarl").write_text("bob\n")
         (SITE / "diary/.internet").write_text("shop:shop@b.org:Y\n")
         body = "Cc: no header\nFrom a Mon Mar  1 09:00:00 2021\n"
-        self.succeeds("bob", "zorsendmail", "-g", "ann, staff", "carl shop@b.org", text="Subject: Sales\n" + body)
+        self.succeeds("bob", "zorsendmail", "-g", "ann, staff", "carl shop@b.org", text="subject: Sales\n" + body)
         [message] = messages("ann")
         self.assertEqual((message["Status"], message.get_payload()), ("G", body.replace("From", ">From")))
         self.assertEqual((subjects("carl"), subjects("bob")), (["Sales"], []))

@@ -12,6 +12,7 @@
 #include "mail/store/delivery/delivery.h"
 #include "mail/store/message/attachments.h"
 #include "mail/store/message/header_fields.h"
+#include "mail/store/message/mail_text.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
 #include "spool/mail/recipients.h"
@@ -37,13 +38,13 @@ static bool is_quoted_separator(mail_line line) {
 
 static std::string compose(std::string_view input) {
     const bool has_heading =
-        input.starts_with("Subject:") || input.starts_with(">>From") || is_separator_line(first_line(input));
+        begins_cis(input, "Subject:") || input.starts_with(">>From") || is_separator_line(first_line(input));
     const std::string text = (has_heading ? "" : "Subject: ") + quote_separators(input);
 
     std::string_view body = text;
     take_line(body);
     while (is_field_line(first_line(body)) || is_continuation(body) ||
-           (!text.starts_with("Subject:") && is_quoted_separator(first_line(body))))
+           (!begins_cis(text, "Subject:") && is_quoted_separator(first_line(body))))
         take_line(body);
     std::string header = text.substr(0, text.size() - body.size());
     if (status_letter(header) == '\0') add_in_status(header);
