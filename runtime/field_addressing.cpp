@@ -10,6 +10,7 @@
 #include "runtime/program/errors.h"
 #include "runtime/program/table_access.h"
 #include "runtime/select/key_intervals.h"
+#include "runtime/select/row_keeper.h"
 
 std::int16_t curr_sub = 0;
 std::int16_t no_sub_error = 0;
@@ -132,7 +133,11 @@ static void field_copies(std::vector<data_copy>& copies, const object_info& obje
 
 static void carry_out(const object_info& object, const std::vector<data_copy>& copies) {
     std::uint8_t* const data = object.program->data;
-    for (const data_copy& copy : copies) std::memcpy(data + copy.to, data + copy.from, copy.length);
+    const bool is_noted = row_keeper::is_needed();
+    for (const data_copy& copy : copies) {
+        if (is_noted) row_keeper::note_read(data + copy.to, copy.length, data + copy.from);
+        std::memcpy(data + copy.to, data + copy.from, copy.length);
+    }
 }
 
 // The moves after a read are found out once for each object, not by a walk over its fields after every read.
@@ -178,8 +183,14 @@ void key2field(const key_spec& spec) {
     const std::size_t count = parts_taken(key, spec.key_fields);
     for (std::size_t i = 0; i < count; ++i) {
         const object_field& field = field_in(object, key.parts[i].field);
-        std::memcpy(field_addr(nullptr, field.field, 0, spec.object), altrec.data() + field.offset,
-                    field.size);
+        std::uint8_t* const to = field_addr(nullptr, field.field, 0, spec.object);
+        const std::uint8_t* const value = altrec.data() + field.offset;
+        if (row_keeper::is_needed()) {
+            std::vector<std::uint8_t*> places;
+            field_places(field.field, spec.object, places);
+            for (const std::uint8_t* const place : places) row_keeper::note_read(place, field.size, value);
+        }
+        std::memcpy(to, value, field.size);
         join_field(field.field, spec.object);
     }
     curr_sub = 0;

@@ -56,6 +56,7 @@ class Loop:
         self.own_place = self.own_k = None
         self.broken = False  # a SELECT that was moved
         self.left = False  # its object was used since the last record was read
+        self.replaced = {}  # what was read into its row: the values before and after
         self.done = {}  # the first keys of records that don't come any more
 
 
@@ -80,9 +81,26 @@ class Model:
     def find(self, k):
         return next((number for number, record in self.records.items() if record["k"] == k), None)
 
-    def take(self, number, record, locked=False):
+    def read(self, values, by=None):
+        """Into the fields. A loop remembers what that replaces in its row."""
+        for loop in self.loops:
+            for field, value in values.items():
+                if loop is not by:
+                    before, read = loop.replaced.get(field, (None, None))
+                    now = self.fields[field]
+                    loop.replaced[field] = (before if now == read else now, value)
+        self.fields.update(values)
+
+    def put_back(self, loop):
+        """Before a section: what was read since the row came, but not what was assigned."""
+        for field, (before, read) in loop.replaced.items():
+            if self.fields[field] == read:
+                self.fields[field] = before
+        loop.replaced = {}
+
+    def take(self, number, record, locked=False, by=None):
         self.current, self.known, self.locked = number, dict(record), locked
-        self.fields.update(record)
+        self.read(record, by)
 
     def put(self, record):
         """A new record; its number."""
@@ -177,7 +195,8 @@ class Model:
             self.loops[-1].left = True
         number = self.find(k)
         if number is None:
-            self.fields["k"], self.current = k, None
+            self.read({"k": k})
+            self.current = None
             self.printed.append("no record")
             return
         self.take(number, self.records[number])
@@ -191,7 +210,8 @@ class Model:
                 loop.place, loop.beside = self.key(number, loop.index), False
 
     def position(self, k):
-        self.fields["k"], self.current = k, None
+        self.read({"k": k})
+        self.current = None
         if self.loops:
             loop = self.loops[-1]
             loop.left = True
@@ -202,7 +222,7 @@ class Model:
 
     def get_u(self, c):
         if c in GROUPS:
-            self.fields.update(c=c, g=GROUPS[c])
+            self.read(dict(c=c, g=GROUPS[c]))
         else:
             self.fields["c"] = c
 
@@ -248,6 +268,7 @@ class Model:
     def sections(self, sections, changed):
         for field, body in sections:
             if changed(field):
+                self.put_back(self.loops[-1])
                 self.run(body)
 
     def end_groups(self, after, changed):
@@ -261,9 +282,12 @@ class Model:
 
     def process(self, number, record, last, before, body):
         """False after a BREAK."""
-        self.take(number, record, self.loops[-1].locks)
+        loop = self.loops[-1]
+        self.take(number, record, loop.locks, loop)
+        loop.replaced = {}
         try:
             self.sections(before, lambda field: not last or last[field] != record[field])
+            self.put_back(loop)
             self.run(body)
         except Left as left:
             return left.how != "BREAK"
@@ -276,7 +300,7 @@ class Model:
             loop.place, loop.beside = (start,), True
             if loop.backwards:
                 loop.place = (start, 10 ** 9)  # from the last record that has the key
-            self.fields["kg"[index - 1]] = start
+            self.read({"kg"[index - 1]: start})
         self.loops.append(loop)
         self.current = None
         last = read = None
@@ -288,8 +312,12 @@ class Model:
                 if "DIFFERENT" in way and last and record["g"] == last["g"]:
                     continue
                 read = record
-                if condition is not None and record["v"] % 3 == condition:
-                    continue
+                if condition is not None:  # which sees the record in the fields
+                    fields = {field: self.fields[field] for field in "kgv"}
+                    self.read(record, loop)
+                    self.read(fields, loop)
+                    if record["v"] % 3 == condition:
+                        continue
                 if last and not self.end_groups(after, lambda field: last[field] != record[field]):
                     return
                 moved = last and (loop.place != loop.own_place or loop.beside)
@@ -302,10 +330,10 @@ class Model:
             self.current = None
             if last:
                 self.end_groups(after, lambda field: True)
-                self.fields.update(read)
+                self.read(read, loop)
                 self.current = None
             else:
-                self.fields = at_start
+                self.read({field: at_start[field] for field in "kgv"}, loop)
         finally:
             self.loops.pop()
 

@@ -84,13 +84,35 @@ void find_field_places(sel_state& select) {
     }
 }
 
+static void put_read(std::uint8_t* to, const std::uint8_t* value, int size) {
+    const auto length = static_cast<std::size_t>(size);
+    if (row_keeper::is_needed()) row_keeper::note_read(to, length, value);
+    std::memcpy(to, value, length);
+}
+
 void sel_mv_fields(sel_state* select) {
     curr_sh = select;
     for (const sel_object* const object : select->objects) {
         if (!object->whole_record) continue;
-        std::memcpy(object->info->record(), select->row + object->record_place,
-                    object->info->layout.record_size);
+        put_read(object->info->record(), select->row + object->record_place,
+                 object->info->layout.record_size);
         sel_hooks.copyout(*object->info);
     }
-    for (const sel_move& move : select->moves) std::memcpy(move.to, select->row + move.place, move.length);
+    for (const sel_move& move : select->moves) put_read(move.to, select->row + move.place, move.length);
+}
+
+void sel_keep_row(const sel_state* select, row_keeper& keeper) {
+    keeper.start();
+    const auto add = [&](const object_field& field, std::uint32_t object, int size) {
+        std::vector<std::uint8_t*> places;
+        sel_hooks.field_places(field.field, object, places);
+        keeper.add(std::move(places), static_cast<std::size_t>(size));
+    };
+    for (const sel_item& item : select->items)
+        if (is_result_column(item) && !(item.object && item.object->whole_record))
+            add(item.field, object_link(item),
+                item.has(item_flag::computed) ? item.field.size : item.field.width());
+    for (const sel_object* const object : select->objects)
+        for (const object_field& field : object->info->layout.fields)
+            if (object->whole_record) add(field, object->info->layout.link, field.width());
 }

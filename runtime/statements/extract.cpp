@@ -15,6 +15,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/signals.h"
+#include "runtime/select/row_keeper.h"
 #include "runtime/statements/get_position.h"
 #include "runtime/statements/loop_result.h"
 #include "runtime/statements/statements.h"
@@ -37,6 +38,7 @@ struct extraction {
     bool any_record = false;   // one has passed the conditions
     bool read_failed = false;  // the records didn't come to their end
     running_loop loop;
+    row_keeper keeper;
     std::vector<op_link> groups_done;  // since a record was processed last
     row_id processed_rowid{};
     record_buffer at_start;   // what was current before the statement
@@ -46,8 +48,11 @@ struct extraction {
     std::size_t size() const { return static_cast<std::size_t>(object.layout.record_size); }
     void keep_current(std::uint8_t* record) const { std::memcpy(record, object.record(), size()); }
     void make_current(const std::uint8_t* record) {
+        keeper.pause(true);
+        if (row_keeper::is_needed()) row_keeper::note_read(object.record(), size(), record);
         std::memcpy(object.record(), record, size());
         copyout(object);
+        keeper.pause(false);
     }
 };
 
@@ -65,6 +70,13 @@ extraction::extraction(op_link record)
     next_record.values = 0;
     keep_current(at_start);
     begin_loop(object, loop);
+    if ((before | after) == 0) return;
+    keeper.start();
+    for (const object_field& field : object.layout.fields) {
+        std::vector<std::uint8_t*> places;
+        field_places(field.field, object.layout.link, places);
+        keeper.add(std::move(places), static_cast<std::size_t>(field.width()));
+    }
 }
 
 struct collating_comparisons {
@@ -161,13 +173,18 @@ bool is_changed(const extraction& run, op_link group) {
     return false;
 }
 
+int run_section(extraction& run, op_link statements) {
+    run.keeper.put_back();
+    return proc_group(scr->routine, statements, 0);
+}
+
 // Runs the groups that end or begin between the record processed last and the one read, or all.
 int run_groups(extraction& run, op_link group, bool all) {
     for (; group != 0; group = table_get(group, extract_group_rec::next)) {
         if (!all && !is_changed(run, group)) continue;
         if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
         run.groups_done.push_back(group);
-        const int result = proc_group(scr->routine, table_get(group, extract_group_rec::statements), 0);
+        const int result = run_section(run, table_get(group, extract_group_rec::statements));
         if (result != walk_ended) return result;
     }
     return walk_ended;
@@ -205,10 +222,11 @@ int process_record(extraction& run) {
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
     run.make_current(run.read);
+    run.keeper.forget();
     const int result = run_groups(run, run.before, first);
     std::memcpy(run.processed, run.read, run.size());
     run.groups_done.clear();
-    return result != walk_ended ? result : proc_group(scr->routine, run.detail, 0);
+    return result != walk_ended ? result : run_section(run, run.detail);
 }
 
 int finish_groups(extraction& run) {

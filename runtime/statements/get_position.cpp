@@ -12,6 +12,7 @@
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/field_addressing.h"
+#include "runtime/select/row_keeper.h"
 #include "runtime/statements/statements.h"
 
 namespace {
@@ -273,7 +274,11 @@ int get(const key_spec& spec, int caller, op_link error_codes, const std::uint8_
     object_info& object = object_at(spec.object);
     const bool aside = spec.has(index_spec::look_up);
     reading r{spec, object, aside ? altrec.data() : object.record(), same_as};
+    std::vector<std::uint8_t> before;
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    if (!aside && row_keeper::is_needed()) before.assign(r.to, r.to + size);
     if (get_record(r, caller) == 0) {
+        if (!before.empty()) row_keeper::note_read(r.to, size, r.to, before.data());
         if (!aside) copyout_fl(object, spec.fields);
         return 0;
     }

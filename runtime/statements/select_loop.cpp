@@ -21,6 +21,7 @@ struct watched_item {
 struct row_loop {
     sel_state* selection;
     std::vector<watched_item> items;
+    row_keeper keeper;
 
     explicit row_loop(op_link select) : selection(sel_start(select)) {}
     ~row_loop() { sel_finish_keeping_plan(selection); }
@@ -64,10 +65,20 @@ struct row_loop {
             std::memcpy(watched.value.data(), sel_item_value(watched.item), watched.value.size());
         }
     }
+    void move_row() {
+        keeper.pause(true);
+        sel_mv_fields(selection);
+        keeper.pause(false);
+        keeper.forget();
+    }
+    int run_section(op_link statements) {
+        keeper.put_back();
+        return proc_group(scr->routine, statements, 0);
+    }
     int run_groups(op_link group, bool all) {
         for (; group != 0; group = table_get(group, sel_group_rec::next)) {
             if (!all && !is_changed(group)) continue;
-            const int result = proc_group(scr->routine, table_get(group, sel_group_rec::statements), 0);
+            const int result = run_section(table_get(group, sel_group_rec::statements));
             if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
                 sel_reset_aggr(selection, aggregates);
             if (result != walk_ended) return result;
@@ -99,11 +110,11 @@ static int process_row(row_loop& loop, op_link detail, op_link before, op_link a
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
     }
     sel_hold_row(loop.selection);
-    sel_mv_fields(loop.selection);
+    loop.move_row();
     loop.add_up(after);
     loop.keep_values();
     const int result = loop.run_groups(before, first);
-    return result != walk_ended ? result : proc_group(scr->routine, detail, 0);
+    return result != walk_ended ? result : loop.run_section(detail);
 }
 
 int select_loop(op_link select, op_link detail, op_link before, op_link after) {
@@ -112,6 +123,7 @@ int select_loop(op_link select, op_link detail, op_link before, op_link after) {
     if (!loop.selection) return backed_out;  // of its sort
     loop.watch(before);
     loop.watch(after);
+    if ((before | after) != 0) sel_keep_row(loop.selection, loop.keeper);
     bool any_row = false;
     while (loop.fetch()) {
         const int result = process_row(loop, detail, before, after, !std::exchange(any_row, true));
