@@ -365,6 +365,7 @@ int set_rowid(object_info& object, std::uint32_t list, bool read) {
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
     forget_place(object);
+    begin_way(object, nullptr);
     isrowid = wanted;
     const int result = object_io(object, read ? io_op::read_rowid : io_op::set_rowid, 0, altrec.data());
     object.o_flags &= ~(ob_no_record | ob_rewritten);
