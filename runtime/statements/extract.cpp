@@ -84,15 +84,6 @@ struct collating_comparisons {
     ~collating_comparisons() { def_cmp_collate = 0; }
 };
 
-// The file has no current record for statements in groups: the last one read is already beyond the group.
-struct no_current_record {
-    explicit no_current_record(object_info& of) : object(of) { object.o_flags |= ob_extracted; }
-    ~no_current_record() { object.o_flags &= ~std::uint32_t{ob_extracted}; }
-    no_current_record(const no_current_record&) = delete;
-    no_current_record& operator=(const no_current_record&) = delete;
-    object_info& object;
-};
-
 // --- reading
 
 // False when there is nothing to read.
@@ -207,17 +198,26 @@ bool stand_on_record(extraction& run) {
     return false;
 }
 
+// The loop ends in a section behind a group: the record read ahead is none that the program has seen.
+void go_back_to_group(extraction& run) {
+    if (run.loop.place != running_loop::here) return;
+    set_loop_back(run.object, run.loop, run.processed_rowid, run.processed);
+    return_to_loop(run.object, run.loop);
+}
+
 // Everything that a record sets off.
 int process_record(extraction& run) {
     const bool first = !std::exchange(run.any_record, true);
     if (!first) {
-        int result;
-        {
-            const no_current_record mark(run.object);
-            result = run_groups(run, run.after, false);
-        }
+        // There is no current record for these sections: the last one read is already beyond the group.
+        run.object.o_flags |= ob_extracted;
+        const int result = run_groups(run, run.after, false);
         const loop_step step = step_after(result);
-        if (step != loop_step::go_on && step != loop_step::next_record) return result;
+        if (step != loop_step::go_on && step != loop_step::next_record) {
+            go_back_to_group(run);
+            return result;
+        }
+        run.object.o_flags &= ~std::uint32_t{ob_extracted};
         if (!stand_on_record(run)) return walk_ended;
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
