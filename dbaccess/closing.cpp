@@ -11,9 +11,10 @@
 #include "lib/site/settings.h"
 
 void save_place(object_info& object) {
+    if (object.place == object_info::sought) object.rowid = {};
     if (object.place != object_info::at_record) return;  // nothing was read since the last open
     if (!has_no_record(object)) {
-        if (object.state == 'I') keep_known(object);
+        if (!object.keys.empty()) keep_known(object);
         if (object_io(object, io_op::get_rowid, 0, scratch_record()) == 0) object.rowid = isrowid;
         return;
     }

@@ -73,6 +73,12 @@ struct field_choice {
     std::vector<io_range> ranges;  // of the record
 };
 
+// A place on an index that a record need not have: the key, and on which side of it.
+struct sought_place {
+    std::vector<std::uint8_t> record;
+    io_mode mode = 0;
+};
+
 struct io_counters {
     std::int32_t reads = 0, inserts = 0, updates = 0, deletes = 0, positions = 0, gets = 0;
 };
@@ -135,8 +141,10 @@ struct object_info {
         at_record,
         moved_record,  // it is gone or has another key: reading goes on from where it was
         before_record,
-        behind_record
+        behind_record,
+        sought  // where POSITION or a failed GET has led on the index
     } place = at_record;
+    sought_place last_sought;
     // That record as the program has it, when the driver's copy is another one or gone.
     std::vector<std::uint8_t> known;
     // How the program has come through an indexed file: see passed_records.h.

@@ -98,7 +98,8 @@ void rdbms_state(object_info& object) {
 }
 
 void need_keys(object_info& object) {
-    if (object.state == 'I' && object.keys.empty()) object.keys = make_kdesc(object);
+    const bool keyed = object.state == 'I' || object.state == 'M';
+    if (keyed && object.keys.empty()) object.keys = make_kdesc(object);
 }
 
 static io_call object_call(const object_info& object, io_op op, io_mode mode, std::uint8_t* record) {
@@ -183,8 +184,11 @@ static bool return_to_record(object_info& object, const row_id& rowid) {
 
 // A file that was open before goes on where it was.
 void restore_position(object_info& object) {
-    if (object.state == 'M' && object.keys.empty()) object.keys = make_kdesc(object);
     const row_id before = std::exchange(object.rowid, {});
+    if (object.place == object_info::sought) {
+        sought_place& place = object.last_sought;
+        return void(object_io(object, io_op::position, place.mode, place.record.data()));
+    }
     if (return_to_record(object, before)) {
         object.rowid = before;
         if (stands_beside_record(object)) {

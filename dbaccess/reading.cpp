@@ -133,11 +133,17 @@ int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std:
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
     forget_place(object);
+    const io_mode mode = io_lock_mode(options);
     if (!key) key = object.record();
     const bool from_end = (options & (get_first | get_last)) != 0;
     if (!(options & get_onward))
         begin_way(object, from_end ? nullptr : key, (options & (get_before | get_after)) != 0);
-    const int result = object_io(object, io_op::position, io_lock_mode(options), key);
+    const int result = object_io(object, io_op::position, mode, key);
+    if (!object.keys.empty() && !(mode & mode_last)) {  // behind the last record, new ones come next
+        object.place = object_info::sought;
+        object.last_sought.record.assign(key, key + object.layout.record_size);
+        object.last_sought.mode = mode;
+    }
     const bool backwards = (options & (get_previous | get_last | get_before)) != 0;
     object.o_flags &= ~(ob_no_record | ob_backwards | ob_was_insert | ob_rewritten);
     object.o_flags |= backwards ? std::uint32_t{ob_at_end | ob_backwards} : std::uint32_t{ob_at_start};
@@ -188,7 +194,7 @@ static void stand_at_gone(object_info& object, bool forwards) {
     const bool has_equals = object.keys.at(object.o_index - 1).flags & ISDUPS;
     const auto position = [&] {
         std::copy(key.begin(), key.end(), record);
-        return object_io(object, io_op::position, forwards && has_equals ? 0 : mode_after, record);
+        return object_io(object, io_op::position, forwards == has_equals ? 0 : mode_after, record);
     };
     position();
     if (!has_equals) return;

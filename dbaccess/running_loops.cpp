@@ -55,6 +55,7 @@ static void note_saved_place(object_info& object, running_loop& loop) {
     loop.noted_rowid = object.rowid;
     loop.noted_record = object.known;
     loop.noted_place = object.place;
+    if (object.place == object_info::sought) loop.noted_sought = object.last_sought;
 }
 
 void give_up_kept_places(object_info& object) {
@@ -63,6 +64,10 @@ void give_up_kept_places(object_info& object) {
         std::tuple(object.o_fd, object.o_index, object.o_flags, object.rowid, object.known, object.place);
     for (running_loop* loop = object.loop; loop; loop = loop->outer) {
         if (loop->kept < 0) continue;
+        if (loop->noted_place == object_info::sought) {
+            close_memory(object, loop->kept);
+            continue;
+        }
         object.o_index = loop->index;
         take_kept_place(object, *loop);
         note_saved_place(object, *loop);
@@ -82,9 +87,7 @@ void end_loop(object_info& object, running_loop& loop) {
         }
 }
 
-static std::size_t digest_of_key(const object_info& object, const std::uint8_t* record) {
-    if (object.state != 'I') return 0;  // nobody else gives out its numbers
-    const is_key_desc& key = object.keys.front();
+static std::size_t digest_of_key(const is_key_desc& key, const std::uint8_t* record) {
     std::size_t digest = 0;
     for (const is_key_part& part : std::span(key.part).first(key.parts)) {
         const std::string_view value(reinterpret_cast<const char*>(record) + part.start, part.length);
@@ -93,16 +96,33 @@ static std::size_t digest_of_key(const object_info& object, const std::uint8_t* 
     return digest;
 }
 
+static std::size_t digest_of_identity(const object_info& object, const std::uint8_t* record) {
+    return object.keys.empty() ? 0 : digest_of_key(object.keys.front(), record);
+}
+
 void note_done(const object_info& object, running_loop& loop, const std::uint8_t* record) {
-    loop.done[object.rowid] = digest_of_key(object, record);
+    loop.done[object.rowid] = digest_of_identity(object, record);
+}
+
+// The key that a loop reads along; none in a file without keys.
+static const is_key_desc* key_of(const object_info& object, const running_loop& loop) {
+    const auto number = static_cast<std::size_t>(loop.index);
+    return number >= 1 && number <= object.keys.size() ? &object.keys[number - 1] : nullptr;
+}
+
+static bool took_deleted_place(const object_info& object, const running_loop& loop,
+                               const std::uint8_t* record) {
+    const is_key_desc* const key = key_of(object, loop);
+    if (key && digest_of_key(*key, record) != loop.deleted_key) return false;
+    if (key && !(key->flags & ISDUPS)) return true;
+    return object.state != 'M' && object.rowid == loop.rowid;  // there, new records come behind equal ones
 }
 
 bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
-    if (loop.deleted && object.rowid == loop.rowid && loop.deleted_key == digest_of_key(object, record))
-        return true;
+    if (loop.deleted && took_deleted_place(object, loop, record)) return true;
     if (loop.done.empty()) return false;
     const auto known = loop.done.find(object.rowid);
-    return known != loop.done.end() && known->second == digest_of_key(object, record);
+    return known != loop.done.end() && known->second == digest_of_identity(object, record);
 }
 
 static void note_place(const object_info& object, running_loop& loop, const row_id& rowid,
@@ -139,9 +159,19 @@ bool stands_on_row(const object_info& object, const running_loop& loop) {
     return !has_no_record(object) && !rowid_is_null(object.rowid) && object.rowid == loop.shown;
 }
 
+void forget_replaced_rows(const object_info& object, running_loop* loops, const std::uint8_t* record) {
+    for (running_loop* loop = loops; loop; loop = loop->outer) {
+        if (loop->shown != object.rowid || loop->rowid != object.rowid || !loop->record) continue;
+        const bool is_same = loop->renamed ? *loop->renamed == digest_of_identity(object, record)
+                                           : same_key(object, 1, loop->record, record);
+        if (!is_same) loop->shown = {};
+    }
+}
+
 void note_program_move(object_info& object) {
     running_loop* const loop = object.loop;
     if (!loop || !loop->record) return;
+    if (!object.selected && !has_no_record(object)) forget_replaced_rows(object, loop, object.record());
     if (stands_on_row(object, *loop)) {
         if (loop->noted_rowid != loop->rowid) close_memory(object, loop->kept);
         note_own_place(object, *loop);
@@ -171,8 +201,12 @@ void note_loop_update(object_info& object) {
     if (!innermost || !innermost->record) return;
     if (object.state != 'I' && !same_key(object, innermost->index, innermost->record, object.record()))
         leave_loop(object);
-    for (running_loop* loop = innermost; loop; loop = loop->outer)
+    for (running_loop* loop = innermost; loop; loop = loop->outer) {
         if (loop->done.contains(object.rowid)) note_done(object, *loop, object.record());
+        if (loop->record && loop->rowid == object.rowid &&
+            !same_key(object, 1, loop->record, object.record()))
+            loop->renamed = digest_of_identity(object, object.record());
+    }
 }
 
 void note_loop_delete(object_info& object) {
@@ -181,7 +215,8 @@ void note_loop_delete(object_info& object) {
         if (loop->shown == object.rowid) loop->shown = {};  // another record may get the number
         if (loop->rowid != object.rowid || !loop->record) continue;
         loop->deleted = true;
-        loop->deleted_key = digest_of_key(object, loop->record);
+        const is_key_desc* const key = key_of(object, *loop);
+        loop->deleted_key = key ? digest_of_key(*key, loop->record) : 0;
     }
 }
 
@@ -230,6 +265,7 @@ bool return_to_loop(object_info& object, running_loop& loop) {
         object.rowid = loop.noted_rowid;
         object.known = loop.noted_record;
         object.place = loop.noted_place;
+        if (object.place == object_info::sought) object.last_sought = loop.noted_sought;
         if (object.o_fd >= 0)
             restore_position(object);
         else if (need_open(object) != 0)

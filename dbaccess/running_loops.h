@@ -30,15 +30,17 @@ struct running_loop {
     const std::uint8_t* record = nullptr;  // as the loop read it last
     row_id rowid{};                        // its identifier
     row_id shown{};                        // of the one that the program sees: the loop may have read ahead
+    std::optional<std::size_t> renamed{};  // a digest of its first key, when the program has changed that
     running_loop* outer = nullptr;         // over the same object
 
     // Records that the loop passes over: those that its body has inserted, and those that a SELECT has met
     // before they got another key. A number can come back with another record, so each has a digest of its
     // first key.
     std::map<row_id, std::size_t> done;
-    // The body has deleted the record read last. The same one again, from whoever, would be met without end.
+    // The body has deleted the record read last. What takes its place in the index, from whoever, isn't
+    // behind it: a body that replaces records would meet its own without end.
     bool deleted = false;
-    std::size_t deleted_key = 0;
+    std::size_t deleted_key = 0;  // a digest of its value in that index
 
     std::optional<object_info::way_t> way;  // while the object goes another one
 
@@ -46,6 +48,7 @@ struct running_loop {
     row_id noted_rowid{};
     std::vector<std::uint8_t> noted_record;
     object_info::place_t noted_place = object_info::at_record;
+    sought_place noted_sought;
     // A file in memory keeps equal keys in the order of their arrival, which no search finds again. There a
     // handle of the loop's own stands at that place; -1: none.
     int kept = -1;
@@ -54,9 +57,14 @@ struct running_loop {
 void begin_loop(object_info& object, running_loop& loop);
 void end_loop(object_info& object, running_loop& loop);
 
+// The object has read a record: where another one had its number in a row, that row is gone.
+void forget_replaced_rows(const object_info& object, running_loop* loops, const std::uint8_t* record);
+
 inline void note_loop_read(const object_info& object, running_loop& loop, const std::uint8_t* record) {
+    if (loop.outer) forget_replaced_rows(object, loop.outer, record);
     loop.place = running_loop::here;
     loop.deleted = false;
+    loop.renamed.reset();
     loop.record = record;
     loop.rowid = object.rowid;
 }

@@ -145,7 +145,8 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
     const io_mode mode = io_lock_mode(options) | mode_current;
     int result = waiting_io(object, io_op::rewrite, mode, record, fields);
     if (result < 0 && iserrno == err_changed_by_another && record == wanted) {
-        if (merge_changes(object, options | update_own, record, list) != 0) return -1;
+        const bool has_lock = was_locked || object.state == 'I';  // in memory, locks only say what is meant
+        if (merge_changes(object, options | (has_lock ? update_own : 0), record, list) != 0) return -1;
         record = altrec.data();
         result = waiting_io(object, io_op::rewrite, mode, record, fields);
     }

@@ -1,9 +1,10 @@
 // The driver of in-memory files. They behave like indexed files, record numbers and errors included, but
 // belong to one loaded program, need no locks and are gone at its end.
 //
-// A handle knows the record that is current and, apart from that, where reading goes on: on a record, before
-// it or behind it. When the record that a place refers to leaves the index, the place moves to its neighbour.
-// A place between two records also knows the key that it stands for, so that new ones come on the right side.
+// A handle knows the record that is current, also as it was read before another handle changed it, and, apart
+// from that, where reading goes on: on a record, before it or behind it. When the record that a place refers
+// to leaves the index, the place moves to its neighbour. A place between two records also knows the key that
+// it stands for, so that new ones come on the right side.
 #include "dbaccess/drivers/memory_files.h"
 
 #include <algorithm>
@@ -61,7 +62,8 @@ struct mem_handle {
     int beside = 0;           // the record that the place refers to; 0: before the first
     side at = side::before;
     std::vector<std::uint8_t> sought{};  // a record with the place's key; empty: any record says it
-    bool behind_equal = false;           // the place is behind those with that key
+    side of_equal = side::before;        // where the place is, seen from those with that key
+    std::vector<std::uint8_t> known{};   // the current record as read, once another handle has changed it
 
     const mem_index& index() const { return file->indexes[key]; }
     void place(side where, int number) {
@@ -71,6 +73,7 @@ struct mem_handle {
     }
     void stand_on(int number) {
         current = number;
+        known.clear();
         place(side::on, number);
     }
 };
@@ -192,7 +195,7 @@ void leave_index(mem_store& store, memfile& file, int key, int number, const std
         if (handle.sought.empty()) {
             handle.sought.assign(record, record + file.records.length());
             // Who takes its key comes in its stead.
-            handle.behind_equal = handle.at != side::before && file.shape.keys[key].unique;
+            handle.of_equal = file.shape.keys[key].unique ? handle.at : side::before;
         }
         const int next = index.next(number);
         handle.at = next != 0 ? side::before : side::behind;
@@ -208,8 +211,13 @@ void enter_index(mem_store& store, memfile& file, int key, int number) {
     for (auto& handle : store.handles) {
         if (handle.file != &file || handle.key != key || handle.sought.empty()) continue;
         const std::uint8_t* const sought = handle.sought.data();
+        if (handle.of_equal == side::on && index.is_equal(sought, record)) {
+            handle.at = side::on;
+            handle.beside = number;
+            continue;
+        }
         const bool is_ahead =
-            handle.behind_equal ? index.is_less(sought, record) : !index.is_less(record, sought);
+            handle.of_equal == side::before ? !index.is_less(record, sought) : index.is_less(sought, record);
         const int neighbour = is_ahead ? index.next(number) : index.previous(number);
         if (handle.at == (is_ahead ? side::before : side::behind) && neighbour == handle.beside)
             handle.beside = number;
@@ -239,7 +247,7 @@ int mem_start(mem_handle& handle, const io_call& call) {
     handle.at = found != 0 ? side::before : side::behind;
     handle.beside = found != 0 ? found : index.last();
     handle.sought.assign(call.record, call.record + handle.file->records.length());
-    handle.behind_equal = behind_equal;
+    handle.of_equal = behind_equal ? side::behind : side::before;
     const bool is_equal = found != 0 && index.is_equal(handle.file->records.at(found), call.record);
     if (wants_equal && !is_equal) return io_fail(ISERR_NOT_FOUND);
     return is_empty ? io_fail(ISERR_END) : 0;
@@ -297,6 +305,7 @@ int mem_write(mem_store& store, mem_handle& handle, const io_call& call) {
 
 int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
     if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
+    if (!handle.known.empty()) return io_fail(err_changed_by_another);
     memfile& file = *handle.file;
     const int number = handle.current;
     std::uint8_t* const old = file.records.at(number);
@@ -314,6 +323,9 @@ int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
     }
     const std::vector<std::uint8_t> before(old, old + record.size());
     std::memcpy(old, record.data(), record.size());
+    for (auto& other : store.handles)
+        if (&other != &handle && other.file == &file && other.current == number && other.known.empty())
+            other.known = before;
     for (const int key : changed) {
         leave_index(store, file, key, number, before.data());
         enter_index(store, file, key, number);
@@ -324,13 +336,25 @@ int mem_rewrite(mem_store& store, mem_handle& handle, const io_call& call) {
 
 int mem_delete(mem_store& store, mem_handle& handle) {
     if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
+    if (!handle.known.empty()) return io_fail(err_changed_by_another);
     memfile& file = *handle.file;
     const int number = handle.current;
+    if (handle.beside == number && handle.at == side::on) handle.place(side::before, number);
     for (int key = 0; key < static_cast<int>(file.indexes.size()); ++key)
         leave_index(store, file, key, number, file.records.at(number));
     for (auto& other : store.handles)
         if (other.file == &file && other.current == number) other.current = 0;
     file.records.remove(number);
+    return 0;
+}
+
+int mem_saved_copy(const mem_handle& handle, const io_call& call) {
+    if (handle.current == 0) return io_fail(ISERR_NO_CURRENT);
+    const memfile& file = *handle.file;
+    const std::uint8_t* const known =
+        handle.known.empty() ? file.records.at(handle.current) : handle.known.data();
+    std::memcpy(call.record, known, file.records.length());
+    isrecnum = handle.current;
     return 0;
 }
 
@@ -373,6 +397,7 @@ int record_operation(mem_store& store, mem_handle& handle, const io_call& call) 
         case io_op::read: return mem_read(handle, call);
         case io_op::write: return mem_write(store, handle, call);
         case io_op::rewrite: return mem_rewrite(store, handle, call);
+        case io_op::saved_copy: return mem_saved_copy(handle, call);
         default: return mem_delete(store, handle);
     }
 }
@@ -410,6 +435,7 @@ int handle_operation(mem_store& store, const io_call& call) {
         case io_op::read:
         case io_op::write:
         case io_op::rewrite:
+        case io_op::saved_copy:
         case io_op::remove: return record_operation(store, *handle, call);
         case io_op::release: return 0;
         case io_op::info: return mem_info(*handle, call);

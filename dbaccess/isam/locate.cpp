@@ -9,6 +9,11 @@ void put_number(std::uint8_t* entry, int key_length, std::uint32_t number) {
     put_be32(entry + key_length, number);
 }
 
+void put_gap(std::uint8_t* entry, const index_key& key, std::uint32_t number, bool behind) {
+    const bool has_equals = key.desc.flags & ISDUPS;
+    put_number(entry, key.length, has_equals ? number + behind : behind ? 0xFFFFFFFF : 0);
+}
+
 search make_search(const index_key* key, int how, const void* record) {
     search search;
     search.how = how;
@@ -60,7 +65,7 @@ bool step(isam_handle& handle, const page_view& view, bool back) {
     if (handle.place == place::start && back) return path.levels = 0, true;
     tree_entry wanted = handle.entry();
     if (handle.place == place::start) wanted.fill(0);
-    if (handle.place == place::on && !back) put_number(wanted.data(), tree.key_length, handle.number + 1);
+    if (handle.place == place::on) put_gap(wanted.data(), *current_key(handle), handle.number, !back);
     return find_entry(view, path, tree, wanted.data(), back);
 }
 

@@ -53,6 +53,19 @@ struct model_handle {
     record at = {};
     std::optional<int> sought = {};  // by value: the number with which it is compared; -1: from the start
     std::shared_ptr<model_handle> before_read = {};
+
+    // The number from which reading goes on. Where a key is unique, others with its value stand on one side
+    // of all numbers.
+    int beside(bool behind) const {
+        if (key != nullptr && !(key->flags & ISDUPS) && place == place::on) return behind ? 1 << 30 : 0;
+        return sought.value_or(number + (behind && place == place::on));
+    }
+    void leave(bool behind) {
+        const int next = beside(behind);
+        if (key != nullptr && place == place::on) sought = next;
+        number += behind && place == place::on;
+        place = place::gap;
+    }
 };
 
 struct model {
@@ -102,12 +115,11 @@ struct model {
                 if (handle.place == place::start || handle.sought == -1)
                     found = first(key, 1);
                 else
-                    found = nearest(key, handle.at,
-                                    handle.sought.value_or(handle.number + (handle.place == place::on)), 1);
+                    found = nearest(key, handle.at, handle.beside(true), 1);
                 break;
             case ISPREV:
                 if (handle.place != place::start && handle.sought != -1)
-                    found = nearest(key, handle.at, handle.sought.value_or(handle.number), -1);
+                    found = nearest(key, handle.at, handle.beside(false), -1);
                 break;
             default:
                 error = ISERR_NOT_FOUND;
@@ -192,7 +204,10 @@ struct model_test {
         const bool by_value = how != ISFIRST && how != ISLAST;
         place = {key, by_value ? place::gap : place::start, wanted + (how == ISGREAT), value};
         if (found != 0) place = {key, place::before, found, model.records.at(found)};
-        if (how == ISLAST && found != 0) place = {key, place::gap, found + 1, place.at};
+        if (how == ISLAST && found != 0) {
+            place = {key, place::on, found, place.at};
+            place.leave(true);
+        }
         if (key == nullptr || how == ISLAST) return;
         if (by_value) place.at = value;
         if (found != 0 || by_value) place.sought = how == ISFIRST ? -1 : how == ISGREAT ? 1 << 30 : 0;
@@ -208,8 +223,7 @@ struct model_test {
             if (error == ISERR_END && (how == ISNEXT || how == ISPREV)) {
                 place.before_read.reset();
                 if (place.place == place::start) return;
-                if (place.place == place::on && how == ISNEXT) place.number++;
-                place.place = place::gap;
+                place.leave(how == ISNEXT);
             }
             return;
         }
@@ -252,7 +266,7 @@ struct model_test {
                                                                                         : 0;
         if (!agree(current ? isdelcurr(handle) : isdelrec(handle, number), error)) return;
         model.records.erase(number);
-        if (current) place.place = place::gap;
+        if (current) place.leave(false);
     }
 
     void position(int handle, model_handle& place) {

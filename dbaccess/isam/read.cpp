@@ -28,8 +28,9 @@ static void leave_record(isam_handle& handle, bool behind) {
     handle.before_read.known = false;
     if (handle.place == place::start) return;
     const index_key* key = current_key(handle);
+    if (key != nullptr && (behind || handle.place == place::on))
+        put_gap(handle.entry().data(), *key, handle.number, behind);
     handle.number += behind;
-    if (behind && key != nullptr) put_number(handle.entry().data(), key->length, handle.number);
     handle.place = place::gap;
 }
 
