@@ -33,7 +33,8 @@ std::string find_file(std::string path) {
 // Runs a converter whose last argument is the file that it makes.
 bool makes_file(const arg_vector& command) {
     struct stat made {};
-    if (do_converter(command) == 0 && stat(command.back().c_str(), &made) == 0 && made.st_size > 0) return true;
+    if (do_converter(command) == 0 && stat(command.back().c_str(), &made) == 0 && made.st_size > 0)
+        return true;
     unlink(command.back().c_str());
     return false;
 }
