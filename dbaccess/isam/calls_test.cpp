@@ -126,6 +126,23 @@ TEST_F(indexed_file, a_damaged_one_neither_seems_shorter_nor_leads_in_circles) {
     }
 }
 
+TEST_F(indexed_file, is_sound_for_who_turns_round_at_an_end_or_goes_back_to_a_record) {
+    const struct {
+        int end, beyond, on, behind_5;
+    } cases[] = {{ISFIRST, ISPREV, ISNEXT, 15}, {ISLAST, ISNEXT, ISPREV, 4}};
+    for (const auto& [end, beyond, on, behind_5] : cases) {
+        ASSERT_EQ(read(0, end), 0);
+        EXPECT_EQ(read(0, beyond), ISERR_END);
+        for (const int left : {20, behind_5}) {
+            int steps = 0;
+            while (isread(handle, buffer.data(), on) == 0) steps++;
+            EXPECT_EQ(iserrno, ISERR_END);
+            EXPECT_EQ(steps, left);
+            ASSERT_EQ(isposition(handle, &by_name, 5, buffer.data()), 0);
+        }
+    }
+}
+
 TEST_F(indexed_file, a_long_scan_sees_what_changes_ahead_of_it) {
     for (int number = 21; number <= 700; number++) ASSERT_EQ(iswrcurr(handle, make_record(number).data()), 0);
     const int other = isopen(path, ISINOUT + ISMANULOCK);

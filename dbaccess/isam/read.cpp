@@ -125,6 +125,7 @@ int isread(int number, void* record, int how) {
     int error = lock ? read_locked(*handle, search, waits, found) : look_consistently(*handle, look);
     if (error != 0) {
         handle->path_state = ~std::uint64_t{0};
+        handle->scan.how = 0;
         if (error == ISERR_END && (how == ISNEXT || how == ISPREV))
             leave_record(*handle, how == ISNEXT && handle->place == place::on);
         return result(error);
@@ -176,6 +177,7 @@ int isposition(int number, const is_key_desc* key, std::int32_t wanted, void* re
     if (error != 0) return result(error);
     handle->key = order;
     handle->path_state = ~std::uint64_t{0};
+    handle->scan.how = 0;
     stand_on(*handle, place::on, static_cast<std::uint32_t>(wanted), handle->record.data());
     std::memcpy(record, handle->record.data(), handle->record.size() - 1);
     isrecnum = wanted;
