@@ -550,8 +550,14 @@ TEST_F(indexed_file, can_be_read_without_the_right_to_write) {
         int status = wait_for(start_child([&] {
             if (seteuid(65534) != 0) return 1;
             int own = isopen(path, ISINPUT + ISMANULOCK), records = 0;
+            while (records < 5 && isread(own, buffer.data(), ISNEXT) == 0) records++;
+            if (seteuid(0) != 0) return 1;
+            wait_for(start_child([&] {  // which moves the others in their page
+                return iswrcurr(isopen(path, ISINOUT + ISMANULOCK), make_record(with_control - 1).data());
+            }));
+            if (seteuid(65534) != 0) return 1;
             while (isread(own, buffer.data(), ISNEXT) == 0) records++;
-            if (records != 20) return 2;
+            if (iserrno != ISERR_END || records != (with_control ? 20 : 21)) return 2;
             if (isread(own, buffer.data(), ISFIRST + ISLOCK) != -1 || iserrno != EACCES) return 3;
             return isopen(path, ISINOUT + ISMANULOCK) == -1 && iserrno == EACCES ? 0 : 4;
         }));

@@ -185,16 +185,19 @@ int fetch(isam_handle& handle, const page_view& view, std::uint32_t number) {
     return handle.record.back() == record_exists ? 0 : ISERR_NOT_FOUND;
 }
 
-// An index that has lost records looks like one at its end. Without a control file
-// nobody sees whether the file has changed meanwhile.
+bool learns_of_changes(const isam_file& file) {
+    const mapped_file& control = file.control.file;
+    return control.bytes != nullptr && (!file.only_readable || storage_has_name(control, control.path));
+}
+
+// An index that has lost records looks like one at its end.
 static bool misses_records(const isam_handle& handle, const page_view& view, int how) {
     const std::uint8_t* meta = find_page(view, 1);
     const auto& scan = handle.scan;
     const bool from_end = how == ISFIRST || how == ISLAST;
-    if (meta == nullptr || handle.file->control.block == nullptr ||
-        (!from_end && (scan.how != how || scan.state != view.state)))
-        return false;
-    return load32(meta + meta_page::records) != (from_end ? 0 : scan.count);
+    if (meta == nullptr || (!from_end && (scan.how != how || scan.state != view.state))) return false;
+    return load32(meta + meta_page::records) != (from_end ? 0 : scan.count) &&
+           learns_of_changes(*handle.file);
 }
 
 // A record found by an index has the value that stands there, and lies in the direction asked for: or else a

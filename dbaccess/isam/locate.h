@@ -1,7 +1,9 @@
 // Finding the record that a positioning or reading call asks for.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <thread>
 
 #include "dbaccess/isam/handles.h"
 
@@ -24,6 +26,11 @@ int fetch(isam_handle& handle, const page_view& view, std::uint32_t number);
 int find_record(isam_handle& handle, int key, const page_view& view, const search& search,
                 std::uint32_t& number);
 
+// False for a reader without a control file, or with one that was deleted meanwhile: others may change the
+// file under his eyes, and what seems damaged was perhaps half written.
+bool learns_of_changes(const isam_file& file);
+inline constexpr int looks_at_damage = 100;  // by him, a millisecond apart
+
 // Calls `look` with views until one was valid from beginning to end. Waits for nobody: while a change is
 // being written, its pages are read from the journal.
 template <class looker>
@@ -32,7 +39,10 @@ int look_consistently(isam_handle& handle, looker look) {
     for (int turn = 1;; turn++) {
         page_view view = begin_view(file);
         int error = look(view);
-        if (still_valid(view)) return error;
+        if (still_valid(view)) {
+            if (error != ISERR_FORMAT || turn >= looks_at_damage || learns_of_changes(file)) return error;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
         handle.path_state = ~std::uint64_t{0};
         if (turn % 64 != 0 || file.only_readable || !control_own(file.control)) continue;
         error = look(begin_view(file));  // so many changes that only a pause of the writers helps
