@@ -206,8 +206,12 @@ static bool fits_index(isam_handle& handle, int key, const search& search) {
     const int how = search.how;
     const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
     const auto length = static_cast<std::size_t>(order.length);
-    const std::uint8_t* found = handle.found().data();
-    if (std::memcmp(found, path_entry(handle.path_tree, handle.path), length) != 0) return false;
+    const std::uint8_t* const found = path_entry(handle.path_tree, handle.path);
+    // A value that was just put together takes the processor longer to read than a part of the record.
+    const is_key_part& first = order.desc.part[0];
+    const bool is_text = order.desc.parts == 1 && first.type == CHARTYPE;
+    const std::uint8_t* const value = is_text ? handle.record.data() + first.start : handle.found().data();
+    if (std::memcmp(value, found, length) != 0) return false;
     if (how == ISGREAT || how == ISGTEQ) return std::memcmp(found, search.value.data(), length + 4) >= 0;
     if ((how != ISNEXT && how != ISPREV) || handle.place == place::start) return true;
     const int way = std::memcmp(found, handle.entry().data(), length + 4);
