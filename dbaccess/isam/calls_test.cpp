@@ -450,6 +450,9 @@ TEST_F(indexed_file, can_be_changed_whatever_a_reader_keeps_locked) {
         EXPECT_EQ(read(5, ISEQUAL + ISLOCK), ISERR_LOCKED);
         holder.end();
         EXPECT_EQ(read(5, ISEQUAL + ISLOCK), 0);
+        std::filesystem::rename(path + ".lok.gate", path + ".lost");  // it looks like a leftover
+        EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, ISERR_LOCKED);
+        std::filesystem::rename(path + ".lost", path + ".lok.gate");
         wait_for(start_child([&] {  // dies as the owner, in the middle of a change
             int own = isopen(path, ISINOUT + ISMANULOCK);
             storage_test.die_at = storage_test.steps + 7;

@@ -154,6 +154,20 @@ bool control_has_guarded(const shared_control& control, const mapped_file& index
            guarded == index.inode;
 }
 
+std::vector<std::int32_t> control_processes(const shared_control& control) {
+    std::vector<std::int32_t> processes(named_rows);
+    boot_name boot;
+    const auto size = static_cast<ssize_t>(processes.size() * sizeof processes[0]);
+    const int file = control.file.descriptor;
+    const bool are_known =
+        pread(file, boot.data(), boot.size(), offsetof(control_block, boot)) == std::ssize(boot) &&
+        boot == this_boot() &&
+        pread(file, processes.data(), processes.size() * sizeof processes[0],
+              offsetof(control_block, processes)) == size;
+    if (!are_known) processes.clear();
+    return processes;
+}
+
 static constexpr std::uint32_t least_slots = 8, slots_for_key = 5;
 
 std::uint8_t* shared_control::nowhere() {

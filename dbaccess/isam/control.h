@@ -40,6 +40,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <vector>
 
 #include "dbaccess/isam/format.h"
 #include "dbaccess/isam/storage.h"
@@ -181,6 +182,10 @@ void leave_setup(shared_control& control);
 bool others_change_files(const shared_control& control);  // asked under `setup`
 bool claim_row_in_gate(shared_control& control, mapped_file& guarded, std::uint32_t& row);
 bool has_row_in_gate(const shared_control& control, std::uint32_t row);
+// Gates look like leftovers, too. Was one deleted under a process that is known by it? Then nobody may come
+// in.
+bool gate_is_lost(const shared_control& control);
+void leave_gate(shared_control& control);           // when the file is closed
 void remove_gate(const std::string& control_name);  // by who has the files to himself
 
 // Opens the control file of the file `guarded`, or makes it. Whoever may use that file may use this one.
@@ -210,6 +215,7 @@ int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);
 bool control_is_of_another_machine(const shared_control& control);  // once it is known to be in use
 bool control_has_guarded(const shared_control& control, const mapped_file& index);  // asks the file itself
+std::vector<std::int32_t> control_processes(const shared_control& control);         // of this boot; as above
 void control_show_progress(shared_control& control);  // to those who wait for `setup`
 
 bool control_claim_row(shared_control& control, mapped_file* guarded = nullptr);  // with it, by rule 11

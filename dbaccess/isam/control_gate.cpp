@@ -1,7 +1,10 @@
 // How those who may change the files come in, and are known to be there, whatever others who may only read
 // them keep locked. See control.h, rule 11.
 #include <fcntl.h>
+#include <signal.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 #include "dbaccess/isam/control.h"
 #include "lib/rightful_names.h"
@@ -65,6 +68,23 @@ bool has_row_in_gate(const shared_control& control, std::uint32_t row) {
     return ask_gate(control, true, [&](const mapped_file& gate) {
         return byte_is_taken(gate, control_byte::rows, row, byte_mode::shared);
     });
+}
+
+bool gate_is_lost(const shared_control& control) {
+    const std::vector<std::int32_t> processes = control_processes(control);
+    for (std::uint32_t row = 1; row < processes.size(); row++) {
+        if (processes[row] >= 0 || processes[row] == INT32_MIN) continue;
+        const bool lives = kill(-processes[row], 0) == 0 || errno == EPERM;
+        const auto is_there = [&](const mapped_file& gate) {
+            return byte_is_taken(gate, control_byte::rows, row, byte_mode::shared);
+        };
+        if (lives && !ask_gate(control, false, is_there)) return true;
+    }
+    return false;
+}
+
+void leave_gate(shared_control& control) {
+    if (is_in_gate(control)) control.block->processes[control_row(control)] = 0;
 }
 
 void remove_gate(const std::string& control_name) {

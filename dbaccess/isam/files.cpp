@@ -214,7 +214,7 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
     if (errno != EAGAIN || exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared))
         return false;
     first = !others_change_files(control);
-    return true;
+    return !first || !gate_is_lost(control);
 }
 
 // Not with another control file either, which was perhaps deleted: see rule 6. Where readers keep the index
@@ -412,6 +412,7 @@ void close_file(isam_file& file, bool exclusive) {
         if (exclusive) admit_others(file);
         return;
     }
+    leave_gate(file.control);
     close_parts(file);
     std::erase_if(open_files, [&](const std::unique_ptr<isam_file>& other) { return other.get() == &file; });
 }
