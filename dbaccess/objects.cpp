@@ -265,6 +265,10 @@ static int open_or_create(object_info& object, std::uint32_t flags) {
             break;
         usleep(pause);
     } while (clock::now() - begun < longest && !program_is_ending());
+    if (object.o_fd < 0 && iserrno == EEXIST) {  // made by somebody for whom the last try has waited
+        with_descriptors(object, count, [&] { return open_old(object, flags, dont_check != 0); });
+        if (iserrno == ENOENT) iserrno = EEXIST;  // but its index is missing
+    }
     return object.o_fd;
 }
 

@@ -1,4 +1,8 @@
 #include <fcntl.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <thread>
 
 #include "dbaccess/isam/control.h"
 #include "lib/descriptor.h"
@@ -244,4 +248,29 @@ TEST_F(writing, a_file_kept_by_a_stopped_program_is_given_up_when_this_one_is_to
     EXPECT_EQ(open_file_ex(program.objects[0], std::nullopt, open_create_missing, 0, true), -1);
     EXPECT_EQ(iserrno, ISERR_LOCKED);
     EXPECT_LT(questions, 1000) << "as for a single try";
+}
+
+TEST_F(writing, a_file_that_appears_while_this_program_waits_to_make_it_is_opened) {
+    test_program program({"cust"});
+    create(program.objects[0]);
+    close_file(program.objects[0], false);
+    for (const char* part : {".idx", ".dat"})
+        std::filesystem::rename("cust" + std::string(part), "made" + std::string(part));
+    std::thread other;
+    {
+        const file_descriptor names("cust.lok", O_RDWR);
+        struct flock whole = {};
+        whole.l_type = F_WRLCK;
+        ASSERT_EQ(fcntl(names.get(), F_OFD_SETLK, &whole), 0);
+        other = std::thread([kept = dup(names.get())] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            for (const char* part : {".dat", ".idx"})
+                std::filesystem::rename("made" + std::string(part), "cust" + std::string(part));
+            close(kept);
+        });
+    }
+    const scoped_value<bool (*)()> ends(
+        program_is_ending, +[] { return true; });  // so that there is time for one try only
+    EXPECT_GE(open_file_ex(program.objects[0], std::nullopt, open_create_missing, 0, true), 0) << iserrno;
+    other.join();
 }
