@@ -33,7 +33,10 @@ static outcome check_open(isam_file& file, bool mends) {
     std::printf("    record length %d, %d indexes\n", file.record_length, static_cast<int>(file.keys.size()));
     int duplicates = 0;
     outcome found = good;
+    const page_view begun = begin_view(file);
     if (!verify_indexes(file, print, &duplicates)) {
+        // Whoever may only read it can't prevent that.
+        if (!mends && !still_valid(begun)) return give_up("Somebody has changed it meanwhile", ISERR_LOCKED);
         if (!mends) {
             print("bcheck -y makes the indexes anew");
             return wrong;

@@ -475,6 +475,16 @@ TEST_F(indexed_file, can_be_changed_whatever_a_reader_keeps_locked) {
     }
 }
 
+TEST_F(indexed_file, is_changed_by_nobody_while_somebody_checks_it) {
+    isclose(handle);
+    isam_file* checked = nullptr;
+    ASSERT_EQ(open_file(path, file_use::check, false, checked), 0);
+    EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, ISERR_LOCKED);
+    EXPECT_EQ(*neighbour([&] { isopen(path, ISINPUT + ISMANULOCK); }).answer.data, 0);
+    close_file(*checked, false);
+    reopen();
+}
+
 TEST_F(indexed_file, uses_the_room_of_deleted_records_again) {
     std::uintmax_t sizes[2] = {};
     for (int turn = 0; turn < 10; turn++) {

@@ -45,10 +45,14 @@ bool byte_is_taken(const mapped_file& file, control_byte byte, std::uint32_t row
     return fcntl(file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
 }
 
-bool is_kept_alone(const mapped_file& file) {
-    struct flock range = byte_range(control_byte::setup, byte_mode::shared, 0);
+static bool is_kept_alone_from(control_byte from, const mapped_file& file) {
+    struct flock range = byte_range(from, byte_mode::shared, 0);
     range.l_len = static_cast<std::int64_t>(control_byte::rows) + max_rows;
     return fcntl(file.descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK;
+}
+
+bool is_kept_alone(const mapped_file& file) {
+    return is_kept_alone_from(control_byte::setup, file);
 }
 
 bool lock_index(const mapped_file& index, byte_mode mode, int patience) {
@@ -62,6 +66,7 @@ bool lock_index(const mapped_file& index, byte_mode mode, int patience) {
 }
 
 bool keep_unchanged(const mapped_file& index) {
+    lock_byte(index, control_byte::setup, byte_mode::alone);  // or a writer takes this one for a mere reader
     struct flock others = byte_range(control_byte::writers, byte_mode::alone, 0);
     return lock_index(index, byte_mode::shared) && fcntl(index.descriptor, F_OFD_GETLK, &others) == 0 &&
            others.l_type == F_UNLCK;
@@ -74,7 +79,7 @@ void show_use(const mapped_file& index, std::uint32_t row) {
 
 bool is_used_for_changes(const mapped_file& index) {
     for (int turn = 0; turn < index_patience; turn++) {  // a killed process may lose its others first
-        if (!is_kept_alone(index)) return false;
+        if (!is_kept_alone_from(control_byte::writers, index)) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     return true;

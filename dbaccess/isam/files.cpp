@@ -50,6 +50,13 @@ static int open_part(mapped_file& part, const std::string& name, bool for_change
     return storage_open(part, name, O_RDONLY);
 }
 
+// Whoever checks a file writes nothing, but only one who could may keep others from changing it meanwhile.
+static int open_index(isam_file& file, file_use use, bool for_changes) {
+    const std::string name = file.path + ".idx";
+    if (use == file_use::check && storage_open(file.index, name, O_RDWR) == 0) return 0;
+    return open_part(file.index, name, for_changes, file.only_readable);
+}
+
 static int open_control(isam_file& file, bool for_changes) {
     std::string name = control_name(file.path);
     if (!file.only_readable) {
@@ -221,7 +228,9 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
 // file locked, one that has guarded it before can vouch for that.
 static bool is_first_at_index(isam_file& file, int patience) {
     return lock_index(file.index, byte_mode::alone, patience) ||
-           (control_has_guarded(file.control, file.index) && !is_used_for_changes(file.index));
+           (control_has_guarded(file.control, file.index) &&
+            !byte_is_taken(file.index, control_byte::setup, 0, byte_mode::shared) &&
+            !is_used_for_changes(file.index));
 }
 
 // Of who only reads too, in milliseconds.
@@ -280,7 +289,7 @@ static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) 
     bool for_changes = use == file_use::change || use == file_use::repair;
     if (creation_is_unfinished(file.path))
         if (int error = use == file_use::check ? ISERR_FORMAT : finish_creation(file.path)) return error;
-    if (int error = open_part(file.index, file.path + ".idx", for_changes, file.only_readable)) return error;
+    if (int error = open_index(file, use, for_changes)) return error;
     if (int error = open_part(file.data, file.path + ".dat", for_changes, file.only_readable)) return error;
     if (!file.only_readable && !parts_may_meet(file.index, file.data)) return EACCES;
     if (int error = open_control(file, for_changes)) return error;
