@@ -7,7 +7,9 @@ and in called programs, against a model of what the handbook promises of loops.
 TALVEN names the installation; SEED is the first program's. With ZORSERVER=HOST the files are on that file server.
 """
 import copy
+import functools
 import os
+import pathlib
 import random
 import subprocess
 import sys
@@ -17,6 +19,7 @@ FILES = """FIELD k PIC 999 TYPE ZONED FIELD g PIC 9 TYPE ZONED FIELD v PIC 999 T
 OBJECT t TYPE KIND FILE "t" RECORD k g v END-RECORD KEYS
 OBJECT u TYPE INDEXED FILE "u" RECORD c g END-RECORD KEY c UNIQUE
 """
+SECOND = "OBJECT s LIKE t\n"  # on the same file, with the same fields
 KEYS = "KEY k UNIQUE KEY g"  # of `t`, unless it is a text file
 # What a library and a called program do with the same file, through an object of their own.
 KEYED_STEPS = """  IF what = 1 GET t KEY IS n LOCK ON ERROR 111 ELSE DELETE t END-ON END-IF
@@ -27,7 +30,7 @@ STEPS = """  IF what = 2 SET k = n SET g = n % 3 + 1 SET v = 7 INSERT t ON ERROR
 """
 OTHERS = {"library": "PROCEDURE shared EXPORT", "called": "PROCEDURE main"}
 GROUPS = {1: 1, 2: 2, 3: 3, 4: 2}  # `u`
-ORDERS = {"k": 1, "g": 2, "": 0, "v, k": None}  # of SELECT, and the key that brings them; none: it sorts
+ORDERS = {"k": 1, "g": 2, "k DESC": 1, "g DESC": 2, "": 0, "v, k": None}  # of SELECT, and their keys; none: it sorts
 MOST_STEPS = 400
 QUOTED = '"called"'
 
@@ -52,22 +55,32 @@ class Loop:
         self.kind, self.index, self.backwards, self.locks = kind, index, backwards, locks
         self.place = None  # behind this key, or before it when `beside`
         self.beside = False
-        self.shown = None
-        self.own_place = self.own_k = None
+        self.shown = self.shown_k = None
+        self.own_place = None
         self.broken = False  # a SELECT that was moved
         self.left = False  # its object was used since the last record was read
         self.replaced = {}  # what was read into its row: the values before and after
         self.done = {}  # the first keys of records that don't come any more
 
 
+class Opened:
+    """An object on the file."""
+
+    def __init__(self):
+        self.loops = []
+        self.current = self.known = self.born = None  # number, values as read, and which of those with that number
+        self.locked = False
+        self.held = self.member = False  # in a transaction: its driver has the lock, and it takes part
+
+
 class Model:
     def __init__(self, kind):
         self.kind = kind
-        self.records, self.arrivals, self.loops = {}, {}, []
+        self.records, self.arrivals, self.born, self.unused = {}, {}, {}, []
+        self.objects = {"t": Opened(), "s": Opened()}
         self.fields = dict(k=0, g=0, v=0, c=0)
-        self.current = self.known = None  # of `t`: number, and values as read
-        self.locked = False
         self.printed, self.steps, self.arrived = [], 0, 0
+        self.before = None  # the transaction
 
     def key(self, number, index):
         """Equal ones of an indexed file stand in the order of their numbers, in memory in that of their arrival."""
@@ -83,7 +96,7 @@ class Model:
 
     def read(self, values, by=None):
         """Into the fields. A loop remembers what that replaces in its row."""
-        for loop in self.loops:
+        for loop in [loop for of in self.objects.values() for loop in of.loops]:
             for field, value in values.items():
                 if loop is not by:
                     before, read = loop.replaced.get(field, (None, None))
@@ -98,18 +111,26 @@ class Model:
                 self.fields[field] = before
         loop.replaced = {}
 
-    def take(self, number, record, locked=False, by=None):
-        self.current, self.known, self.locked = number, dict(record), locked
+    def take(self, of, number, record, locked=False, by=None):
+        of.current, of.known, of.locked, of.held = number, dict(record), locked, locked
+        of.born = self.born.get(number)
         self.read(record, by)
 
     def put(self, record):
         """A new record; its number."""
         self.arrived += 1
-        number = self.arrived
+        number = len(self.records) + len(self.unused) + 1
         if self.kind == "INDEXED":
             number = next(free for free in range(1, len(self.records) + 2) if free not in self.records)
-        self.records[number], self.arrivals[number] = record, self.arrived
+        elif self.unused:
+            number = self.unused.pop()
+        self.records[number], self.arrivals[number], self.born[number] = record, self.arrived, self.arrived
         return number
+
+    def remove(self, number):
+        del self.records[number]
+        if self.kind == "MEMORY":
+            self.unused.append(number)
 
     # --- the statements of a body
 
@@ -133,87 +154,107 @@ class Model:
         if self.fields["v"] % 5 == rest:
             raise Left(how)
 
-    def insert(self):
-        if self.loops:
-            self.loops[-1].left = True
-            self.loops[-1].broken |= self.loops[-1].kind == "SELECT"
-        self.current = None
+    def insert(self, name):
+        of = self.objects[name]
+        if of.loops:
+            of.loops[-1].left = True
+            of.loops[-1].broken |= of.loops[-1].kind == "SELECT"
+        of.current, of.member = None, True
         if self.kind != "TEXT" and self.find(self.fields["k"]) is not None:
             self.printed.append("no insert")
             return
         record = {field: self.fields[field] for field in "kgv"}
         number = self.put(record)
-        for loop in self.loops:
+        for loop in of.loops:
             loop.done[number] = record["k"]
         if self.kind == "MEMORY":
-            self.take(number, record)
+            self.take(of, number, record)
 
-    def has_current(self):
+    def has_current(self, of):
         """Not so when another record has taken its number."""
-        return self.current in self.records and self.records[self.current]["k"] == self.known["k"]
+        if of.current is None:
+            return False
+        of.member = True
+        is_same = self.kind != "MEMORY" or self.born[of.current] == of.born
+        return is_same and of.current in self.records and self.records[of.current]["k"] == of.known["k"]
 
-    def merged(self):
+    def is_row(self, loop, number):
+        return loop.shown == number and loop.shown_k == self.records[number]["k"]
+
+    def merged(self, of):
         """The current record with what the program has changed; none when that was changed elsewhere, too, unless it
         holds the lock."""
-        now, result = self.records[self.current], {}
+        now, result = self.records[of.current], {}
         for field in "kgv":
-            mine, old = self.fields[field], self.known[field]
-            if old not in (mine, now[field]) and not self.locked:
+            mine, old = self.fields[field], of.known[field]
+            if old not in (mine, now[field]) and not of.locked:
                 return None
             result[field] = now[field] if mine == old else mine
         return result
 
-    def update(self):
-        record = self.merged() if self.has_current() else None
-        if record is None or self.find(record["k"]) not in (None, self.current):
+    def update(self, name):
+        of = self.objects[name]
+        record = self.merged(of) if self.has_current(of) else None
+        of.held |= self.before is not None and record is not None
+        # A transaction keeps the lock, but once changes were merged, the next ones are compared, too.
+        of.locked &= self.before is not None and self.records.get(of.current) == of.known
+        if record is None or self.find(record["k"]) not in (None, of.current):
             self.printed.append("no update")
             return
-        before = [self.key(self.current, index) for index in (0, 1, 2)]
-        if record["g"] != self.records[self.current]["g"]:
+        before = [self.key(of.current, index) for index in (0, 1, 2)]
+        rows = [loop for loop in of.loops if self.is_row(loop, of.current)]
+        if record["g"] != self.records[of.current]["g"]:
             self.arrived += 1
-            self.arrivals[self.current] = self.arrived
-        self.records[self.current] = record
-        self.known, self.locked = {field: self.fields[field] for field in "kgv"}, False
-        for loop in self.loops:
-            if loop.kind == "SELECT" and loop.shown == self.current:
-                if before[loop.index] != self.key(self.current, loop.index):
-                    loop.done[self.current] = record["k"]
-            if self.current in loop.done:
-                loop.done[self.current] = record["k"]
+            self.arrivals[of.current] = self.arrived
+        self.records[of.current] = record
+        of.known = {field: self.fields[field] for field in "kgv"}
+        for loop in rows:
+            loop.shown_k = record["k"]
+            if loop.kind == "SELECT" and before[loop.index] != self.key(of.current, loop.index):
+                loop.done[of.current] = record["k"]
+        for loop in of.loops:
+            if of.current in loop.done:
+                loop.done[of.current] = record["k"]
 
-    def delete(self):
-        if not self.has_current():
+    def delete(self, name):
+        of = self.objects[name]
+        if not self.has_current(of) or (self.before and self.kind == "INDEXED" and not of.held):
             self.printed.append("no delete")
+            of.current = None
             return
-        del self.records[self.current]
-        for loop in self.loops:
-            loop.done.pop(self.current, None)
-        self.current = None
+        self.remove(of.current)
+        for loop in of.loops:
+            loop.done.pop(of.current, None)
+            if loop.shown == of.current:
+                loop.shown = None
+        of.current = None
 
-    def get(self, k):
-        if self.loops:
-            self.loops[-1].left = True
+    def get(self, name, k):
+        of = self.objects[name]
+        if of.loops:
+            of.loops[-1].left = True
         number = self.find(k)
         if number is None:
             self.read({"k": k})
-            self.current = None
+            of.current = None
             self.printed.append("no record")
             return
-        self.take(number, self.records[number])
-        if self.loops:
-            loop = self.loops[-1]
-            if number == loop.shown:
+        self.take(of, number, self.records[number])
+        if of.loops:
+            loop = of.loops[-1]
+            if self.is_row(loop, number):
                 loop.place, loop.beside, loop.broken = loop.own_place, False, False
             elif loop.kind == "SELECT":
                 loop.broken = True
             else:
                 loop.place, loop.beside = self.key(number, loop.index), False
 
-    def position(self, k):
+    def position(self, name, k):
+        of = self.objects[name]
         self.read({"k": k})
-        self.current = None
-        if self.loops:
-            loop = self.loops[-1]
+        of.current = None
+        if of.loops:
+            loop = of.loops[-1]
             loop.left = True
             if loop.kind == "SELECT":
                 loop.broken = True
@@ -229,18 +270,30 @@ class Model:
     def routine(self, name, body):
         self.run(body)
 
+    def transaction(self, end, body):
+        self.before = copy.deepcopy(self.records)
+        for of in self.objects.values():
+            of.locked = of.held = of.member = False
+        self.run(body)
+        if end == "ROLL-BACK" and self.kind == "INDEXED":
+            self.records = self.before
+        self.before = None
+        for of in self.objects.values():
+            of.locked = of.held = False
+            if end == "ROLL-BACK" and of.member:
+                of.current = None
+
     def elsewhere(self, how, what, n):
         if how == "CALL":  # closes the files
-            self.locked = False
-            for loop in self.loops:
-                loop.left = True
+            for of in self.objects.values():
+                of.locked = False
+                for loop in of.loops:
+                    loop.left = True
         number = None if self.kind == "TEXT" else self.find(n)
         if what == 1 and number is not None:
-            del self.records[number]
+            self.remove(number)
         if what == 2 and number is None:
-            number = self.put(dict(k=n, g=n % 3 + 1, v=7))
-            if any(n in (loop.own_k, loop.done.get(number)) for loop in self.loops):
-                raise TooLong  # whether it comes once more is nowhere promised
+            self.put(dict(k=n, g=n % 3 + 1, v=7))
         if what == 4 and number is not None:
             self.records[number]["v"] += 1
 
@@ -261,48 +314,48 @@ class Model:
         if not ahead:
             return None
         key, number = max(ahead) if loop.backwards else min(ahead)
-        loop.place, loop.own_place, loop.own_k = key, key, self.records[number]["k"]
+        loop.place = loop.own_place = key
         loop.beside = loop.left = False
         return number
 
-    def sections(self, sections, changed):
+    def sections(self, loop, sections, changed):
         for field, body in sections:
             if changed(field):
-                self.put_back(self.loops[-1])
+                self.put_back(loop)
                 self.run(body)
 
-    def end_groups(self, after, changed):
+    def end_groups(self, of, after, changed):
         """The sections behind a group, which have no current record. False after a BREAK."""
-        self.current = None
+        of.current = None
         try:
-            self.sections(after, changed)
+            self.sections(of.loops[-1], after, changed)
         except Left as left:
             return left.how != "BREAK"
         return True
 
-    def process(self, number, record, last, before, body):
+    def process(self, of, number, record, last, before, body):
         """False after a BREAK."""
-        loop = self.loops[-1]
-        self.take(number, record, loop.locks, loop)
+        loop = of.loops[-1]
+        self.take(of, number, record, loop.locks, loop)
         loop.replaced = {}
         try:
-            self.sections(before, lambda field: not last or last[field] != record[field])
+            self.sections(loop, before, lambda field: not last or last[field] != record[field])
             self.put_back(loop)
             self.run(body)
         except Left as left:
             return left.how != "BREAK"
         return True
 
-    def extract(self, index, start, way, locks, condition, before, after, body):
-        loop = Loop("EXTRACT", index, way.startswith("PREVIOUS"), locks)
+    def extract(self, name, index, start, way, locks, condition, before, after, body):
+        of, loop = self.objects[name], Loop("EXTRACT", index, way.startswith("PREVIOUS"), locks)
         at_start = dict(self.fields)
         if start is not None:
             loop.place, loop.beside = (start,), True
             if loop.backwards:
                 loop.place = (start, 10 ** 9)  # from the last record that has the key
             self.read({"kg"[index - 1]: start})
-        self.loops.append(loop)
-        self.current = None
+        of.loops.append(loop)
+        of.current = None
         last = read = None
         try:
             while (number := self.next(loop)) is not None:
@@ -318,30 +371,30 @@ class Model:
                     self.read(fields, loop)
                     if record["v"] % 3 == condition:
                         continue
-                if last and not self.end_groups(after, lambda field: last[field] != record[field]):
+                if last and not self.end_groups(of, after, lambda field: last[field] != record[field]):
                     return
                 moved = last and (loop.place != loop.own_place or loop.beside)
                 if last and locks and loop.left and not moved and self.records.get(number) != record:
                     raise TooLong  # it is looked for anew, behind groups that have ended
-                loop.shown = number
-                if not self.process(None if moved else number, record, last, before, body):
+                loop.shown, loop.shown_k = number, record["k"]
+                if not self.process(of, None if moved else number, record, last, before, body):
                     return
                 last = record
-            self.current = None
+            of.current = None
             if last:
-                self.end_groups(after, lambda field: True)
+                self.end_groups(of, after, lambda field: True)
                 self.read(read, loop)
-                self.current = None
+                of.current = None
             else:
                 self.read({field: at_start[field] for field in "kgv"}, loop)
         finally:
-            self.loops.pop()
+            of.loops.pop()
 
-    def select(self, order, locks, least, before, after, body):
+    def select(self, name, order, locks, least, before, after, body):
         index = ORDERS[order]
-        loop = Loop("SELECT", index or 0, locks=locks)
-        self.loops.append(loop)
-        self.current = None
+        of, loop = self.objects[name], Loop("SELECT", index or 0, order.endswith("DESC"), locks)
+        of.loops.append(loop)
+        of.current = None
         rows = sorted(self.records.items(), key=lambda entry: (entry[1]["v"], entry[1]["k"]))
         rows = [(number, dict(record)) for number, record in rows if record["k"] >= least]
         last = None
@@ -358,23 +411,21 @@ class Model:
                     break
                 else:
                     number, record = rows.pop(0)
-                if last and not self.end_groups(after, lambda field: last[field] != record[field]):
+                if last and not self.end_groups(of, after, lambda field: last[field] != record[field]):
                     return
                 lost = index is None or loop.broken
                 lost = lost or (locks and loop.left and self.records.get(number) != record)
-                loop.shown = number
-                if not self.process(None if lost else number, record, last, before, body):
+                loop.shown, loop.shown_k = number, record["k"]
+                if not self.process(of, None if lost else number, record, last, before, body):
                     return
                 last = record
-            read_by_body = self.current, self.known, self.locked
+            read_by_body = of.current, of.known, of.locked
             if last:
-                self.end_groups(after, lambda field: True)
-            if index is not None:
-                self.current = None
-            elif self.current is None:  # the rows come from the sort
-                self.current, self.known, self.locked = read_by_body
+                self.end_groups(of, after, lambda field: True)
+            if index is None and of.current is None:  # the rows come from the sort
+                of.current, of.known, of.locked = read_by_body
         finally:
-            self.loops.pop()
+            of.loops.pop()
 
 
 class Writer:
@@ -382,7 +433,7 @@ class Writer:
 
     def __init__(self, seed, kind):
         self.kind = kind  # of `t`; what lies in memory is the program's own
-        self.random, self.names, self.routines = random.Random(seed), 0, []
+        self.random, self.names, self.routines, self.in_transaction = random.Random(seed), 0, [], False
 
     def name(self):
         self.names += 1
@@ -395,42 +446,51 @@ class Writer:
             steps += self.step(depth)
         return steps
 
+    def object(self):
+        return self.random.choice("ttts")
+
     def step(self, depth):
-        pick, k, form = self.random, self.random.randint(1, 24), self.random.random()
+        pick, k, form, on = self.random, self.random.randint(1, 24), self.random.random(), self.object()
         if form < 0.1:
             return [("set", "g", pick.randint(1, 4))]
         if form < 0.2:
             return [("get_u", pick.randint(1, 5))]
         if form < 0.28:
-            return [("set", "k", k), ("insert",)]
+            return [("set", "k", k), ("insert", on)]
         if form < 0.35:
             return [("leave", pick.choice(["BREAK", "CONTINUE"]), pick.randrange(5))]
         if form < 0.58 and self.kind != "TEXT":
             return pick.choice([
-                [("add", "v", pick.randint(1, 4)), ("update",)], [("add", "v", pick.randint(1, 4)), ("update",)],
-                [("set", *pick.choice([("g", pick.randint(1, 4)), ("k", k)])), ("update",)],
-                [("delete",)], [("get", k)], [("get", k)], [("position", k)]])
+                *2 * [[("add", "v", pick.randint(1, 4)), ("update", on)]],
+                [("set", *pick.choice([("g", pick.randint(1, 4)), ("k", k)])), ("update", on)],
+                [("delete", on)], [("get", on, k)], [("get", on, k)], [("position", on, k)]])
         if form < 0.8 or depth == 0:
             what = pick.choice({"MEMORY": [0], "TEXT": [2, 3], "INDEXED": [1, 2, 3, 4]}[self.kind])
-            return [("elsewhere", pick.choice(["DO", "DO", "DO", "CALL"]), what, k)] if what else []
-        inner = self.loop(depth - 1)
+            how = "DO" if self.in_transaction else pick.choice(["DO", "DO", "DO", "CALL"])
+            return [("elsewhere", how, what, k)] if what else []
+        if not self.in_transaction and pick.random() < 0.2:
+            self.in_transaction = True
+            inner = "transaction", pick.choice(["COMMIT", "ROLL-BACK", "ROLL-BACK"]), [self.loop(depth - 1)]
+            self.in_transaction = False
+        else:
+            inner = self.loop(depth - 1)
         return [inner if pick.random() < 0.6 else ("routine", f"r{self.name()}", [inner])]
 
     def groups(self, depth):
         return [("g", self.body(depth))] if self.random.random() < 0.3 else []
 
     def loop(self, depth):
-        pick, locks = self.random, self.kind != "TEXT" and self.random.random() < 0.3
+        pick, name, locks = self.random, self.object(), self.kind != "TEXT" and self.random.random() < 0.3
         groups = self.groups(0), self.groups(0)
         if pick.random() < 0.4:
-            order = pick.choice(["", "v, k"] if self.kind == "TEXT" else ["k", "g", "g", "v, k"])
-            return "select", order, locks and order != "v, k", pick.choice([0, 0, 5]), *groups, self.body(depth)
+            order = pick.choice(["", "v, k"] if self.kind == "TEXT" else [order for order in ORDERS if order])
+            return "select", name, order, locks and order != "v, k", pick.choice([0, 0, 5]), *groups, self.body(depth)
         index = 0 if self.kind == "TEXT" else pick.choice([1, 2])
         start = None if index == 0 or pick.random() < 0.5 else pick.randint(1, 3 if index == 2 else 24)
         way = pick.choice(["NEXT", "NEXT", "PREVIOUS"]) if index else ""
         if index == 2 and start is not None:
             way += pick.choice([" SAME g", " SAME g", " DIFFERENT g"])
-        return "extract", index, start, way, locks, pick.choice([None, None, 0, 1]), *groups, self.body(depth)
+        return "extract", name, index, start, way, locks, pick.choice([None, None, 0, 1]), *groups, self.body(depth)
 
     def text(self, step):
         kind, *rest = step
@@ -441,11 +501,11 @@ class Writer:
         if kind == "leave":
             return f"IF v % 5 = {rest[1]} {rest[0]} END-IF"
         if kind in ("insert", "update", "delete"):
-            return f'{kind.upper()} t ON ERROR MESSAGE "no {kind}" END-ON'
+            return f'{kind.upper()} {rest[0]} ON ERROR MESSAGE "no {kind}" END-ON'
         if kind == "get":
-            return f'GET t KEY IS {rest[0]} ON ERROR 111 MESSAGE "no record" END-ON'
+            return f'GET {rest[0]} KEY IS {rest[1]} ON ERROR 111 MESSAGE "no record" END-ON'
         if kind == "position":
-            return f"POSITION t KEY IS {rest[0]}"
+            return f"POSITION {rest[0]} KEY IS {rest[1]}"
         if kind == "get_u":
             return f"GET u KEY IS {rest[0]} ON ERROR 111 END-ON"
         if kind == "elsewhere":
@@ -453,14 +513,16 @@ class Writer:
         if kind == "routine":
             self.routines.append(f"PROCEDURE {rest[0]}\n{self.lines(rest[1])}END-PROCEDURE\n")
             return f"DO {rest[0]}"
+        if kind == "transaction":
+            return f"TRANSACTION BEGIN\n{self.lines(rest[1])}TRANSACTION {rest[0]}"
         if kind == "extract":
-            index, start, way, locks, condition, before, after, body = rest
-            head = "EXTRACT t" + f" ON INDEX {index}" * (index > 0) + f" KEY IS {start}" * (start is not None)
+            name, index, start, way, locks, condition, before, after, body = rest
+            head = f"EXTRACT {name}" + f" ON INDEX {index}" * (index > 0) + f" KEY IS {start}" * (start is not None)
             head += f" {way}" + f" WHERE v % 3 <> {condition}" * (condition is not None) + " LOCK" * locks
         else:
-            order, locks, least, before, after, body = rest
+            name, order, locks, least, before, after, body = rest
             forced = f" ON INDEX {ORDERS[order]}" * bool(ORDERS[order])  # or it might be sorted
-            head = f"SELECT * FROM t{forced} WHERE k >= {least}" + f" ORDER BY {order}" * bool(order)
+            head = f"SELECT * FROM {name}{forced} WHERE k >= {least}" + f" ORDER BY {order}" * bool(order)
             head += " FOR UPDATE" * locks
         sections = "".join(f"\n {name} {field}\n{self.lines(steps)}"
                            for name, groups in (("BEFORE", before), ("AFTER", after)) for field, steps in groups)
@@ -475,7 +537,7 @@ def program(seed, kind):
     writer, model, parts, ends = Writer(seed, kind), Model(kind), [], False
     pick = writer.random
     for k in pick.sample(range(1, 25), 9):
-        parts += [("set", "k", k), ("set", "g", pick.randint(1, 3)), ("set", "v", pick.randint(0, 20)), ("insert",)]
+        parts += [("set", "k", k), ("set", "g", pick.randint(1, 3)), ("set", "v", pick.randint(0, 20)), ("insert", "t")]
     model.run(parts)
     while len(parts) < 60 and not ends:
         part, trial = [("note", writer.name()), writer.loop(2)], copy.deepcopy(model)
@@ -491,10 +553,25 @@ def program(seed, kind):
         model = trial
         parts += part
     main = writer.lines(parts)
-    text = 'LINK "library"\n' + FILES + "".join(writer.routines)
+    text = 'LINK "library"\n' + FILES + SECOND + "".join(writer.routines)
     text += "PROCEDURE main\nOPEN t TRUNCATE PERMANENT OPEN u TRUNCATE PERMANENT\n"
     text += "".join(f"SET c = {c} SET g = {g} INSERT u\n" for c, g in GROUPS.items())
     return text + "SET c = 0\n" + main + "END-PROCEDURE\n", model.printed, ends
+
+
+def write_source(work, name, kind, text):
+    with open(f"{work}/{name}.spl", "w") as file:
+        file.write(text.replace("KIND", kind).replace("KEYS", KEYS * (kind != "TEXT")))
+    run(work, "zorcmp", "-lnw", name)
+
+
+@functools.cache
+def compiled_others(kind):
+    steps = STEPS + KEYED_STEPS * (kind != "TEXT")
+    with tempfile.TemporaryDirectory() as work:
+        for name, head in OTHERS.items():
+            write_source(work, name, kind, f"{FILES}{head} PARAMETERS what PIC 9 n PIC 999\n{steps}END-PROCEDURE\n")
+        return {name: pathlib.Path(work, f"{name}.op6").read_bytes() for name in OTHERS}
 
 
 def run(work, command, *arguments):
@@ -510,15 +587,12 @@ def run(work, command, *arguments):
 
 def check(seed, kind):
     text, expected, ends = program(seed, kind)
-    steps = STEPS + KEYED_STEPS * (kind != "TEXT")
-    sources = {name: f"{FILES}{head} PARAMETERS what PIC 9 n PIC 999\n{steps}END-PROCEDURE\n"
-               for name, head in OTHERS.items()}
     with tempfile.TemporaryDirectory() as work:
-        for name, source in (sources | {"loops": text}).items():
-            with open(f"{work}/{name}.spl", "w") as file:
-                file.write(source.replace("KIND", kind).replace("KEYS", KEYS * (kind != "TEXT")))
-            run(work, "zorcmp", "-lnw", name)
+        for name, table in compiled_others(kind).items():
+            pathlib.Path(work, f"{name}.op6").write_bytes(table)
+        write_source(work, "loops", kind, text)
         printed = [" ".join(line.split()) for line in run(work, "zorspl", "-b", "loops").splitlines()]
+        printed = [line for line in printed if line != "*** Rolling back current transaction ***"]
     report = printed.index("*** I/O ERROR ***") if "*** I/O ERROR ***" in printed else len(printed)
     ended = any("10002" in line for line in printed[report:])
     for number, wanted in enumerate(expected):
