@@ -419,11 +419,8 @@ class Model:
                 if not self.process(of, None if lost else number, record, last, before, body):
                     return
                 last = record
-            read_by_body = of.current, of.known, of.locked
             if last:
                 self.end_groups(of, after, lambda field: True)
-            if index is None and of.current is None:  # the rows come from the sort
-                of.current, of.known, of.locked = read_by_body
         finally:
             of.loops.pop()
 

@@ -85,13 +85,13 @@ struct row_loop {
         }
         return walk_ended;
     }
-    // The sections behind a group, while the file has moved on already. When the loop ends in them, nobody
-    // has seen the record where it stands.
+    // The sections behind a group, while the file has moved on already. When the loop ends with them,
+    // the object may stand on another record than the fields show.
     int end_groups(op_link after, bool all) {
         sel_flag_nocurr(selection);
         const int result = run_groups(after, all);
         const loop_step step = step_after(result);
-        if (all || step == loop_step::go_on || step == loop_step::next_record) sel_flag_curr(selection);
+        if (!all && (step == loop_step::go_on || step == loop_step::next_record)) sel_flag_curr(selection);
         return result;
     }
     void add_up(op_link after) {
