@@ -279,7 +279,11 @@ int mem_read(mem_handle& handle, const io_call& call) {
         number = previous_record(handle);
     else if (call.mode & mode_current) {
         if (handle.current == 0) return io_fail(index.first() ? ISERR_NO_CURRENT : ISERR_END);
-        number = handle.current;
+        // Reading on goes on from where it stood, whatever the record's key is now.
+        handle.known.clear();
+        std::memcpy(call.record, handle.file->records.at(handle.current), handle.file->records.length());
+        isrecnum = handle.current;
+        return 0;
     } else if (call.mode & (mode_first | mode_last))
         number = call.mode & mode_first ? index.first() : index.last();
     else
