@@ -41,6 +41,10 @@ struct reading {
         if (object.lock_state != 0) unlock(object);
         return io_fail(error);
     }
+    // The EXTRACT that reads takes no notice of what its body has inserted: neither does its group end there.
+    bool is_passed_over() const {
+        return same_as && object.loop && is_done(object, *object.loop, altrec.data());
+    }
     // Reads on into `altrec`, where the whole record is needed to compare keys.
     int read_on() const {
         const int result = nextprev(object, direction() | lock(), altrec.data(), spec.fields);
@@ -65,7 +69,9 @@ int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
     if (forwards && is_behind_run(r.object)) return io_fail(err_before_first);
     do {
-        if (r.read_on() != 0) return -1;
+        do
+            if (r.read_on() != 0) return -1;
+        while (r.is_passed_over());
         if (is_same(r.object, r.spec.key_fields, r.same_as)) return r.finish();
         if (r.object.way.is_left) continue;  // one that has come back into another run
         // The record read belongs to the next run: reading on brings it, reading back the end of this one.
