@@ -23,8 +23,10 @@ void begin_way(object_info& object, const std::uint8_t* key, bool past) {
 
 static void leave_place(object_info& object) {
     auto& way = object.way;
-    if (!has_no_record(object) && !keep_known(object))
+    if (has_no_record(object) || !keep_known(object)) {  // what comes next tells the place
+        object.o_flags &= ~ob_no_record;
         object.o_flags |= way.backwards ? std::uint32_t{ob_at_end} : std::uint32_t{ob_at_start};
+    }
     save_place(object);
     way.is_left = true;
     way.rowid = object.rowid;

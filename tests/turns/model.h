@@ -99,6 +99,7 @@ class clerk_model {
             case 'e': return loop(what, false);
             case 's': return loop(what, true);
             case 'w': return loop(what, false);
+            case 'v': return loop(what, false, false, true);
             case 'z': return loop(what, false, true);
             case 'x': return unlock();
             case 'b': return begin();
@@ -240,17 +241,18 @@ class clerk_model {
         free_locks();
         return read_on(forwards, lock);
     }
-    outcome get_from(where side, int wanted, bool lock) {
-        if (!awaited) {
-            index = wanted;
-            at = side;
-            was_insert = false;
-            begin_way({});
-            if (const auto last = neighbour(false); side == end && last) {  // what comes later isn't read
-                stand(before, *last);
-                ++at_number;
-            }
+    void go_to(where side, int wanted) {
+        index = wanted;
+        at = side;
+        was_insert = false;
+        begin_way({});
+        if (const auto last = neighbour(false); side == end && last) {  // what comes later isn't read
+            stand(before, *last);
+            ++at_number;
         }
+    }
+    outcome get_from(where side, int wanted, bool lock) {
+        if (!awaited) go_to(side, wanted);
         return get_beside(wanted, side == start, lock);
     }
 
@@ -341,7 +343,7 @@ class clerk_model {
 
     // Adds one to each record in its turn, of the whole file or of one value of the second key, or deletes
     // it.
-    outcome loop(const turn& what, bool same, bool drops = false) {
+    outcome loop(const turn& what, bool same, bool drops = false, bool backwards = false) {
         const int key = order_record{what.k}.key(what.index);
         if (!std::exchange(looping, true)) {
             index = what.index;
@@ -350,10 +352,11 @@ class clerk_model {
             at_key = key;
             at_number = 0;
             begin_way(same ? std::optional(key) : std::nullopt);
+            if (backwards) go_to(end, what.index);
         }
         for (;;) {
             free_locks();
-            const outcome read = read_on(true, true, same ? std::optional(key) : std::nullopt);
+            const outcome read = read_on(!backwards, true, same ? std::optional(key) : std::nullopt);
             if (read == outcome::waits) return read;
             if (read != outcome::done) break;
             seen += "k" + std::to_string(fields.k);

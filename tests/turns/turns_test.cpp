@@ -62,6 +62,7 @@ PROCEDURE do-step
     CASE "E1" EXTRACT od LOCK DO count-one END-EXTRACT DO restart
     CASE "E2" EXTRACT od ON INDEX 2 LOCK DO count-one END-EXTRACT DO restart
     CASE "W1" SELECT * FROM od FOR UPDATE DETAIL DO count-one END-SELECT DO restart
+    CASE "V1" SELECT * FROM od ORDER BY k DESCENDING FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "Z1" EXTRACT od LOCK DO drop-one END-EXTRACT DO restart
     CASE "S2" EXTRACT od ON INDEX 2 KEY IS to-s NEXT SAME s LOCK DO count-one END-EXTRACT DO restart
 )";
@@ -238,7 +239,7 @@ std::vector<turn> parse(const std::string& text) {
 std::string random_program(std::mt19937& random) {
     static constexpr std::string_view statements[] = {"g", "G",  "G", "G-", "n", "N",  "N-", "P", "P-",
                                                       "F", "F-", "L", "c",  "C", "u",  "u",  "m", "m",
-                                                      "d", "d",  "i", "i",  "E", "E-", "S-", "W", "x"};
+                                                      "d", "d",  "i", "i",  "E", "E-", "S-", "W", "V", "x"};
     std::string text;
     const bool works = random() % 2;
     if (works) text = "b ";
@@ -301,7 +302,7 @@ struct turns : firm {
         const bool reads =
             std::string("gnpflc").find(static_cast<char>(what.verb | 0x20)) != std::string::npos;
         EXPECT_TRUE(!reads || order_record(got.k, got.n) == model.fields) << got.k << ' ' << got.n;
-        EXPECT_EQ(got.seen, std::string("eswz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
+        EXPECT_EQ(got.seen, std::string("esvwz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
                                 ? model.seen
                                 : "");
         return !HasFailure();
@@ -416,6 +417,7 @@ constexpr std::pair<const char*, const char*> pairs[] = {
     {"G2 m5 x", "Z"},
     {"b G2 m5 r", "Z"},
     {"b G2 m5 r", "W"},
+    {"b G4 m0 r", "V"},
     {"b G1 m7 G2 m8 r", "E"},
     {"b G1 m7 G2 d r", "N N N N"},
     {"b G4 m0 r", "L P P P"},
