@@ -577,3 +577,31 @@ TEST_F(indexed_file, can_be_read_without_the_right_to_write) {
         EXPECT_EQ(WEXITSTATUS(status), 0) << with_control;
     }
 }
+
+// He can have come before its control file, or keep one that was deleted.
+TEST_F(indexed_file, is_read_to_its_end_by_who_sees_no_changes) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs to change the user";
+    chmod(directory.path.c_str(), 0755);
+    for (const bool has_control : {false, true}) {
+        isclose(handle);
+        for (const char* extension : {".idx", ".dat", ".lok"}) chmod((path + extension).c_str(), 0644);
+        if (!has_control) std::filesystem::remove(path + ".lok");
+        const shared<std::atomic<int>> step;
+        const pid_t child = start_child([&] {
+            if (seteuid(65534) != 0) return 1;
+            const int own = isopen(path, ISINPUT + ISMANULOCK);
+            int records = 0;
+            const auto count = [&] { return isread(own, buffer.data(), ISNEXT) == 0 && ++records > 0; };
+            while (records < 5 && count()) continue;
+            for (*step.data = 1; *step.data == 1;) std::this_thread::yield();
+            while (count()) continue;
+            return iserrno == ISERR_END ? records : iserrno;
+        });
+        while (*step.data == 0) std::this_thread::yield();
+        std::filesystem::remove(path + ".lok");
+        handle = isopen(path, ISINOUT + ISMANULOCK);
+        EXPECT_EQ(has_control ? read(0) + isdelcurr(handle) : iswrcurr(handle, make_record(0).data()), 0);
+        *step.data = 2;
+        EXPECT_EQ(WEXITSTATUS(wait_for(child)), has_control ? 21 : 20);
+    }
+}
