@@ -150,7 +150,9 @@ struct object_info {
     // How the program has come through an indexed file: see passed_records.h.
     struct way_t {
         std::vector<std::uint8_t> start;  // the key from which it began; empty: an end of the file
-        bool past_start = false;          // which doesn't belong to it
+        // Of the records with that key, those from this number on belong to it; backwards, those up to the
+        // other one.
+        std::uint32_t first_equal = 0, last_equal = 0;
         bool backwards = false;
         std::vector<std::uint32_t> read;    // the numbers of the records that it has brought
         std::vector<std::uint32_t> passed;  // of those that lie behind and are still to be brought

@@ -7,7 +7,8 @@
 #include "dbaccess/isam/tree.h"
 #include "dbaccess/running_loops.h"
 
-void begin_way(object_info& object, const std::uint8_t* key, bool past) {
+void begin_way(object_info& object, const std::uint8_t* key, std::uint32_t first_equal,
+               std::uint32_t last_equal) {
     auto& way = object.way;
     running_loop* const loop = object.loop;
     if (loop && loop->place == running_loop::left && !loop->way) loop->way = std::exchange(way, {});
@@ -15,7 +16,8 @@ void begin_way(object_info& object, const std::uint8_t* key, bool past) {
     way.passed.clear();
     way.is_left = false;
     way.start.clear();
-    way.past_start = past;
+    way.first_equal = first_equal;
+    way.last_equal = last_equal;
     if (key && object.state == 'I') way.start.assign(key, key + object.layout.record_size);
 }
 
@@ -60,13 +62,13 @@ static bool lies_on_way(object_info& object) {
     const auto& way = object.way;
     std::uint8_t* const record = scratch_record();
     if (object_io(object, io_op::saved_copy, 0, record) != 0) return false;
+    const std::uint32_t number = record_number(isrowid), left = record_number(way.rowid);
     if (const int side = way.start.empty() ? 1 : side_of(object, record, way.start.data());
-        side < 0 || (side == 0 && way.past_start))
+        side < 0 || (side == 0 && (way.backwards ? number > way.last_equal : number < way.first_equal)))
         return false;
     if (way.known.empty()) return true;  // there was no other record
     const int side = side_of(object, record, way.known.data());
     if (side != 0) return side < 0;
-    const std::uint32_t number = record_number(isrowid), left = record_number(way.rowid);
     if (number != left) return way.backwards ? number > left : number < left;
     return way.place == (way.backwards ? object_info::before_record : object_info::behind_record);
 }

@@ -13,8 +13,9 @@
 #include "dbaccess/record_layer.h"
 #include "lib/bytes.h"
 
-// `key`: nullptr for an end of the file.
-void begin_way(object_info& object, const std::uint8_t* key, bool past = false);
+// `key`: nullptr for an end of the file. See object_info for the numbers.
+void begin_way(object_info& object, const std::uint8_t* key, std::uint32_t first_equal = 0,
+               std::uint32_t last_equal = 0);
 
 inline std::uint32_t record_number(const row_id& rowid) {
     return get_be32(rowid.data());

@@ -117,7 +117,7 @@ int pos_index(object_info& object, int index) {
             isrowid = object.rowid;
             if (object_io(object, io_op::read_rowid, 0, scratch_record()) == 0) {
                 object.place = object_info::at_record;
-                begin_way(object, scratch_record());
+                begin_way(object, scratch_record(), record_number(isrowid), record_number(isrowid));
                 note_on_way(object);
                 ++object.count.positions;
                 return 0;
@@ -136,8 +136,8 @@ int pos_file(object_info& object, std::uint32_t options, std::uint8_t* key, std:
     const io_mode mode = io_lock_mode(options);
     if (!key) key = object.record();
     const bool from_end = (options & (get_first | get_last)) != 0;
-    if (!(options & get_onward))
-        begin_way(object, from_end ? nullptr : key, (options & (get_before | get_after)) != 0);
+    const std::uint32_t equals = options & (get_previous | get_after) ? ~std::uint32_t{0} : 0;
+    if (!(options & get_onward)) begin_way(object, from_end ? nullptr : key, equals, equals);
     const int result = object_io(object, io_op::position, mode, key);
     if (!object.keys.empty() && !(mode & mode_last)) {  // behind the last record, new ones come next
         object.place = object_info::sought;
@@ -178,7 +178,7 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     if (result < 0) object.o_flags |= ob_no_record;
     finish_read(object, result, mode, target);
     if (result >= 0) {
-        begin_way(object, target.buffer);
+        begin_way(object, target.buffer, 0, record_number(isrowid));
         note_on_way(object);
     }
     object.o_flags |= ob_moved;
@@ -371,13 +371,14 @@ int set_rowid(object_info& object, std::uint32_t list, bool read) {
     if (need_open(object, list) != 0) return -1;
     remember_list(object, list);
     forget_place(object);
-    begin_way(object, nullptr);
     isrowid = wanted;
     const int result = object_io(object, read ? io_op::read_rowid : io_op::set_rowid, 0, altrec.data());
     object.o_flags &= ~(ob_no_record | ob_rewritten);
-    if (result == 0)
+    begin_way(object, result == 0 ? altrec.data() : nullptr, record_number(isrowid), record_number(isrowid));
+    if (result == 0) {
         object.rowid = isrowid;
-    else
+        note_on_way(object);
+    } else
         object.o_flags |= ob_at_end;
     return result;
 }

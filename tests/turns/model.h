@@ -128,6 +128,7 @@ class clerk_model {
 
     // On the way through the file: where it began, what it has brought, and what has come back behind.
     std::optional<int> first_key;
+    int first_equal = 0, last_equal = 0;  // numbers, of the records with that key
     std::set<int> brought, passed;
     bool apart = false;          // the current record is one of these
     std::optional<int> awaited;  // while the step waits
@@ -165,8 +166,10 @@ class clerk_model {
         rewritten = was_insert = false;
         return outcome::done;
     }
-    void begin_way(std::optional<int> from) {
+    void begin_way(std::optional<int> from, int first = 0, int last = 0) {
         first_key = from;
+        first_equal = first;
+        last_equal = last;
         brought.clear();
         passed.clear();
     }
@@ -176,7 +179,7 @@ class clerk_model {
         rewritten = false;
         if (current && shared->records.contains(*current)) {
             stand(on, *current);
-            begin_way(at_key);
+            begin_way(at_key, *current, *current);
             brought.insert(*current);
             return;
         }
@@ -189,6 +192,7 @@ class clerk_model {
     bool is_on_way(int number, bool forwards) const {
         const int key = shared->records.at(number).key(index);
         if (first_key && (forwards ? key < *first_key : key > *first_key)) return false;
+        if (key == first_key && (forwards ? number < first_equal : number > last_equal)) return false;
         if (at == start || at == end) return forwards == (at == end);
         const std::pair own(key, number), place(at_key, at_number + (forwards && at == on));
         return forwards ? own < place : own >= place;
@@ -231,7 +235,7 @@ class clerk_model {
         const outcome result = take(*found, lock);
         if (result != outcome::done) return result;
         stand(on, *found);
-        begin_way(at_key);
+        begin_way(at_key, 0, *found);
         brought.insert(*found);
         return result;
     }
