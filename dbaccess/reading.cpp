@@ -79,9 +79,10 @@ struct read_target {
 static read_target target_for(object_info& object, std::uint8_t* record, std::uint32_t list) {
     if (!record) record = object.record();
     if (list == 0) return {record, record, {}, {}};
-    const std::span<const io_range> fields = chosen_fields(object, list).ranges;
+    const field_choice& choice = chosen_fields(object, list);
     const bool whole = object.audit != 0;  // the audit trail compares records
-    return {record, scratch_record(), fields, whole ? std::span<const io_range>{} : fields};
+    return {record, scratch_record(), choice.ranges,
+            whole ? std::span<const io_range>{} : std::span<const io_range>(choice.asked)};
 }
 
 static void start_call(const object_info& object) {
