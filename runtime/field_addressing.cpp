@@ -185,11 +185,7 @@ void key2field(const key_spec& spec) {
         const object_field& field = field_in(object, key.parts[i].field);
         std::uint8_t* const to = field_addr(nullptr, field.field, 0, spec.object);
         const std::uint8_t* const value = altrec.data() + field.offset;
-        if (row_keeper::is_needed()) {
-            std::vector<std::uint8_t*> places;
-            field_places(field.field, spec.object, places);
-            for (const std::uint8_t* const place : places) row_keeper::note_read(place, field.size, value);
-        }
+        if (row_keeper::is_needed()) row_keeper::note_read(to, field.size, value);
         std::memcpy(to, value, field.size);
         join_field(field.field, spec.object);
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <unordered_set>
 #include <vector>
 
@@ -84,6 +85,10 @@ inline const index_key* current_key(const isam_handle& handle) {
 // Puts the handle on a record of its file.
 void stand_on(isam_handle& handle, enum place place, std::uint32_t number, const std::uint8_t* record);
 void put_number(std::uint8_t* entry, int key_length, std::uint32_t number);
+// Of its room only what a value of the key fills.
+inline void copy_entry(tree_entry& to, const tree_entry& from, const index_key& key) {
+    std::memcpy(to.data(), from.data(), static_cast<std::size_t>(key.length) + 4);
+}
 // The same for the gap before or behind it. Nobody else has the value of a unique key, so one that gets it
 // later comes on the same side whatever its number is.
 void put_gap(std::uint8_t* entry, const index_key& key, std::uint32_t number, bool behind);

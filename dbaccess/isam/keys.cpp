@@ -32,21 +32,50 @@ static void order_float(std::uint8_t* value, std::size_t length) {
         value[0] |= 0x80;
 }
 
+static void part_value(const is_key_part& part, const std::uint8_t* record, std::uint8_t* value) {
+    std::size_t length = static_cast<std::size_t>(part.length);
+    std::memcpy(value, record + part.start, length);
+    switch (part.type & ~ISDESC) {
+        case INTTYPE:
+        case LONGTYPE: value[0] ^= 0x80; break;
+        case DOUBLETYPE:
+        case FLOATTYPE: order_float(value, length); break;
+        default: break;
+    }
+    if (part.type & ISDESC)
+        for (std::uint8_t& byte : std::span(value, length)) byte = static_cast<std::uint8_t>(~byte);
+}
+
 void key_value(const is_key_desc& desc, const std::uint8_t* record, std::uint8_t* value) {
     for (const is_key_part& part : std::span(desc.part, static_cast<std::size_t>(desc.parts))) {
-        std::size_t length = static_cast<std::size_t>(part.length);
-        std::memcpy(value, record + part.start, length);
-        switch (part.type & ~ISDESC) {
-            case INTTYPE:
-            case LONGTYPE: value[0] ^= 0x80; break;
-            case DOUBLETYPE:
-            case FLOATTYPE: order_float(value, length); break;
-            default: break;
-        }
-        if (part.type & ISDESC)
-            for (std::uint8_t& byte : std::span(value, length)) byte = static_cast<std::uint8_t>(~byte);
-        value += length;
+        part_value(part, record, value);
+        value += part.length;
     }
+}
+
+[[gnu::noinline]] static bool has_ordered_value(const is_key_part& part, const std::uint8_t* record,
+                                                const std::uint8_t* value) {
+    std::uint8_t ordered[max_key_length];
+    part_value(part, record, ordered);
+    return std::memcmp(ordered, value, static_cast<std::size_t>(part.length)) == 0;
+}
+
+// Texts and whole numbers are compared where they stand: this is asked for each record that is read.
+static bool has_part_value(const is_key_part& part, const std::uint8_t* record, const std::uint8_t* value) {
+    const std::size_t length = static_cast<std::size_t>(part.length);
+    const std::uint8_t* const own = record + part.start;
+    if (part.type == CHARTYPE) return std::memcmp(own, value, length) == 0;
+    if (part.type == INTTYPE || part.type == LONGTYPE)
+        return (own[0] ^ value[0]) == 0x80 && std::memcmp(own + 1, value + 1, length - 1) == 0;
+    return has_ordered_value(part, record, value);
+}
+
+bool has_key_value(const is_key_desc& desc, const std::uint8_t* record, const std::uint8_t* value) {
+    for (const is_key_part& part : std::span(desc.part, static_cast<std::size_t>(desc.parts))) {
+        if (!has_part_value(part, record, value)) return false;
+        value += part.length;
+    }
+    return true;
 }
 
 bool same_parts(const is_key_desc& a, const is_key_desc& b) {

@@ -63,8 +63,11 @@ bool step(isam_handle& handle, const page_view& view, bool back) {
     if (!find_tree(view, handle.key, current_key(handle)->length, handle.path_tree)) return false;
     const tree& tree = handle.path_tree;
     if (handle.place == place::start && back) return path.levels = 0, true;
-    tree_entry wanted = handle.entry();
-    if (handle.place == place::start) wanted.fill(0);
+    tree_entry wanted;
+    if (handle.place == place::start)
+        wanted.fill(0);
+    else
+        copy_entry(wanted, handle.entry(), *current_key(handle));
     if (handle.place == place::on) put_gap(wanted.data(), *current_key(handle), handle.number, !back);
     return find_entry(view, path, tree, wanted.data(), back);
 }
@@ -192,6 +195,13 @@ bool learns_of_changes(const isam_file& file) {
     return control.bytes != nullptr && (!file.only_readable || storage_has_name(control, control.path));
 }
 
+// Like memcmp, most often without a call.
+static int compare_entries(const std::uint8_t* a, const std::uint8_t* b, int size) {
+    if (size >= 8)
+        if (const std::uint64_t x = get_be64(a), y = get_be64(b); x != y) return x < y ? -1 : 1;
+    return std::memcmp(a, b, static_cast<std::size_t>(size));
+}
+
 // An index that has lost records looks like one at its end.
 static bool misses_records(const isam_handle& handle, const page_view& view, int how) {
     const std::uint8_t* meta = find_page(view, 1);
@@ -204,19 +214,14 @@ static bool misses_records(const isam_handle& handle, const page_view& view, int
 
 // A record found by an index has the value that stands there, and lies in the direction asked for: or else a
 // program that goes on from its value would come by the same records for ever.
-static bool fits_index(isam_handle& handle, int key, const search& search) {
+static bool fits_index(isam_handle& handle, const index_key& order, const search& search,
+                       const std::uint8_t* found) {
     const int how = search.how;
-    const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
-    const auto length = static_cast<std::size_t>(order.length);
-    const std::uint8_t* const found = path_entry(handle.path_tree, handle.path);
-    // A value that was just put together takes the processor longer to read than a part of the record.
-    const is_key_part& first = order.desc.part[0];
-    const bool is_text = order.desc.parts == 1 && first.type == CHARTYPE;
-    const std::uint8_t* const value = is_text ? handle.record.data() + first.start : handle.found().data();
-    if (std::memcmp(value, found, length) != 0) return false;
-    if (how == ISGREAT || how == ISGTEQ) return std::memcmp(found, search.value.data(), length + 4) >= 0;
+    const int size = order.length + 4;
+    if (!has_key_value(order.desc, handle.record.data(), found)) return false;
+    if (how == ISGREAT || how == ISGTEQ) return compare_entries(found, search.value.data(), size) >= 0;
     if ((how != ISNEXT && how != ISPREV) || handle.place == place::start) return true;
-    const int way = std::memcmp(found, handle.entry().data(), length + 4);
+    const int way = compare_entries(found, handle.entry().data(), size);
     return how == ISPREV ? way < 0 : handle.place == place::on ? way > 0 : way >= 0;
 }
 
@@ -230,7 +235,13 @@ int find_record(isam_handle& handle, int key, const page_view& view, const searc
             return error == ISERR_NOT_FOUND && search.how != ISCURR ? ISERR_FORMAT : error;
     if (key == 0) return 0;
     const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
-    key_value(order.desc, handle.record.data(), handle.found().data());
-    put_number(handle.found().data(), order.length, number);
-    return search.how == ISCURR || fits_index(handle, key, search) ? 0 : ISERR_FORMAT;
+    std::uint8_t* const found = handle.found().data();
+    if (search.how == ISCURR) {
+        key_value(order.desc, handle.record.data(), found);
+        put_number(found, order.length, number);
+        return 0;
+    }
+    const std::uint8_t* const entry = path_entry(handle.path_tree, handle.path);
+    std::memcpy(found, entry, static_cast<std::size_t>(order.length) + 4);
+    return fits_index(handle, order, search, entry) ? 0 : ISERR_FORMAT;
 }

@@ -57,13 +57,14 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
     handle->before_read.known = false;
     handle->scan = {how == ISFIRST ? ISNEXT : how == ISLAST ? ISPREV : 0, 0, state};
     if (error == 0) {
-        stand_on(*handle, place::before, found, handle->record.data());
+        handle->place = place::before;
+        handle->number = found;
         isrecnum = static_cast<std::int32_t>(found);
     }
-    if (how == ISLAST)
-        leave_record(*handle, true);
-    else if (order > 0)
-        handle->entry() = search.value;
+    const bool finds_last = how == ISLAST && error == 0;
+    if (order > 0 && (how != ISLAST || finds_last))
+        copy_entry(handle->entry(), finds_last ? handle->found() : search.value, *values);
+    if (how == ISLAST) leave_record(*handle, true);
     return result(error == ISERR_END ? 0 : error);
 }
 

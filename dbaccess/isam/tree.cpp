@@ -11,8 +11,10 @@ bool find_tree(const page_view& view, int number, int key_length, tree& tree) {
         meta + meta_page::trees + static_cast<std::size_t>(number) * meta_page::tree_size;
     tree = {number, load32(place), static_cast<int>(load32(place + 4)), key_length};
     // What isn't this page must not pass for that of a file without records.
-    const bool has_records = number > 0 && view.change == nullptr && load32(meta + meta_page::records) > 0;
-    return tree.levels >= (has_records ? 1 : 0) && tree.levels <= max_levels &&
+    const auto has_records = [&] {
+        return number > 0 && view.change == nullptr && load32(meta + meta_page::records) > 0;
+    };
+    return (tree.levels > 0 || (tree.levels == 0 && !has_records())) && tree.levels <= max_levels &&
            load32(meta + meta_page::pages) >= 4 && load32(meta + meta_page::rebuilding) == 0;
 }
 

@@ -18,8 +18,12 @@ class row_keeper {
     void add(std::vector<std::uint8_t*> places, std::size_t size);  // the loop's own one first
     // While the loop itself puts a record into the fields.
     void pause(bool on) { is_paused = on; }
-    void forget();  // the fields hold a new row
-    void put_back();
+    void forget() {  // the fields hold a new row
+        if (any_read) forget_reads();
+    }
+    void put_back() {
+        if (any_read) take_back_reads();
+    }
 
     static bool is_needed() { return innermost != nullptr; }
     // Before a value that was read goes to its place, or afterwards with the bytes that stood there.
@@ -33,8 +37,12 @@ class row_keeper {
         bool was_read = false;
         std::vector<std::uint8_t> before{}, read{};
     };
+    void forget_reads();
+    void take_back_reads();
+
     static row_keeper* innermost;
     row_keeper* outer = nullptr;
     bool is_active = false, is_paused = false, any_read = false;
     std::vector<row_field> fields;
+    const std::uint8_t *first = nullptr, *end = nullptr;  // between these lie their own places
 };

@@ -258,6 +258,16 @@ int get_record(reading& r, int caller) {
     return result;
 }
 
+// The same in a loop whose sections want their row back.
+int get_beside_row(reading& r, int caller) {
+    std::uint8_t before[io_max_record];
+    const auto size = static_cast<std::size_t>(r.object.layout.record_size);
+    std::memcpy(before, r.to, size);
+    const int result = get_record(r, caller);
+    if (result == 0) row_keeper::note_read(r.to, size, r.to, before);
+    return result;
+}
+
 std::string description(const key_spec& spec) {
     struct part {
         int flag;
@@ -280,11 +290,8 @@ int get(const key_spec& spec, int caller, op_link error_codes, const std::uint8_
     object_info& object = object_at(spec.object);
     const bool aside = spec.has(index_spec::look_up);
     reading r{spec, object, aside ? altrec.data() : object.record(), same_as};
-    std::vector<std::uint8_t> before;
-    const auto size = static_cast<std::size_t>(object.layout.record_size);
-    if (!aside && row_keeper::is_needed()) before.assign(r.to, r.to + size);
-    if (get_record(r, caller) == 0) {
-        if (!before.empty()) row_keeper::note_read(r.to, size, r.to, before.data());
+    const bool is_noted = !aside && row_keeper::is_needed();
+    if ((is_noted ? get_beside_row(r, caller) : get_record(r, caller)) == 0) {
         if (!aside) copyout_fl(object, spec.fields);
         return 0;
     }
