@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -211,6 +212,13 @@ void prepare_key_wake() {
 
 int read_input_byte() {
     return _getchar();
+}
+
+void flushinp() {
+    x_drop_keys();
+    if (!_batched && !x_windows) tcflush(_tty_ch, TCIFLUSH);
+    held.clear();
+    _typed_before = 0;
 }
 
 void register_keys() {

@@ -169,11 +169,6 @@ int nl() {
     return apply();
 }
 
-void flushinp() {
-    if (!_batched && !x_windows) tcflush(_tty_ch, TCIFLUSH);
-    _typed_before = 0;
-}
-
 bool newline_returns() {
     return (_tty.c_oflag & OPOST) && (_tty.c_oflag & ONLCR);
 }

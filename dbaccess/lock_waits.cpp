@@ -82,6 +82,7 @@ bool lock_wait(object_info& object, bool application_lock) {
     }
     if (must_backout != 0) return false;
     end_lock_wait();
+    di_drop_typed_ahead();
     const bool again = confirm_box("Retry Confirmation", 0, "Retry lock?", false, true) == 1;
     iserrno = error;
     return again;

@@ -295,6 +295,9 @@ int di_input_char(di_window* window);
 int di_button(di_window* window, di_key current);
 int di_check_box(di_window* window, di_key key, int type = 0);
 int di_list_input(di_field* field, std::string_view text, int length);
+// Before a question or notice that the user doesn't expect: his keys were meant for the screen without it.
+// What follows from keys of his own goes on taking those that he has typed ahead.
+void di_drop_typed_ahead();
 int di_list_ctrl(int a, int b, std::string_view text, int length);
 void di_set_timeout();
 void di_reset_timeout();

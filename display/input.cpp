@@ -29,6 +29,10 @@ static bool input_refused() {
     return true;
 }
 
+void di_drop_typed_ahead() {
+    if (di_character_mode()) flushinp();  // the workstation client's replies come among its keys
+}
+
 static int close_key(const di_window* window) {
     return window->style & di_win_own_close ? di_key_close : di_key_finish;
 }

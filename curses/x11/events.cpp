@@ -139,6 +139,13 @@ void x_check_events() {
         take(event);
 }
 
+void x_drop_keys() {
+    if (!x_windows) return;
+    enter_follows = false;
+    x_drop_paste();
+    for (XEvent event; !x_term.is_lost && XCheckTypedEvent(x_term.display, KeyPress, &event);) continue;
+}
+
 int x_getchar() {
     if (!x_windows) return no_key;
     if (std::exchange(enter_follows, false)) return enter;

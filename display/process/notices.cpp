@@ -73,6 +73,7 @@ static void show_mail_notice() {
     if (get_utab_entry(tab_rec).program == "zormail") {
         info_str("New mail received");
     } else {
+        di_drop_typed_ahead();
         message_str("New mail received - F12 to read");
     }
 }
@@ -80,6 +81,7 @@ static void show_mail_notice() {
 static void show_diary_notice() {
     if (_batched) return;
     clrmsg();
+    di_drop_typed_ahead();
     message_str("Diary appointment warning");
 }
 
@@ -140,6 +142,7 @@ static void show_conversation_request() {
     patience& with_him = one_way ? with_notices : with_callers;
     if (with_him.is_over(caller)) return one_way ? info_str(text.substr(1)) : refuse();
     clrmsg();
+    di_drop_typed_ahead();
     if (one_way)
         text.erase(0, 1);
     else

@@ -50,6 +50,7 @@ static bool user_agrees(const std::string& source, compile_reason reason) {
     need_ref_all = -1;
     di_window* const window = define_window(main_win, di_win_dialog, 23, 80, 0, 0);
     if (!window) return false;
+    di_drop_typed_ahead();
     activate_window(window);
     disp_text(window, di_fld_bold, 0, 0, reason_text(reason));
     disp_text(window, di_fld_dim, 4, 0, "PROGRAM : ");
@@ -80,6 +81,7 @@ void compile_nls() {
     if (_batched || table_text(get(head, op_header::h_sysname)).empty()) return;
     if (environment_text("ZORLANGDIR").empty()) return;
     disp_clear(nullptr);
+    di_drop_typed_ahead();
     if (confirm_box(lang_trans(text_no_language_file), 0, lang_trans(text_make_language_file), false,
                     false) != 1)
         return;

@@ -37,6 +37,7 @@ int ck_db_locked() {
         message("Error allocating window");
         return -1;
     }
+    di_drop_typed_ahead();
     activate_window(window);
     disp_beep();
     disp_box(window, 2, 0, 0, 0, 0);

@@ -76,6 +76,7 @@ static bool user_wants_to_abort() {
     activate_window(window, "");
     const int timeout = temp_timeout;  // of the input that was interrupted
     di_reset_timeout();
+    di_drop_typed_ahead();
     disp_beep();
     disp_text(window, di_fld_right, 1, 2, "Really abort program [Y/N] ?");
     helpline = "Enter Y to ABORT program, N to CONTINUE";

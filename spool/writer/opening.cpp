@@ -84,9 +84,12 @@ static bool make_lines(spool_ctx& report) {
 // --- the destination ---
 
 static bool ask_spool_instead() {
-    if (!_batched) return confirm_box("Spool Confirmation", 0, "Spool instead?", false, false) == 1;
-    message("Spooling instead!");
-    return true;
+    if (_batched) {
+        message("Spooling instead!");
+        return true;
+    }
+    di_drop_typed_ahead();
+    return confirm_box("Spool Confirmation", 0, "Spool instead?", false, false) == 1;
 }
 
 static int open_printer(spool_ctx& report) {

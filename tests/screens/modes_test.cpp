@@ -244,6 +244,21 @@ INSTANTIATE_TEST_SUITE_P(endings, steps,
                              {asks, "rn\r", ""},
                              {asks, "hy\r", ""},
                              {"", "h", ""},
+TEST(modes, a_question_during_a_lock_wait_is_not_answered_by_what_was_typed_for_the_record) {
+    const customers shop(1, form());
+    terminal first = shop.start(), second = shop.start();
+    first.wait_for("town10");
+    press(second, "c", "Code?");
+    press(first, "c", "WAITING FOR cust");
+    first.type("\rTyler\r" + finish + "y\r");
+    first.wait_for("Retry lock?");
+    EXPECT_NE(first.find("Retry lock?").row, -1);
+    press(second, cancel, correct_help);
+    press(first, "y", "Code?");
+    press(first, "\rBern\r\ry\r", correct_help);
+    EXPECT_EQ(shop.stored(), " 10 Bern      5\n");
+}
+
                              {"", "d20\r\r\r", "Can't insert"},
                              {"", "c20\r\r\r", "Can't update"},
                              {"IF mode-name = \"correct\" CONTINUE END-IF", "c\r\r\r", ""},

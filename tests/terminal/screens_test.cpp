@@ -132,9 +132,11 @@ TEST_F(session, shows_a_notice_only_where_nothing_is_half_done) {
     user.wait_for("Quit");
     user.type("c");
     user.wait_for("computing");
+    user.type("\r");  // doesn't acknowledge what has yet to come
     kill(user.process(), SIGUSR1);
     kill(user.process(), SIGUSR1);
     user.wait_for("New mail received");
+    EXPECT_NE(user.find("New mail received").row, -1);
     EXPECT_EQ(user.bytes().find("New mail"), user.bytes().rfind("New mail"));
     EXPECT_LT(user.bytes().find("computed"), user.bytes().find("New mail"));
     user.type("\r");
