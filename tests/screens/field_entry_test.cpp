@@ -88,6 +88,7 @@ TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_ke
     screen_program program(R"(
         FIELD code PIC X(5)  town PIC X(4)  due TYPE DATE  stamp TYPE DATE-TIME  clock TYPE TIME
               qty PIC 99.9  share PIC .99  note PIC X(3)  tax PIC 99  last-one PIC X
+              cost PIC 99.99  fee PIC 99.99
         PROCEDURE main
             SET qty = 3 SET tax = 9 SET due = 40000
             ACCEPT code @ 2,10 FILL LEADING ZEROS UPPER-CASE
@@ -99,18 +100,20 @@ TEST(field_entry, gives_defaults_to_empty_fields_and_to_all_behind_the_finish_ke
             ACCEPT qty @ 8,10 DEFAULT qty + 0.5
             ACCEPT note SUPPRESS DEFAULT "s"
             ACCEPT tax @ 9,10 WHEN qty > 50
+            ACCEPT cost @ 9,20 PIC z9 READ-ONLY DEFAULT 10 * qty + 2.05
+            ACCEPT fee @ 9,30 PIC z9.9 DEFAULT 4.25
             ACCEPT last-one @ 10,10 HELP "The last one"
             IF due = 0 AND stamp = 0 AND clock = 0 AND share = 0
-                MESSAGE "<" code town qty note tax last-one ">"
+                MESSAGE "<" code town qty note tax last-one cost fee ">"
             END-IF
         END-PROCEDURE)");
-    for (const std::string& typed : {std::string("a1\r\r\r\r\r\r\r"), "a1" + finish}) {
+    for (const std::string& typed : {std::string("a1\r\r\r\r\r\r\r\r"), "a1" + finish}) {
         terminal user = program.start();
         user.wait_for("code - Alpha-numeric. Size = 5");
         user.type(typed);
         user.wait_for("The last one");
         user.type("z\r");
-        user.wait_for("<000A1Ulm. 3.5s   9z>");
+        user.wait_for("<000A1Ulm. 3.5s   9z37.05 4.25>");
     }
 }
 

@@ -162,6 +162,12 @@ int valid(const accept_desc& input, std::string text, bool store_anyway) {
                   : check_refused;
 }
 
+int valid_default(accept_desc input, const std::string& text, bool store_anyway) {
+    const field_desc own = descriptor(input.field());
+    if (is_numeric(own)) input.desc = static_cast<field_desc>((input.desc & ~fd_decimals) | decimals(own));
+    return valid(input, text, store_anyway);
+}
+
 int valid_as_stored(const accept_desc& input, bool store_anyway) {
     checked_value value = stored_value(input);
     if (!value.numeric) {

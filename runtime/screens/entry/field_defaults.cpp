@@ -65,9 +65,7 @@ std::string put_co_default(const cust_entry& custom, std::size_t size, op_link f
 
 static std::string as_typed(const accept_desc& input, const checked_value& value, std::size_t size) {
     const field_desc own = descriptor(input.field());
-    if (value.numeric)
-        return fmt_val(value.number, static_cast<field_desc>((own & ~fd_decimals) | decimals(input.desc)),
-                       type_letter(input.field()));
+    if (value.numeric) return fmt_val(value.number, own, type_letter(input.field()));
     std::string text = fmt_alpha(value.text, static_cast<int>(std::min<std::size_t>(own, size - 1)));
     return has_fill(input) ? strip_trail(text) : text;
 }
@@ -92,5 +90,5 @@ int store_default(const accept_desc& input) {
         text = strip_trail(answer);
         put_fill(input, text);
     }
-    return valid(input, text, true);
+    return valid_default(input, text, true);
 }

@@ -191,15 +191,15 @@ struct field_step {
             text = with_hidden_parts(input, text, di_entered.taken);
     }
 
-    int check(std::string text) const {
+    int check(std::string text, bool is_default = false) const {
         put_fill(input, text);
         def_date = default_date;
-        return valid(input, text, store_anyway);
+        return is_default ? valid_default(input, text, store_anyway) : valid(input, text, store_anyway);
     }
 
     int check_empty_input() const {
         if (re_enter == re_enter_optional) return valid_as_stored(input, store_anyway);
-        if (input.has(rec::optional) || input.custom->default_text) return check(put_default(input));
+        if (input.has(rec::optional) || input.custom->default_text) return check(put_default(input), true);
         message_str(lang_trans(text_field_mandatory));
         return check_refused;
     }
