@@ -298,18 +298,14 @@ TEST(field_entry, typed_dates_and_times_keep_hidden_parts_that_nobody_has_meant_
     const std::string copy = "\7", rest = "\33[23~";
     const struct {
         std::string field, typed, stored;
-    } cases[] = {{"born", "15/01/24\r", "15-JAN-1924"},
-                 {"born", "15/1/2024\r", "15-JAN-2024"},
-                 {"born", "03/01/25\r", "03-JAN-2025"},
-                 {"opens", "14:15\r", "14:15:00"},
-                 {"opens", "05\r", "05:00:00"},
-                 {"opens", "13:05\r", "13:05:30"},
-                 {"opens", "13:05:00\r", "13:05:00"},
-                 {"opens", "14" + rest, "14:05:30"},
-                 {"opens", "14" + copy + copy + copy + "\r", "14:05:30"},
-                 {"opens", "13:1" + rest, "13:15:00"},
-                 {"visit", "15/01/2024\r", "15-JAN-2024 13:05:30"},
-                 {"visit", "15/01/2024 9:00\r", "15-JAN-2024 09:00:00"}};
+    } cases[] = {
+        {"born", "15/01/24\r", "15-JAN-1924"},      {"born", "15/1/2024\r", "15-JAN-2024"},
+        {"born", "03/01/25\r", "03-JAN-2025"},      {"born", "1/4\r", "01-APR-1924"},
+        {"opens", "14:15\r", "14:15:00"},           {"opens", "05\r", "05:00:00"},
+        {"opens", "13:05\r", "13:05:30"},           {"opens", "13:05:00\r", "13:05:00"},
+        {"opens", "14" + rest, "14:05:30"},         {"opens", "14" + copy + copy + copy + "\r", "14:05:30"},
+        {"opens", "13:1" + rest, "13:15:00"},       {"visit", "15/01/2024\r", "15-JAN-2024 13:05:30"},
+        {"visit", "1/4\r", "01-APR-2024 13:05:30"}, {"visit", "15/01/2024 9:00\r", "15-JAN-2024 09:00:00"}};
     screen_program program(R"(
         FIELD born TYPE DATE  opens TYPE TIME  visit TYPE LOCAL-DATE-TIME
         SCREEN main ALLOW correct

@@ -184,6 +184,7 @@ struct field_step {
     // Where the user has taken over what the field shows, he means its value, and not the part in sight.
     void replace_taken_parts(std::string& text) {
         if (text.empty() || !shows_value) return;
+        def_date = default_date;
         value_taken = di_entered.unchanged;
         if (value_taken)
             text.clear();

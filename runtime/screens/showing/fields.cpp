@@ -18,9 +18,18 @@
 
 // --- the text ---
 
+// What a date that is typed over this value takes from it; 0: from today.
+static std::uint16_t day_of(double value, char type) {
+    const std::int64_t number = double2ulong(value);
+    if (type == 'D') return static_cast<std::uint16_t>(number);
+    if ((type != 'J' && type != 'L') || number == 0) return 0;
+    return static_cast<std::uint16_t>((type == 'J' ? to_local_time(number) : number) / seconds_per_day +
+                                      day_of_1970);
+}
+
 static std::string number_text(const accept_desc& input, double value) {
     const char type = type_letter(input.field());
-    if (type == 'D') def_date = static_cast<std::uint16_t>(double2long(value));
+    if (const std::uint16_t day = day_of(value, type)) def_date = day;
     const field_desc desc = is_numeric(input.desc) ? input.desc : descriptor(input.field());
     return input.edit_mask.empty() ? fmt_val(value, desc, type)
                                    : fmt_numed_ex(value, desc, input.edit_mask, type);
