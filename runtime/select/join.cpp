@@ -127,12 +127,13 @@ static void put_null_record(sel_state& select, sel_object& object) {
 // The values in the program's fields for the leading key parts, as far as they belong to the select's order.
 static std::vector<const std::uint8_t*> start_key(const sel_state& select, const sel_object& object) {
     std::vector<const std::uint8_t*> values;
+    const auto given = std::span(select.order).first(static_cast<std::size_t>(select.start_parts));
     for (const sel_item* const item : object.key_items) {
-        const auto entry = std::ranges::find_if(select.order, [&](const sel_item* each) {
+        const auto entry = std::ranges::find_if(given, [&](const sel_item* each) {
             return same_ring(*item, *each) && same_form(item->field, each->field);
         });
         const bool is_fixed = item->limited_part >= 0 && (item->source || item->has(item_flag::one_equality));
-        if (!is_fixed && entry == select.order.end()) break;
+        if (!is_fixed && entry == given.end()) break;
         values.push_back(is_fixed ? nullptr : program_value(**entry));
     }
     while (!values.empty() && !values.back()) values.pop_back();

@@ -150,7 +150,8 @@ void sel_reset_log(std::uint32_t link, sel_state* select) {
 
 // --- finding a row by its values
 
-int sel_position(sel_state* select) {
+int sel_position(sel_state* select, int leading_parts) {
+    select->start_parts = std::min(leading_parts, static_cast<int>(select->order.size()));
     select->flags = (select->flags & ~(sel_before_first | sel_past_end)) | sel_position_lost;
     if (select->scroll) {
         reset_scroll_log(select->scroll, false);
@@ -162,7 +163,8 @@ int sel_position(sel_state* select) {
 }
 
 static bool row_has_key(const sel_state& select) {
-    return std::ranges::all_of(select.order, [&](const sel_item* item) {
+    const auto given = std::span(select.order).first(static_cast<std::size_t>(select.start_parts));
+    return std::ranges::all_of(given, [&](const sel_item* item) {
         return std::memcmp(select.row + item->place, program_value(*item), item->field.size) == 0;
     });
 }
@@ -183,8 +185,8 @@ static int fetch_on(sel_state& select) {
     return sel_fetch(&select, select.has(sel_reverse) ? sel_previous : sel_next);
 }
 
-static int fetch_at_key(sel_state& select) {
-    sel_position(&select);
+static int fetch_at_key(sel_state& select, int leading_parts = sel_whole_key) {
+    sel_position(&select, leading_parts);
     return fetch_on(select);
 }
 
@@ -217,12 +219,17 @@ static int find_nearest(sel_state& select, bool user_filter) {
     return fetch_at_key(select) == 0 ? show_found_row(select, user_filter) : -1;
 }
 
-static int find_key(sel_state& select, bool user_filter) {
-    if (fetch_at_key(select) != 0) return -1;
+static int find_key(sel_state& select, bool user_filter, int leading_parts = sel_whole_key) {
+    if (fetch_at_key(select, leading_parts) != 0) return -1;
     if (row_has_key(select)) return show_found_row(select, user_filter);
     select.flags |= sel_inexact;
-    sel_position(&select);
+    sel_position(&select, leading_parts);
     return io_fail(ISERR_NOT_FOUND);
+}
+
+int sel_find_leading(sel_state* select, int leading_parts, bool user_filter) {
+    select->flags &= ~(sel_reverse | sel_inexact);
+    return find_key(*select, user_filter, leading_parts);
 }
 
 int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter) {

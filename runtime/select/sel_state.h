@@ -127,6 +127,7 @@ struct sel_state {
     std::vector<sel_item*> read_order;  // in which the join's rows are needed: `order`, or that of the groups
     bool read_order_delivered = true;   // by the indexes
     int distinct_parts = 0;             // with `sel_index_distinct`
+    int start_parts = 0;                // of `order`, for which a start at a key has values
     bool user_sorted = false;           // by columns of a data grid
     bool plan_can_be_kept = true;
     std::vector<sel_aggr> aggregates;

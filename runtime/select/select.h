@@ -3,6 +3,7 @@
 // table. The state that screens look into is in sel_state.h.
 #pragma once
 
+#include <climits>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -121,12 +122,15 @@ int sel_reread(std::uint32_t object, sel_state* select, bool lock, bool move);
 // fetched.
 bool sel_re_validate(sel_state* select, bool claim);
 bool sel_qualifies(sel_state* select, const std::uint8_t* record);  // the same for any record of that object
-// The next fetch starts at the values that the fields of the select's order have now.
-int sel_position(sel_state* select);
+// The next fetch starts at the values that the fields of the select's order have now, or its first ones.
+inline constexpr int sel_whole_key = INT_MAX;
+int sel_position(sel_state* select, int leading_parts = sel_whole_key);
 // Fetches the first row that has these values and moves it into the fields. Without one: -1, and the next
 // fetch goes on behind them. `toggle` turns the reading order round and takes the nearest row;
 // `to_current` returns to the object's current record among rows of equal values.
 int sel_find(sel_state* select, bool toggle, bool to_current, bool user_filter);
+// The first row that has the values of so many leading fields of the order; else as `sel_find`.
+int sel_find_leading(sel_state* select, int leading_parts, bool user_filter);
 void sel_restart_si(std::uint32_t object, sel_state* select);  // after a mode
 void sel_reset_log(std::uint32_t object, sel_state* select);   // after a back-out; `select` may be null
 row_id sel_rowid(const sel_state* select);                     // of the row; null unless `sel_rowid_mode`

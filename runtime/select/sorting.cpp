@@ -155,11 +155,17 @@ int sort_fetch(sel_state& select, bool forwards) {
 int position_sort_file(sel_state& select) {
     const bool behind_equal = select.has(sel_reverse) != select.has(sel_inexact);
     std::vector<std::uint8_t> key(select.row, select.row + select.sort_length);
+    const auto put_extreme = [&](const sel_item& item, bool highest) {
+        for (int at = 0; at < item.field.width(); at += item.field.size)
+            key_part(item.field, false, 'M').put_extreme(&key[item.place + at], highest);
+    };
+    int part = 0;
     for (const sel_item* const item : select.order)
-        std::memcpy(&key[item->place], program_value(*item), item->field.width());
+        if (part++ < select.start_parts)
+            std::memcpy(&key[item->place], program_value(*item), item->field.width());
+        else
+            put_extreme(*item, behind_equal != is_descending(*item));
     if (select.has(sel_distinct))
-        for (const sel_item* const item : other_columns(select))
-            for (int at = 0; at < item->field.width(); at += item->field.size)
-                key_part(item->field, false, 'M').put_extreme(&key[item->place + at], behind_equal);
+        for (const sel_item* const item : other_columns(select)) put_extreme(*item, behind_equal);
     return select.sorted.position(behind_equal ? mode_after : 0, key.data());
 }

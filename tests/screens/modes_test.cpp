@@ -46,6 +46,52 @@ TEST(modes, step_through_the_file_and_find_by_key) {
 TEST(modes, change_the_file_only_when_confirmed) {
     const customers shop(2, form());
     terminal user = shop.start();
+TEST(modes, find_the_first_record_with_the_parts_of_the_key_that_were_typed) {
+    const std::string file = R"(
+        OBJECT shops TYPE INDEXED FILE "shops"
+            RECORD town PIC X(8) shop-no PIC 99 shop-name PIC X(8) END-RECORD KEY IS town shop-no UNIQUE)";
+    screen_program program(file + R"(
+        PROCEDURE main
+            OPEN shops CREATE
+            SET town = "Bern"   SET shop-no = 7  SET shop-name = "Bern-7"   INSERT shops
+            SET town = "Chur"   SET shop-no = 2  SET shop-name = "Chur-2"   INSERT shops
+            SET town = "Leeds"  SET shop-no = 3  SET shop-name = "Leeds-3"  INSERT shops
+            SET town = "Leeds"  SET shop-no = 9  SET shop-name = "Leeds-9"  INSERT shops
+            SET town = "York"   SET shop-no = 1  SET shop-name = "York-1"   INSERT shops
+        END-PROCEDURE)");
+    program.run("zorspl -b 0 main");
+    const std::string town = "ACCEPT town @ 3,10 ", number = "ACCEPT shop-no @ 4,10 ";
+    const std::string next = "\r" + finish;
+    const struct {
+        std::string clauses, fields;
+        std::vector<std::array<std::string, 2>> finds;
+    } screens[] = {
+        {"PRIMARY shops",
+         town + number,
+         {{"Leeds" + next, "Leeds-3"},
+          {"Leeds" + finish, "Leeds-3"},
+          {"Leeds\r\r", "Leeds-3"},
+          {"Leeds\r9\r", "Leeds-9"},
+          {"Leeds\r4" + finish, "Leeds-9"},
+          {"Lee" + next, "Leeds-3"},
+          {"\r7\r", "Bern-7"}}},
+        {"PRIMARY shops", town + "DISPLAY shop-no @ 4,10 ", {{"Leeds\r", "Leeds-3"}}},
+        {"SELECT * FROM shops ORDER BY town shop-no DESC", town + number, {{"Leeds" + next, "Leeds-9"}}},
+        {"PRIMARY shops FIND-FOR-CURRENCY", town + number, {{cancel + "rLeeds" + next, "Leeds-3"}}},
+    };
+    for (const auto& screen : screens) {
+        program.compile("screen", file + " SCREEN main " + screen.clauses + " ALLOW search remove DETAIL " +
+                                      screen.fields +
+                                      "DISPLAY shop-name @ 5,10 CONFIRM END-CONFIRM END-SCREEN");
+        for (const auto& [typed, found] : screen.finds) {
+            SCOPED_TRACE(screen.clauses + ": " + testing::PrintToString(typed));
+            terminal user = program.start("screen");
+            press(user, "", "Bern-7");
+            press(user, "f" + typed, found);
+        }
+    }
+}
+
     user.wait_for("town10");
     press(user, "e15\rnew\r7\ry\r16\rnever\r7\rn\r", "Code?");
     press(user, cancel, "Enter values");

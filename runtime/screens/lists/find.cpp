@@ -7,6 +7,7 @@
 #include "curses/curses.h"
 #include "display/client/client_info.h"
 #include "lib/site/message_texts.h"
+#include "lib/values/value_stack.h"
 #include "runtime/program/procedures.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/cursor_movement.h"
@@ -52,6 +53,29 @@ namespace {
 constexpr int text_not_found = 10007;
 constexpr int ends_the_key = di_pending_close | di_pending_down;
 
+// The parts of the key that have a value by themselves; all others still hold that of the record shown.
+struct given_parts {
+    std::vector<op_link> typed, fixed;  // fields
+
+    // Behind the last typed part, and the program's own that follow it, a record can have any value.
+    // Without a typed one the record shown is meant.
+    int leading() const {
+        if (typed.empty()) return sel_whole_key;
+        int parts = 0, place = 0;
+        for (const sel_item* const item : scr->selection->order) {
+            const op_link field = item->field.field;
+            const bool follows = parts == place++ && std::ranges::count(fixed, field) != 0;
+            if (follows || std::ranges::count(typed, field) != 0) parts = place;
+        }
+        return parts;
+    }
+    bool leave_open(op_link field) const {
+        const auto& order = scr->selection->order;
+        const auto names_field = [&](const sel_item* item) { return item->field.field == field; };
+        return std::ranges::find_if(order, names_field) - order.begin() >= leading();
+    }
+};
+
 // How the user leaves the key fields.
 enum class find_outcome { key_typed, cancelled, next_row, previous_row };
 
@@ -62,7 +86,7 @@ bool is_key(const accept_desc& input) {
 void store_fixed_part(const accept_desc& input) {
     if (!has_default(input)) return;
     constexpr std::size_t size = 256;
-    valid(input, put_default(input, size), true);
+    valid_default(input, put_default(input, size), true);
     show_field(input, true);
 }
 
@@ -140,20 +164,30 @@ std::optional<find_outcome> outcome_of(int key) {
 }
 
 // Without a list of modes nothing that is typed must pass the fields' edit checks.
-find_outcome ask_for_key(op_link routine) {
+find_outcome ask_for_key(op_link routine, given_parts& given) {
     const scoped_value modes(scr->modes, {});
-    bool finished = false;  // behind a typed value: the parts that follow stay as they are shown
+    bool finished = false;  // behind a typed value: the parts that follow aren't asked for
     op_link operation = table_get(routine, screen_rec::s_detail);
     while (operation != 0) {
         const op_link here = std::exchange(operation, table_get(operation, op_record::next));
         if (table_get(here, op_record::code) != op_accept) continue;
         const accept_desc input = get_acc(here, true);
         if (!is_key(input)) continue;
-        if (is_fixed_key_part(input)) store_fixed_part(input);
-        if (is_fixed_key_part(input) || finished) continue;
+        if (is_fixed_key_part(input)) {
+            store_fixed_part(input);
+            if (has_default(input)) given.fixed.push_back(input.field());
+            continue;
+        }
+        if (finished) continue;
+        // The value of the record shown would look like a part of the key that has been begun.
+        if (given.leave_open(input.field())) store_input(input, {.numeric = is_numeric(input.desc)});
+        const checked_value before = stored_value(input);
         const int key = enter_key_field(routine, input, modes.before);
-        finished = key >= 0 && (have_pending_key & ends_the_key);
-        if (key >= 0) continue;
+        const bool chosen_in_help = key >= 0 && !stored_value(input).compares(cmp_equal, before);
+        if (key == accept_stored || chosen_in_help) given.typed.push_back(input.field());
+        if (key == di_key_finish && !given.typed.empty()) have_pending_key = di_pending_close;
+        finished = (key >= 0 || key == di_key_finish) && (have_pending_key & ends_the_key);
+        if (key >= 0 || finished) continue;
         if (const auto outcome = outcome_of(key)) return *outcome;
         if ((operation = previous_key_field(input)) == 0) return find_outcome::cancelled;
     }
@@ -161,9 +195,9 @@ find_outcome ask_for_key(op_link routine) {
 }
 
 // Enter wants the key itself; the finish key is content with the next one.
-int position_at_key(op_link routine) {
+int position_at_key(op_link routine, const given_parts& given) {
     const bool or_next = std::exchange(have_pending_key, 0) & ends_the_key;
-    const int result = sel_find(scr->selection, false, false, true);
+    const int result = sel_find_leading(scr->selection, given.leading(), true);
     scr->selection->flags |= sel_log_reset;
     set_scroll_bar(scroll_bar_middle);
     if (result == 0 || (or_next && get_next_row(routine) != no_row)) return 1;
@@ -193,8 +227,9 @@ int find(op_link routine) {
                            !(table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency);
     withdraw_quick_links();
     re_enter = 0;
-    switch (ask_for_key(routine)) {
-        case find_outcome::key_typed: return position_at_key(routine);
+    given_parts given;
+    switch (ask_for_key(routine, given)) {
+        case find_outcome::key_typed: return position_at_key(routine, given);
         case find_outcome::next_row: return step_out(routine, true);
         case find_outcome::previous_row: return step_out(routine, false);
         case find_outcome::cancelled: break;
