@@ -23,7 +23,10 @@ std::string form(const std::string& clauses = "", const std::string& end = asks)
 }  // namespace
 
 TEST(modes, step_through_the_file_and_find_by_key) {
-    const customers shop(3, form());
+    const std::string lines = R"(
+        CLEAR LINES 6 TO 8  SET at-row = 6
+        WHILE at-row < 8 DISPLAY town @ at-row,30  SET at-row += 1 END-WHILE )";
+    const customers shop(3, "FIELD at-row PIC 99 " + form("", lines + asks));
     terminal user = shop.start();
     user.wait_for("Remove");
     EXPECT_EQ(user.line(22), " Find Entry Correct Remove");
@@ -43,9 +46,6 @@ TEST(modes, step_through_the_file_and_find_by_key) {
     leave(user);
 }
 
-TEST(modes, change_the_file_only_when_confirmed) {
-    const customers shop(2, form());
-    terminal user = shop.start();
 TEST(modes, find_the_first_record_with_the_parts_of_the_key_that_were_typed) {
     const std::string file = R"(
         OBJECT shops TYPE INDEXED FILE "shops"
@@ -92,6 +92,9 @@ TEST(modes, find_the_first_record_with_the_parts_of_the_key_that_were_typed) {
     }
 }
 
+TEST(modes, change_the_file_only_when_confirmed) {
+    const customers shop(2, form());
+    terminal user = shop.start();
     user.wait_for("town10");
     press(user, "e15\rnew\r7\ry\r16\rnever\r7\rn\r", "Code?");
     press(user, cancel, "Enter values");
@@ -242,6 +245,21 @@ TEST(modes, go_on_from_the_place_of_a_record_that_was_replaced_while_they_were_c
     press(first, cancel, "town40");
 }
 
+TEST(modes, a_question_during_a_lock_wait_is_not_answered_by_what_was_typed_for_the_record) {
+    const customers shop(1, form());
+    terminal first = shop.start(), second = shop.start();
+    first.wait_for("town10");
+    press(second, "c", "Code?");
+    press(first, "c", "WAITING FOR cust");
+    first.type("\rTyler\r" + finish + "y\r");
+    first.wait_for("Retry lock?");
+    EXPECT_NE(first.find("Retry lock?").row, -1);
+    press(second, cancel, correct_help);
+    press(first, "y", "Code?");
+    press(first, "\rBern\r\ry\r", correct_help);
+    EXPECT_EQ(shop.stored(), " 10 Bern      5\n");
+}
+
 TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     const customers shop(1, form());
     std::fstream(shop.installation / "lib/zorctrl").seekp(ctrl_opt_locks).put('Y');
@@ -290,21 +308,6 @@ INSTANTIATE_TEST_SUITE_P(endings, steps,
                              {asks, "rn\r", ""},
                              {asks, "hy\r", ""},
                              {"", "h", ""},
-TEST(modes, a_question_during_a_lock_wait_is_not_answered_by_what_was_typed_for_the_record) {
-    const customers shop(1, form());
-    terminal first = shop.start(), second = shop.start();
-    first.wait_for("town10");
-    press(second, "c", "Code?");
-    press(first, "c", "WAITING FOR cust");
-    first.type("\rTyler\r" + finish + "y\r");
-    first.wait_for("Retry lock?");
-    EXPECT_NE(first.find("Retry lock?").row, -1);
-    press(second, cancel, correct_help);
-    press(first, "y", "Code?");
-    press(first, "\rBern\r\ry\r", correct_help);
-    EXPECT_EQ(shop.stored(), " 10 Bern      5\n");
-}
-
                              {"", "d20\r\r\r", "Can't insert"},
                              {"", "c20\r\r\r", "Can't update"},
                              {"IF mode-name = \"correct\" CONTINUE END-IF", "c\r\r\r", ""},

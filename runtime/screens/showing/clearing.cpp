@@ -89,7 +89,8 @@ void clr_data(op_link routine, int refresh) {
         const int code = get(op, op_record::code);
         if (is_input_operation(code)) clear_input(link, only_marks);
         if (code == op_display) clear_display(get(op, op_display_operands::item), only_marks);
-        if (code == op_clear && only_marks && get(op, op_area_operands::first) != 0)
+        // On a form such an area holds what belongs to the record.
+        if (code == op_clear && (only_marks || !has_review(routine)) && get(op, op_area_operands::first) != 0)
             clear_area_statement(op, refresh);
     }
     show_added_fields(scr->customisation, only_marks ? added_review_marks : added_blanks);
