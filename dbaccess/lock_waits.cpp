@@ -18,7 +18,7 @@
 #include "display/widgets/dialogs.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
-#include "lib/site/session_table.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 
 using namespace std::chrono_literals;
@@ -47,17 +47,6 @@ static void pause_between_looks(clock_type::duration waited) {
     clock_nanosleep(CLOCK_MONOTONIC, 0, &length, nullptr);
 }
 
-// " (ann, pts/3, process 4711)": whom to ask, and what an operator may end. Nothing where a file server
-// knows.
-static std::string name_of(std::int32_t process) {
-    if (process == 0) return "";
-    std::string name;
-    const std::optional sessions = read_session_table();
-    for (const utab_entry& session : sessions.value_or(std::vector<utab_entry>()))
-        if (session.pid == process) name = session.user + ", " + session.tty + ", ";
-    return text_format(" (%sprocess %d)", name.c_str(), process);
-}
-
 bool lock_wait(object_info& object, bool application_lock) {
     const std::int32_t holder = std::exchange(islockholder, 0);
     const int setting = object.program->lock_wait;
@@ -71,7 +60,7 @@ bool lock_wait(object_info& object, bool application_lock) {
     if (!is_shown && waited >= show_after) {
         ackmsg();
         info_str("WAITING FOR " + object.layout.name + (application_lock ? " (App. Lock)" : "") +
-                 name_of(holder));
+                 name_of_process(holder));
         disp_flush();
         is_shown = true;
         iserrno = error;

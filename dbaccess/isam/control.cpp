@@ -85,6 +85,16 @@ bool is_used_for_changes(const mapped_file& index) {
     return true;
 }
 
+std::int32_t process_in_the_way(const mapped_file& file) {
+    for (const byte_mode wanted : {byte_mode::shared, byte_mode::alone}) {
+        struct flock range = byte_range(control_byte::setup, wanted, 0);
+        range.l_len = 2;  // with `writers`
+        if (fcntl(file.descriptor, F_GETLK, &range) == 0 && range.l_type != F_UNLCK && range.l_pid > 0)
+            return range.l_pid;
+    }
+    return 0;
+}
+
 static std::uint64_t progress_of(const shared_control& control) {
     std::uint64_t state = 0;
     ssize_t got = pread(control.file.descriptor, &state, sizeof state, offsetof(control_block, state));

@@ -170,6 +170,8 @@ bool keep_unchanged(const mapped_file& index);
 // also locks there the byte of his row, for himself alone, which others can't.
 void show_use(const mapped_file& index, std::uint32_t row);
 bool is_used_for_changes(const mapped_file& index);  // by another process, with whichever control file
+// The process whose lock keeps this one from coming to the file, where the system tells; else 0.
+std::int32_t process_in_the_way(const mapped_file& file);
 // Waits until `take` gives true, as long as those who come make progress.
 bool wait_with_progress(const shared_control& control, const std::function<bool()>& take);
 bool wait_for_setup(shared_control& control, byte_mode mode);
@@ -177,7 +179,13 @@ bool wait_for_setup(shared_control& control, byte_mode mode);
 // See rule 11. `guarded` is the index file.
 inline constexpr char gate_ending[] = ".gate";
 extern int gate_patience;  // milliseconds for readers to leave `setup`, which they need while they come
-bool wait_for_gate(shared_control& control, mapped_file& guarded);  // stands for `setup` alone
+// Takes `setup` alone, or for changes, where readers keep that for so many milliseconds, what stands for it.
+bool wait_for_setup_or_gate(shared_control& control, mapped_file& guarded, int patience, bool for_changes);
+// Under it: comes in beside other writers, or as the first. False when somebody has the files for himself.
+bool join_writers(shared_control& control, bool exclusive, bool& first);
+// Is the first one also the first with another control file, which was perhaps deleted? See rule 6. Where
+// readers keep the guarded file locked, a control file that has guarded it before can vouch for that.
+bool is_first_at(const shared_control& control, const mapped_file& guarded, int patience = index_patience);
 void leave_setup(shared_control& control);
 bool others_change_files(const shared_control& control);  // asked under `setup`
 bool claim_row_in_gate(shared_control& control, mapped_file& guarded, std::uint32_t& row);

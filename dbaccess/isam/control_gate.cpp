@@ -5,13 +5,14 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <thread>
 
 #include "dbaccess/isam/control.h"
 #include "lib/rightful_names.h"
 
 int gate_patience = 500;
 
-bool wait_for_gate(shared_control& control, mapped_file& guarded) {
+static bool wait_for_gate(shared_control& control, mapped_file& guarded) {
     // With this, nobody comes in who has `setup` alone, and nobody removes the gate.
     if (!wait_for_setup(control, byte_mode::shared)) return false;
     const auto pass = [&] {
@@ -25,6 +26,42 @@ bool wait_for_gate(shared_control& control, mapped_file& guarded) {
     if (wait_with_progress(control, pass)) return true;
     lock_byte(control, control_byte::setup, byte_mode::free);
     return false;
+}
+
+// Do processes that may only read the file keep it, for longer than they need to come?
+static bool readers_stay(shared_control& control, int patience) {
+    for (int turn = 0; turn < patience; turn++) {
+        const bool is_kept = byte_is_taken(control, control_byte::setup) &&
+                             !byte_is_taken(control, control_byte::setup, 0, byte_mode::shared);
+        if (!is_kept) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+}
+
+bool wait_for_setup_or_gate(shared_control& control, mapped_file& guarded, int patience, bool for_changes) {
+    if (lock_byte(control, control_byte::setup, byte_mode::alone)) return true;
+    if (!readers_stay(control, patience) && wait_for_setup(control, byte_mode::alone)) return true;
+    return for_changes && readers_stay(control, 1) && wait_for_gate(control, guarded);
+}
+
+bool join_writers(shared_control& control, bool exclusive, bool& first) {
+    first = lock_byte(control, control_byte::writers, byte_mode::alone);
+    if (first) {
+        if (control.gate.descriptor < 0) remove_gate(control.file.path);
+        return true;
+    }
+    if (errno != EAGAIN || exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared))
+        return false;
+    first = !others_change_files(control);
+    return !first || !gate_is_lost(control);
+}
+
+bool is_first_at(const shared_control& control, const mapped_file& guarded, int patience) {
+    return lock_index(guarded, byte_mode::alone, patience) ||
+           (control_has_guarded(control, guarded) &&
+            !byte_is_taken(guarded, control_byte::setup, 0, byte_mode::shared) &&
+            !is_used_for_changes(guarded));
 }
 
 static bool is_in_gate(const shared_control& control) {

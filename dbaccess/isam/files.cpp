@@ -213,24 +213,7 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
     shared_control& control = file.control;
     if (file.only_readable)
         return control.file.descriptor < 0 || lock_byte(control, control_byte::readers, byte_mode::shared);
-    first = lock_byte(control, control_byte::writers, byte_mode::alone);
-    if (first) {
-        if (control.gate.descriptor < 0) remove_gate(control.file.path);
-        return true;
-    }
-    if (errno != EAGAIN || exclusive || !lock_byte(control, control_byte::writers, byte_mode::shared))
-        return false;
-    first = !others_change_files(control);
-    return !first || !gate_is_lost(control);
-}
-
-// Not with another control file either, which was perhaps deleted: see rule 6. Where readers keep the index
-// file locked, one that has guarded it before can vouch for that.
-static bool is_first_at_index(isam_file& file, int patience) {
-    return lock_index(file.index, byte_mode::alone, patience) ||
-           (control_has_guarded(file.control, file.index) &&
-            !byte_is_taken(file.index, control_byte::setup, 0, byte_mode::shared) &&
-            !is_used_for_changes(file.index));
+    return join_writers(control, exclusive, first);
 }
 
 // Of who only reads too, in milliseconds.
@@ -247,7 +230,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     if (file.only_readable) return watch(file, use, exclusive);
     if (first) {
         const int patience = use == file_use::read ? patience_with_readers : index_patience;
-        if (!is_first_at_index(file, patience)) return ISERR_LOCKED;
+        if (!is_first_at(control, file.index, patience)) return ISERR_LOCKED;
         if (int error = put_in_order(file, use)) return error;
         if (exclusive && !lock_byte(control, control_byte::readers, byte_mode::alone)) return ISERR_LOCKED;
         if (!exclusive) lock_byte(control, control_byte::writers, byte_mode::shared);
@@ -266,23 +249,10 @@ void close_parts(isam_file& file) {
         storage_close(*part);
 }
 
-// Do processes that may only read the file keep it, for longer than they need to come?
-static bool readers_stay(shared_control& control, int patience) {
-    for (int turn = 0; turn < patience; turn++) {
-        const bool is_kept = byte_is_taken(control, control_byte::setup) &&
-                             !byte_is_taken(control, control_byte::setup, 0, byte_mode::shared);
-        if (!is_kept) return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return true;
-}
-
 static bool come_in(isam_file& file, bool for_changes) {
     if (file.only_readable) return wait_for_setup(file.control, byte_mode::shared);
-    if (lock_byte(file.control, control_byte::setup, byte_mode::alone)) return true;
-    const int patience = for_changes ? gate_patience : patience_with_readers;
-    if (!readers_stay(file.control, patience) && wait_for_setup(file.control, byte_mode::alone)) return true;
-    return for_changes && readers_stay(file.control, 1) && wait_for_gate(file.control, file.index);
+    return wait_for_setup_or_gate(file.control, file.index,
+                                  for_changes ? gate_patience : patience_with_readers, for_changes);
 }
 
 static int try_open(isam_file& file, file_use use, bool exclusive, bool& again) {

@@ -34,6 +34,7 @@ using clock_type = std::chrono::steady_clock;
 
 std::unique_ptr<trans_def> _trans_def;
 int trans_errno = 0;
+std::int32_t trans_holder = 0;
 std::chrono::milliseconds tr_full_disk_wait = std::chrono::seconds(60);
 
 static constexpr int open_retries = 20;
@@ -165,8 +166,13 @@ bool tr_patience::try_again(int error) {
     return true;
 }
 
-int tr_refused(int reason) {
+static void note_refusal(int reason) {
     trans_errno = reason;
+    trans_holder = reason == EBUSY && _trans_def && _trans_def->shared ? _trans_def->shared->who_held() : 0;
+}
+
+int tr_refused(int reason) {
+    note_refusal(reason);
     return io_fail(tr_cannot_write);
 }
 
@@ -232,7 +238,7 @@ int tr_log_open() {
     for (int tries = 0; log.fd < 0;) {  // closing a file in its favour may have opened it meanwhile
         const int error = open_once(log);
         if (error == 0) break;
-        trans_errno = error;
+        note_refusal(error);
         const bool again = error == EEXIST && log.temporary
                                ? tries++ < open_retries && get_tmp_name(log.path) == 0
                                : error != EBUSY && patience.try_again(error);
@@ -297,6 +303,7 @@ int tr_commit() {
 int tr_abort() {
     if (!_trans_def) return -1;
     const int error = iserrno, reason = trans_errno;
+    const std::int32_t holder = trans_holder;
     if (!_trans_def->rolling_back) tr_rollback();
     _trans_def->rolling_back = false;
     _trans_def->last_length = 0;
@@ -305,6 +312,7 @@ int tr_abort() {
     if (error != 0) {
         iserrno = error;
         trans_errno = reason;
+        trans_holder = holder;
     }
     return -1;
 }

@@ -77,6 +77,7 @@ enum class tr_writing { record, end };
 // Writes records that belong to no change; -1 with `iserrno` and no further consequence.
 int wr_tr_head(tr_records& records, tr_writing what = tr_writing::record);
 int tr_refused(int reason);          // -1 with error 121
+extern std::int32_t trans_holder;    // the process that had the log when `trans_errno` is EBUSY; 0: unknown
 void tr_end_temporary();             // the next transaction writes over a log that isn't long
 bool tr_free_descriptor(int error);  // makes room when descriptors were missing: another try is worth it
 std::uint32_t tr_own_pid();

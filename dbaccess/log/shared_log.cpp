@@ -17,7 +17,10 @@ static constexpr std::uint64_t reserve_ahead = 0x100000;  // bytes, so that the 
 
 int shared_log::own() {
     if (block == nullptr) return EBADF;
-    if (depth == 0 && !control_own(control)) return EBUSY;
+    if (depth == 0 && !control_own(control)) {
+        holder = control_process(control, control.block->owner);
+        return EBUSY;
+    }
     ++depth;
     const int error = catch_up();
     if (error != 0) disown();

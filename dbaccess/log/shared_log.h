@@ -23,6 +23,7 @@
 //     find the end by the lengths, and cover a torn record there with one that readers pass over.
 //  7. A log that was emptied or replaced does not get the slot of the old one. While the control file is in
 //     use, a lock on the log keeps out whoever comes with another one.
+//  8. Locks of who may only read the log stop nobody, by rule 11 of isam/control.h.
 //
 // A reader calls `settle` and reads up to the end that it tells. `own` holds all writers off, and lets the
 // caller `append`. All calls return 0 or a system error, and leave `iserrno` alone.
@@ -47,6 +48,8 @@ class shared_log {
     int open(const std::string& path);
     void close();
     int descriptor() const { return file.descriptor; }  // for pread; -1: closed
+    // The process that kept the log when a call gave EBUSY; 0: unknown.
+    std::int32_t who_held() const { return holder; }
 
     // Writes what dead or hindered writers have left. Up to `end` the log then has whole records, which stay
     // as they are, unless it was damaged. What may stand behind is being written, or torn for good (rule 6).
@@ -81,6 +84,7 @@ class shared_log {
   private:
     int join(const std::string& path, bool& again);
     int adopt();
+    void note_holder();
     int catch_up();
     int is_same_log(std::uint64_t size, bool& same);
     int find_end(std::uint64_t from, std::uint64_t size);
@@ -92,6 +96,7 @@ class shared_log {
     shared_control control;
     log_block* block = nullptr;
     int depth = 0;                 // of `own`
+    std::int32_t holder = 0;       // see `who_held`
     bool recognised = false;       // the control file was seen to speak of this log
     std::int64_t agreed_at = 0;    // tick in which the log was seen to end where the slot says
     std::uint64_t torn = 0;        // bytes behind the last whole record

@@ -29,7 +29,10 @@ static std::vector<shared_log*>& all_logs() {
 // A child that kept the descriptors would keep its parent's row alive.
 shared_log::shared_log() {
     [[maybe_unused]] static const int watched = pthread_atfork(nullptr, nullptr, [] {
-        for (shared_log* log : all_logs()) log->close();
+        for (shared_log* log : all_logs()) {
+            log->control.me = 0;  // the row is still the parent's
+            log->close();
+        }
     });
     all_logs().push_back(this);
 }
@@ -40,8 +43,10 @@ shared_log::~shared_log() {
 }
 
 void shared_log::close() {
+    if (block != nullptr) leave_gate(control);
     storage_close(file);
     storage_close(control.file);
+    storage_close(control.gate);
     control = {};
     block = nullptr;
     depth = 0;
@@ -54,22 +59,29 @@ int shared_log::open(const std::string& path) {
     for (int turn = 0; turn < 100; ++turn) {
         bool again = false;
         const int error = join(path, again);
+        if (error == EBUSY) note_holder();
         if (error != 0 || again) close();
         if (!again) return error;
     }
     return EBUSY;
 }
 
+void shared_log::note_holder() {
+    holder = 0;
+    for (const mapped_file* locked : {&file, &control.file})
+        if (holder == 0 && locked->descriptor >= 0) holder = process_in_the_way(*locked);
+}
+
 // Nobody else has the log open. After a power cut some pages of the control file may be older than others:
 // then only the offset can be believed.
 int shared_log::adopt() {
-    if (!lock_index(file, byte_mode::alone)) return EBUSY;
+    if (!is_first_at(control, file)) return EBUSY;
     control_share_rights(control, file, block->mark == log_mark && block->inode == file.inode);
     if (block->mark != log_mark)
         set_slot(*block, 0);
     else if (!control_is_of_this_boot(control))
         set_slot(*block, block->slot.load().offset);
-    block->inode = file.inode;
+    block->inode = control.block->guarded = file.inode;
     block->reserved = 0;
     block->writers = 0;
     block->mark = log_mark;
@@ -107,18 +119,20 @@ int shared_log::join(const std::string& path, bool& again) {
     if (failure) return failure.value();
     if (access((real_path + ".idx").c_str(), F_OK) == 0) return EEXIST;  // the control file is that file's
     if (const int error = control_open(control, name, file)) return error;
-    if (!wait_for_setup(control, byte_mode::alone)) return EBUSY;
+    if (!wait_for_setup_or_gate(control, file, gate_patience, true)) return EBUSY;
     again = !storage_has_name(control.file, name) || !storage_has_name(file, path);
     if (again) return 0;
     if (const int error = control_refuse_stranger(control, file, again); error != 0 || again) return error;
 
-    const bool first = lock_byte(control, control_byte::writers, byte_mode::alone);
-    if (!first && errno != EAGAIN) return errno;
+    bool first = false;
+    if (!join_writers(control, false, first)) return EBUSY;
     std::uint64_t reserved = 0;  // on a full disk, touching a hole kills the process
     if (const int error = storage_reserve(control.file, reserved, control_size, true)) return error;
     if (const int error = storage_map(control.file, control_size, true)) return error;
     control.block = reinterpret_cast<control_block*>(control.file.bytes);
     block = reinterpret_cast<log_block*>(control.file.bytes + log_block_at);
+    const auto is_free = [&] { return !byte_is_taken(file, control_byte::writers, 0, byte_mode::shared); };
+    if (!wait_with_progress(control, is_free)) return EBUSY;
     if (first)
         if (const int error = adopt()) return error;
     if (control_is_of_another_machine(control)) return EBUSY;
@@ -128,10 +142,12 @@ int shared_log::join(const std::string& path, bool& again) {
         return 0;
     }
     if (!lock_byte(control, control_byte::writers, byte_mode::shared) ||
-        !lock_index(file, byte_mode::shared) || !control_claim_row(control))
+        !lock_index(file, byte_mode::shared) || !control_claim_row(control, &file))
         return EBUSY;
+    show_use(file, control_row(control));
     block->writers = std::max(block->writers.load(), control_row(control));
-    return lock_byte(control, control_byte::setup, byte_mode::free) ? 0 : errno;
+    leave_setup(control);
+    return 0;
 }
 
 // --- the end of the log

@@ -22,6 +22,7 @@
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 
 namespace {
@@ -268,7 +269,8 @@ bool log_open(shared_log& log, const std::string& path) {
     if (options.master) file_descriptor(open_rightly_named(path, O_RDWR | O_CREAT)).close();
     if (const int error = with_descriptors([&] { return log.open(path); })) {
         totals.unfinished = true;
-        tell(text_format("Error opening log file '%s' (errno=%d)", path.c_str(), error));
+        tell(text_format("Error opening log file '%s' (errno=%d)", path.c_str(), error) +
+             (error == EBUSY ? name_of_process(log.who_held()) : ""));
         return false;
     }
     if (options.master) return validate_logs(log);

@@ -1,5 +1,7 @@
 #include "lib/site/processes.h"
 
+#include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -8,6 +10,7 @@
 #include <string>
 
 #include "lib/site/session_table.h"
+#include "lib/text.h"
 
 static double seconds(const timespec& time) {
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
@@ -37,4 +40,18 @@ bool process_predates(pid_t process, const timespec& time) {
     constexpr double coarse_file_times = 1;
     const double age = seconds_on(CLOCK_BOOTTIME) - ticks / static_cast<double>(sysconf(_SC_CLK_TCK));
     return seconds_on(CLOCK_REALTIME) - age <= seconds(time) + coarse_file_times;
+}
+
+std::string name_of_process(pid_t process) {
+    if (process == 0) return "";
+    std::string name;
+    const std::optional sessions = read_session_table();
+    for (const utab_entry& session : sessions.value_or(std::vector<utab_entry>()))
+        if (session.pid == process) name = session.user + ", " + session.tty + ", ";
+    struct stat status;
+    const std::string running = "/proc/" + std::to_string(process);
+    if (const passwd* owner =
+            name.empty() && stat(running.c_str(), &status) == 0 ? getpwuid(status.st_uid) : nullptr)
+        name = owner->pw_name + std::string(", ");
+    return text_format(" (%sprocess %d)", name.c_str(), process);
 }

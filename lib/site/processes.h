@@ -4,6 +4,11 @@
 #include <sys/types.h>
 
 #include <ctime>
+#include <string>
 
 // The process runs, and did so already at that time, such as when the file was written.
 bool process_predates(pid_t process, const timespec& time);
+
+// " (ann, pts/3, process 4711)": whom to ask, and what an operator may end. Without a session only the
+// owner's name stands there, and nothing for 0, an unknown process.
+std::string name_of_process(pid_t process);

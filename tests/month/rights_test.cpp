@@ -464,6 +464,47 @@ input("Kept")')");
     EXPECT_HOLDS(site().as("carl", "bcheck notes; ls notes.*; rm notes.*"), "good");
 }
 
+TEST_F(rights, nobody_keeps_the_log_from_its_writers_that_he_may_only_read) {
+    site().write_file("../programs/logged.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main
+          OPEN notes
+          TRANSACTION BEGIN
+          SET words = "more" INSERT notes
+          TRANSACTION COMMIT
+          MESSAGE "Committed"
+        END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln logged && cd ../data
+        : > ../log/books; rm -f notes.*; zorspl -b 0 noted; zorspl -b 0 logged)");
+    const std::string locker = R"(/usr/bin/python3 -c '
+import fcntl, sys
+files = [open("../log/" + name, sys.argv[1]) for name in ("books", "books.lok")]
+for file in files: fcntl.lockf(file, fcntl.LOCK_SH if sys.argv[1] == "rb" else fcntl.LOCK_EX)
+input("Kept")' )";
+    for (const std::string mode : {"rb", "rb+"}) {
+        terminal carl = site().at_terminal("carl", "zorspl undone");
+        carl.wait_for("Waiting");
+        kill(carl.process(), SIGKILL);
+        carl.wait_for_end();
+        terminal ann = site().at_terminal("ann", locker + mode);
+        ann.wait_for("Kept");
+        const std::string said = site().as("carl", "timeout 60 zorspl -b 0 logged 2>&1; true");
+        const std::string recovered = site().run("zorroll -c 2>&1; true");
+        if (mode == "rb") {
+            EXPECT_HOLDS(said, "Committed");
+            EXPECT_HOLDS(recovered, "1 uncommitted transaction rolled back");
+        } else {
+            const std::string holder = "(errno=16) (ann, process " + std::to_string(ann.process()) + ")";
+            EXPECT_HOLDS(said, holder);
+            EXPECT_HOLDS(recovered, holder);
+        }
+        ann.type("\r");
+        ann.wait_for_end();
+    }
+    site().as("carl", ": > ../log/books; rm -f notes.*");
+}
+
 TEST_F(rights, what_others_have_written_commands_no_terminal) {
     site().as("ann", R"(mkdir odd && cd odd && odd=$(printf '\033]0;odd\007')
         for file in "$odd.spl" "$odd.idx"; do echo > "$file"; done
