@@ -1,14 +1,50 @@
 // Plain files as blocks of bytes, here or on a server: how the tools read, copy and remove files that hold
 // no records.
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 #include "dbaccess/drivers/file_rowid.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "dbaccess/isam/control.h"
+#include "lib/rightful_names.h"
+
+// Whoever may only read a file can keep shared locks on it, and so nobody gets one alone. Then it is taken in
+// a file of its own that only writers can open, as for indexed files (isam/control.h, rule 11).
+static std::map<int, mapped_file> gates;  // of open files
+
+static void leave_gate(int handle) {
+    const auto found = gates.find(handle);
+    if (found == gates.end()) return;
+    if (storage_has_name(found->second, found->second.path)) unlink_rightly_named(found->second.path);
+    storage_close(found->second);
+    gates.erase(found);
+}
+
+// False with EAGAIN while another program has the file so.
+static bool lock_alone(int handle, const std::string& path, bool writes) {
+    constexpr control_byte whole = control_byte::writers;
+    mapped_file file;
+    file.descriptor = handle;
+    if (lock_byte(file, whole, writes ? byte_mode::alone : byte_mode::shared)) {
+        if (writes) remove_gate(path);  // of a killed program
+        return true;
+    }
+    if (!writes || errno != EAGAIN || !lock_byte(file, whole, byte_mode::shared)) return false;
+    shared_control control;
+    control.file.path = path;
+    if (control_open_gate(control, file) == 0 && lock_byte(control.gate, whole, byte_mode::alone) &&
+        storage_has_name(control.gate, control.gate.path)) {
+        gates[handle] = control.gate;
+        return true;
+    }
+    storage_close(control.gate);
+    errno = EAGAIN;
+    return false;
+}
 
 static int binary_open(const io_call& call) {
     if (!(call.mode & mode_lock)) return plain_file_open(call);
@@ -19,8 +55,11 @@ static int binary_open(const io_call& call) {
     const int handle = plain_file_open(open, flags);
     if (handle < 0) return handle;
     // Emptied only under the lock: the file may be somebody else's.
-    if (flock(handle, LOCK_EX | LOCK_NB) == 0 && (flags == 0 || ftruncate(handle, 0) == 0)) return handle;
+    if (lock_alone(handle, full_path(call.path), !(call.mode & mode_read_only)) &&
+        (flags == 0 || ftruncate(handle, 0) == 0))
+        return handle;
     const int error = errno;
+    leave_gate(handle);
     close(handle);
     return io_fail(error);
 }
@@ -65,7 +104,10 @@ static int binary_local(const io_call& call) {
     if (moves_bytes && (call.length < 0 || !call.record)) return io_refuse();
     switch (call.op) {
         case io_op::open: return binary_open(call);
-        case io_op::close: close(call.handle); return 0;
+        case io_op::close:
+            leave_gate(call.handle);
+            close(call.handle);
+            return 0;
         case io_op::position: return binary_position(call);
         case io_op::read: return binary_read(call);
         case io_op::write: return binary_write(call);

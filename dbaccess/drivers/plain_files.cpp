@@ -92,7 +92,7 @@ int plain_file_erase(const io_call& call) {
     return unlink_rightly_named(std::string(call.path));
 }
 
-static std::string full_path(std::string_view path) {
+std::string full_path(std::string_view path) {
     std::error_code error;
     return std::filesystem::absolute(path, error);
 }

@@ -12,6 +12,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <cstdio>
 #include <map>
 #include <set>
 #include <vector>
@@ -363,8 +365,15 @@ class load_turn {
     load_turn() {
         const std::string path = dictionary_files[object_file].path(dictname[0]) + ".dat";
         const io_call open{.op = io_op::open, .mode = dict_mode[0] | mode_lock, .path = path};
+        const auto start = std::chrono::steady_clock::now();
+        bool told = false;
         const auto take = [&] {
             if ((handle = io_binary(open)) >= 0) return 0;
+            if (!told && std::chrono::steady_clock::now() - start > std::chrono::seconds(1)) {
+                std::fprintf(stderr, "zordict: waiting for another program that has locked '%s'\n",
+                             path.c_str());
+                told = true;
+            }
             errno = iserrno;
             return -1;
         };

@@ -505,6 +505,24 @@ input("Kept")' )";
     site().as("carl", ": > ../log/books; rm -f notes.*");
 }
 
+TEST_F(rights, nobody_keeps_a_dictionary_from_those_who_fill_it_that_he_may_only_read) {
+    site().as("carl", "cd ../programs && zordict create own && chmod 644 own*");
+    terminal ann = site().at_terminal("ann", R"(/usr/bin/python3 -c '
+import fcntl
+files = [open("../programs/ownO4.dat", "rb") for _ in range(2)]
+fcntl.flock(files[0], fcntl.LOCK_EX)
+fcntl.lockf(files[1], fcntl.LOCK_SH)
+input("Kept")')");
+    ann.wait_for("Kept");
+    EXPECT_EQ(
+        site().as("carl",
+                  "cd ../programs && timeout 60 zordict load own noted.op6 2>&1 && ls own*.gate 2>&1; true"),
+        "1 objects entered into 'own'\nls: cannot access 'own*.gate': No such file or directory\n");
+    ann.type("\r");
+    ann.wait_for_end();
+    site().as("carl", "rm ../programs/own*");
+}
+
 TEST_F(rights, what_others_have_written_commands_no_terminal) {
     site().as("ann", R"(mkdir odd && cd odd && odd=$(printf '\033]0;odd\007')
         for file in "$odd.spl" "$odd.idx"; do echo > "$file"; done
