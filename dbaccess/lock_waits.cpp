@@ -19,7 +19,6 @@
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/processes.h"
-#include "lib/text.h"
 
 using namespace std::chrono_literals;
 using clock_type = std::chrono::steady_clock;

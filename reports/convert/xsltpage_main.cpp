@@ -100,7 +100,7 @@ std::string stylesheet_of(const std::string& report, std::string_view address) {
 
 // A stylesheet can be made to work for ever, and whoever prints a colleague's report would wait for it.
 void limit_time() {
-    constexpr rlim_t longest = 300;  // seconds of the processor
+    constexpr rlim_t longest = 60;  // seconds of the processor: for a hundred thousand pages
     struct rlimit limit;
     if (getrlimit(RLIMIT_CPU, &limit) != 0 || limit.rlim_cur <= longest) return;
     limit.rlim_cur = longest;
@@ -160,6 +160,20 @@ class child_errors {
     std::string text;
 };
 
+// Whoever waits at a terminal learns for what: his report may be large, or a colleague's stylesheet endless.
+std::string waiting_text;
+void tell_of_long_wait(const std::string& report) {
+    constexpr unsigned long_wait = 3;
+    if (!isatty(STDERR_FILENO)) return;
+    waiting_text = "xsltpage: still at work on '" + terminal_text(report) + "'\r\n";
+    std::signal(SIGALRM, [](int) {
+        const int error = errno;
+        write_all(STDERR_FILENO, waiting_text);
+        errno = error;
+    });
+    alarm(long_wait);
+}
+
 int transform(options given, named_output& page) {
     const std::optional<xml_prolog> report = prolog_of(given.report);
     if (!report) return 1;
@@ -183,6 +197,7 @@ int transform(options given, named_output& page) {
     piped_child processor(command, piped_child::from_output);
     errors.child_has_started();
     if (!processor) return complain("run", command[0]);
+    tell_of_long_wait(given.report);
 
     ascii_html ascii;
     bool any = false;
@@ -192,6 +207,7 @@ int transform(options given, named_output& page) {
     if (!read_blocks(processor.output(), copy) || !write_all(page.descriptor(), ascii.finish()))
         return complain("write", given.page);
     const int status = processor.wait();
+    alarm(0);
     errors.print();
     if (status == 0 && any) return page.finish() ? 0 : complain("write", given.page);
     const bool took_too_long = WIFSIGNALED(status) && WTERMSIG(status) == SIGXCPU;

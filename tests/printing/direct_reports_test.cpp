@@ -137,7 +137,17 @@ TEST_F(converters, end_in_time_and_with_the_program_that_waits_for_them) {
     // The pipe ends with the last process that has it open.
     EXPECT_HOLDS(status_of("zorxmlprint r.xml office & timeout 60 sh -c 'kill $0; read end' $! < lives"),
                  "<1>");
-    EXPECT_EQ(run("cat seconds"), "300\n");
+    EXPECT_EQ(run("cat seconds"), "60\n");
+
+    write_file("short.xsl", stylesheet("a"));
+    stand_in("xsltproc", "read go < lives; exec /usr/bin/xsltproc \"$@\"");
+    const std::string path = "PATH=" + (installation / "bin").string() + ":/usr/bin:/bin";
+    terminal user(
+        {"env", "-C", directory, path, "xsltpage", "-Q", "-IN", "r.xml", "-XSL", "short.xsl", "-OUT", "page"},
+        {.environment = environment()});
+    user.wait_for("still at work on 'r.xml'");
+    run("echo go > lives");
+    EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
 }
 
 // The writer of a report or a stylesheet would see what the user who converts it may read.
