@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "dbaccess/isam/filling.h"
 #include "dbaccess/isam/handles.h"
 #include "lib/descriptor.h"
 #include "lib/scoped_value.h"
@@ -473,6 +474,10 @@ TEST_F(indexed_file, can_be_changed_whatever_a_reader_keeps_locked) {
         EXPECT_FALSE(std::filesystem::exists(path + ".lok.gate"));
         handle = isopen(path, ISINOUT + ISMANULOCK);
     }
+    isclose(handle);
+    std::ofstream(path + ".lok.gate");  // of a killed process
+    EXPECT_EQ(isrename(path, path + "2"), 0);
+    EXPECT_FALSE(std::filesystem::exists(path + ".lok.gate"));
 }
 
 TEST_F(indexed_file, is_changed_by_nobody_while_somebody_checks_it) {

@@ -210,6 +210,7 @@ static int rename_names(const std::string& from, const std::string& to, const sh
         return error;
     }
     move_name(to + new_data, to + ".dat");  // else whoever opens the file does it
+    remove_gate(from + ".lok");
     // The new file's control file vouches for its indexes, which spares its first user a comparison.
     if (move_name(from + ".lok", to + ".lok") != 0 || control.file.path != to + ".lok")
         unlink_rightly_named(control.file.path);
