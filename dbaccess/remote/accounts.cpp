@@ -1,14 +1,19 @@
 #include "dbaccess/remote/accounts.h"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <functional>
 
+#include "dbaccess/remote/sockets.h"
+#include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 
 static std::optional<account> account_of(const passwd* entry) {
@@ -67,4 +72,13 @@ uid_t ordinary_owner(std::initializer_list<std::string> places) {
             if (fstatat(AT_FDCWD, place.c_str(), &status, flags) == 0 && status.st_uid != 0)
                 return status.st_uid;
     return 0;
+}
+
+void log_refused_login(const std::string& daemon, int connection, std::string name, const std::string& why) {
+    const auto is_plain = [](char c) { return c >= ' ' && c <= '~'; };
+    std::ranges::replace_if(name, std::not_fn(is_plain), '?');
+    socket_ends ends{};
+    get_socket_ends(connection, ends);
+    error_log().add(daemon,
+                    "Log-in of '" + name + "' from " + inet_ntoa(ends.peer.sin_addr) + " refused: " + why);
 }

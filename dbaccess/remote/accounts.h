@@ -29,3 +29,6 @@ int become(uid_t user);
 // With whose rights the super-user works on files that others may have written: the owner of the first place
 // that belongs to anybody else, be it a link or what that leads to.
 uid_t ordinary_owner(std::initializer_list<std::string> places);
+
+// A stranger learns nothing from a refused log-in. The reason is for the operator, in lib/error.log.
+void log_refused_login(const std::string& daemon, int connection, std::string name, const std::string& why);

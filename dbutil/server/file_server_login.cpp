@@ -1,12 +1,9 @@
 // The log-in to the file server: finds out whether the other end of the connection is who he says, and turns
 // the process into that user.
-#include <arpa/inet.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <ctime>
-#include <functional>
 #include <vector>
 
 #include "dbaccess/remote/accounts.h"
@@ -14,7 +11,6 @@
 #include "dbaccess/remote/server_proof.h"
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
-#include "lib/site/error_log.h"
 #include "lib/site/local_peer.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
@@ -66,14 +62,8 @@ static std::string doubt(const account& user, const std::string& group_and_proof
 
 // --- becoming the user
 
-// A stranger learns nothing from the status. The reason is for the operator.
-static int refuse(std::string name, const std::string& why, int status = EACCES) {
-    const auto is_plain = [](char c) { return c >= ' ' && c <= '~'; };
-    std::ranges::replace_if(name, std::not_fn(is_plain), '?');
-    socket_ends ends{};
-    get_socket_ends(client_connection(), ends);
-    error_log().add(server_state.name,
-                    "Log-in of '" + name + "' from " + inet_ntoa(ends.peer.sin_addr) + " refused: " + why);
+static int refuse(const std::string& name, const std::string& why, int status = EACCES) {
+    log_refused_login(server_state.name, client_connection(), name, why);
     return status;
 }
 

@@ -67,13 +67,21 @@ int check_odbc_password(int seed, std::string_view scrambled, std::string_view s
     return zor_pwd_cmp(std::string_view(plain).substr(1, static_cast<std::size_t>(length)), stored);
 }
 
+// Whoever tries passwords has to wait for each answer. Only this client's process does.
+int deny(const std::string& name, const std::string& why) {
+    log_refused_login("zordbc", client_fd, name, why);
+    sleep(1);
+    return login_denied;
+}
+
 int become_user(std::string name, int seed, std::string_view password, bool debugging) {
     constexpr std::size_t longest_name = 29;
     std::optional<account> user = find_account(name);
     if (!user && map2lower(name)) user = find_account(name);
     user_entry entry;
-    if (!user || get_zor_user(name, entry) != 0 || check_odbc_password(seed, password, entry.password) != 0)
-        return login_denied;
+    if (!user) return deny(name, "this machine has no such user");
+    if (get_zor_user(name, entry) != 0) return deny(name, "he has no line in lib/zoruser");
+    if (check_odbc_password(seed, password, entry.password) != 0) return deny(name, "the password is wrong");
     user_name = name.substr(0, longest_name);
     store_zor_user_info(entry);
     const int error = become(*user);

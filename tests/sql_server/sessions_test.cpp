@@ -1,4 +1,5 @@
 // The daemon, passwords and the log-in.
+#include <chrono>
 #include <csignal>
 
 #include "lib/file_contents.h"
@@ -63,9 +64,17 @@ TEST_F(sql_server, answers_each_log_in_with_its_status) {
         {"DSN=x;UID=eve", "abc", 13},
     };
     for (const auto& [settings, password, status, value] : cases) {
+        const auto start = std::chrono::steady_clock::now();
         const odbc_reply reply = sql_session().log_in(settings, password);
         EXPECT_EQ(std::pair(reply.status, reply.value), std::pair(status, value)) << settings;
+        if (status == login_denied) {
+            EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+        }
     }
+    const std::string log = read_file("../lib/error.log");
+    for (const char* reason : {"'ann' from 127.0.0.1 refused: the password is wrong",
+                               "'nobody' from 127.0.0.1 refused: he has no line in lib/zoruser"})
+        EXPECT_NE(log.find(reason), log.npos) << reason << "\n" << log;
     shell("chmod 600 own*");
     EXPECT_EQ(sql_session().log_in("DSN=x;UID=ann;DNO=1", ann_password).status, 9997);
 }
