@@ -31,12 +31,10 @@ static void say(const std::string& text) {
 
 static void stop_log_server() {
     const pid_t daemon = running_daemon(pid_file);
-    if (daemon == 0)
-        say("don't know pid of server daemon");
-    else if (kill(-daemon, SIGTERM) == 0)
-        say(text_format("server (pid %d) killed", daemon));
-    else
+    if (daemon == 0) refuse("don't know pid of server daemon");
+    if (kill(-daemon, SIGTERM) != 0)
         refuse(text_format("error %d encountered killing pid %d", errno, daemon));
+    say(text_format("server (pid %d) killed", daemon));
 }
 
 // Also the handler of SIGTERM: the daemon has nothing else that could be half done.

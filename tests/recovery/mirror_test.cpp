@@ -245,7 +245,7 @@ TEST_F(mirror, there_is_one_daemon) {
     EXPECT_EQ(run("zorcplog"), 255);
     EXPECT_HOLDS(output, "program already running - ABORTING");
     stop_daemon();
-    EXPECT_EQ(run("zorcplog -s"), 0);
+    EXPECT_EQ(run("zorcplog -s"), 255);
     EXPECT_HOLDS(output, "don't know pid of server daemon");
 }
 
