@@ -10,6 +10,10 @@
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
 
+inline bool has_rights_of(const struct stat& one, const struct stat& other) {
+    return one.st_mode == other.st_mode && one.st_uid == other.st_uid && one.st_gid == other.st_gid;
+}
+
 // Gives an open file the mode and the group of another, and where the system allows it the owner. Where it
 // doesn't allow the group, this file's group may do no more than all others.
 inline bool give_rights_of(const struct stat& other, int file) {

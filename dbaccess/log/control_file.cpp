@@ -13,6 +13,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "display/display.h"
+#include "lib/file_rights.h"
 #include "lib/letter_case.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -108,21 +109,31 @@ static bool is_same_log(const std::string& path) {
            (path.starts_with('/') || _trans_def->directory == current_directory());
 }
 
+// As far as it decides who could have written it.
+static bool is_same_namer(const log_namer& one, const log_namer& other) {
+    return one.folder.st_dev == other.folder.st_dev && one.folder.st_ino == other.folder.st_ino &&
+           has_rights_of(one.folder, other.folder) && has_rights_of(one.file, other.file);
+}
+
 // Keeps the definition in use when it is for the same log, since it may have a transaction open.
 static int use_log(const log_settings& log, const struct stat& state) {
     if (!log.on) {
         free_trans_def();
         return 0;
     }
+    log_namer namer{current_directory() + '/' + zor_db_file, state};
+    stat(".", &namer.folder);
     if (_trans_def && !is_same_log(log.path)) free_trans_def();
+    if (_trans_def && _trans_def->fd >= 0 && !is_same_namer(_trans_def->namer, namer) &&
+        !tr_may_be_named_by(namer))
+        free_trans_def();  // and the next one won't be opened
     if (log.path.empty()) {
         format_message2("%s: transaction log file name unknown", zor_db_file);
         ackmsg();
         return -1;
     }
     if (!_trans_def) _trans_def = new_trans_def(log.path);
-    _trans_def->settings = current_directory() + '/' + zor_db_file;
-    _trans_def->settings_state = state;
+    _trans_def->namer = std::move(namer);
     return 0;
 }
 

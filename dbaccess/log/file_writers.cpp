@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <span>
 
@@ -184,8 +185,15 @@ bool file_writers::add(int file) {
 }
 
 bool file_writers::add_file_and_folder(const std::string& path) {
-    const file_descriptor file(path, O_PATH), folder(path.substr(0, path.rfind('/') + 1) + '.', O_PATH);
-    return file && folder && add(file.get()) && add(folder.get());
+    const auto add_folder = [this](const std::string& name) {
+        const file_descriptor folder(name.substr(0, name.rfind('/') + 1) + '.', O_PATH);
+        return folder && add(folder.get());
+    };
+    std::error_code failure;
+    const bool is_link = std::filesystem::is_symlink(path, failure);
+    const std::string real_path = is_link ? std::filesystem::canonical(path, failure).string() : path;
+    const file_descriptor file(path, O_PATH);
+    return !failure && file && add(file.get()) && add_folder(path) && (!is_link || add_folder(real_path));
 }
 
 bool file_writers::may_all_write(int file) const {

@@ -26,6 +26,7 @@
 #include "dbaccess/log/shared_log.h"
 #include "display/display.h"
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -199,18 +200,27 @@ static std::string full_path(const trans_def& log) {
     return log.path.starts_with('/') ? log.path : log.directory + '/' + log.path;
 }
 
-// Where others may write the name of the log, an empty file of the user's could be his profile. One that
-// begins like a log is one. The settings may be others by now, but with the same rights.
-static bool may_be_begun(const trans_def& log) {
-    struct stat file, now;
-    const file_descriptor found(full_path(log), O_PATH), settings(log.settings, O_PATH);
-    if (!found || fstat(found.get(), &file) != 0 || file.st_size > 0 || file.st_uid != geteuid() ||
-        log.settings.empty())
-        return true;
-    const struct stat& read = log.settings_state;
-    file_writers writers;
-    return fstat(settings.get(), &now) == 0 && now.st_mode == read.st_mode && now.st_uid == read.st_uid &&
-           now.st_gid == read.st_gid && writers.add(settings.get()) && writers.may_all_write(found.get());
+// Whoever names a log in which others don't want his files gets them there: recovery would trust that log
+// with what is closed to him. So his word counts only for a log that he could write himself. The control file
+// may be another one by now, but in the same place and with the same rights. None when it can't be told.
+static std::optional<file_writers> writers_of(const log_namer& namer) {
+    constexpr int tries = 5;  // somebody may exchange it at this moment
+    const std::string place = namer.path.substr(0, namer.path.rfind('/') + 1);
+    for (int i = 0; i < tries; ++i) {
+        struct stat file, folder;
+        if (stat(namer.path.c_str(), &file) != 0 || stat(place.c_str(), &folder) != 0) continue;
+        if (!has_rights_of(file, namer.file) || !has_rights_of(folder, namer.folder) ||
+            folder.st_dev != namer.folder.st_dev || folder.st_ino != namer.folder.st_ino)
+            break;
+        file_writers writers;
+        if (writers.add_file_and_folder(namer.path)) return writers;
+    }
+    return std::nullopt;
+}
+
+bool tr_may_be_named_by(const log_namer& namer) {
+    const auto writers = writers_of(namer);
+    return writers && writers->may_all_write(_trans_def->fd);
 }
 
 static int open_once(trans_def& log) {
@@ -220,9 +230,11 @@ static int open_once(trans_def& log) {
         unlink(full_path(log).c_str());
         return 0;
     }
-    if (!may_be_begun(log)) return EINVAL;
+    const bool is_named = !log.namer.path.empty();
+    const auto namers = is_named ? writers_of(log.namer) : std::nullopt;
+    if (is_named && !namers) return EPERM;
     if (!log.shared) log.shared = std::make_shared<shared_log>();
-    const int error = log.shared->open(full_path(log));
+    const int error = log.shared->open(full_path(log), namers ? &*namers : nullptr);
     log.fd = log.shared->descriptor();
     return error;
 }

@@ -35,6 +35,7 @@
 #include "dbaccess/isam/control.h"
 #include "dbaccess/log/log_evidence.h"
 
+class file_writers;
 struct log_block;
 
 class shared_log {
@@ -45,7 +46,8 @@ class shared_log {
     shared_log& operator=(const shared_log&) = delete;
 
     // The log must exist, and the caller needs the right to write it. After a fork it stays with the parent.
-    int open(const std::string& path);
+    // EPERM when not all of those who could name it may write it.
+    int open(const std::string& path, const file_writers* namers = nullptr);
     void close();
     int descriptor() const { return file.descriptor; }  // for pread; -1: closed
     // The process that kept the log when a call gave EBUSY; 0: unknown.
@@ -82,7 +84,7 @@ class shared_log {
     int judge();  // the change has failed halfway perhaps: as after a death
 
   private:
-    int join(const std::string& path, bool& again);
+    int join(const std::string& path, const file_writers* namers, bool& again);
     int adopt();
     void note_holder();
     int catch_up();

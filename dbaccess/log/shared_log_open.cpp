@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "dbaccess/log/file_writers.h"
 #include "dbaccess/log/log_block.h"
 #include "lib/descriptor.h"
 
@@ -55,10 +56,10 @@ void shared_log::close() {
     size_limit = 0;
 }
 
-int shared_log::open(const std::string& path) {
+int shared_log::open(const std::string& path, const file_writers* namers) {
     for (int turn = 0; turn < 100; ++turn) {
         bool again = false;
-        const int error = join(path, again);
+        const int error = join(path, namers, again);
         if (error == EBUSY) note_holder();
         if (error != 0 || again) close();
         if (!again) return error;
@@ -99,7 +100,7 @@ static bool begins_record(const_bytes bytes) {
     return length >= tr_rec_head::size && length <= tr_max_record && is_letter(head[2]) && is_letter(head[3]);
 }
 
-// Where others may write the name of the log, it could be that of any file of the user's. A power cut can
+// The name of the log could be that of any other file, by mistake or not. A power cut can
 // leave zeros in place of a log's first records.
 static int check_for_log(const mapped_file& file) {
     std::uint8_t head[tr_rec_head::size];
@@ -111,8 +112,12 @@ static int check_for_log(const mapped_file& file) {
     return is_log ? 0 : EINVAL;
 }
 
-int shared_log::join(const std::string& path, bool& again) {
+int shared_log::join(const std::string& path, const file_writers* namers, bool& again) {
     if (const int error = storage_open(file, path, O_RDWR)) return error;
+    if (namers && !namers->may_all_write(file.descriptor)) {
+        again = !storage_has_name(file, path);
+        return again ? 0 : EPERM;
+    }
     if (const int error = check_for_log(file)) return error;
     std::error_code failure;
     const std::string real_path = std::filesystem::canonical(path, failure), name = real_path + ".lok";

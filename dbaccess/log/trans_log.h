@@ -156,11 +156,17 @@ enum {  // errors
 
 class shared_log;
 
+// The control file that names a log, and its folder, as they were when it was read.
+struct log_namer {
+    std::string path;
+    struct stat file {};
+    struct stat folder {};
+};
+
 struct trans_def {
     std::string path;
-    std::string directory;  // from which a relative path counts
-    std::string settings;   // the file that names a permanent one, and its state
-    struct stat settings_state {};
+    std::string directory;               // from which a relative path counts
+    log_namer namer;                     // of a permanent one
     std::uint64_t last_offset = 0;       // of the open transaction's newest record
     std::int16_t last_length = 0;        // its length; 0: no transaction is open
     int fd = -1;                         // -1: closed
@@ -198,5 +204,7 @@ int tr_commit();
 int tr_rollback();
 int tr_abort();  // -1
 int tr_log_open();
+// Whether all who may write the control file, or exchange it, may write the open log, too.
+bool tr_may_be_named_by(const log_namer& namer);
 int tr_log_close();
 bool tr_close_unused();  // gives up the descriptor of a temporary log between transactions

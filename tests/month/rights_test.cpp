@@ -158,6 +158,40 @@ TEST_F(rights, a_log_is_no_other_file_of_its_writers) {
     site().as("carl", "cp ~/kept .zor_db");
 }
 
+// Recovery trusts a log with all that its writers may change. So nobody else gets changes of his files there.
+TEST_F(rights, a_log_is_named_only_by_those_who_may_write_it) {
+    shared_site->write_file("../programs/goes_on.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        PROCEDURE main
+          INSERT notes
+          IF NOT cd(get_env("NEXT")) EXIT END-IF
+          SET words = "next"
+          INSERT notes
+        END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln goes_on
+        umask 077 && mkdir ~/priv ~/more && cd ~/priv && touch ~/privlog
+        printf 'logfile=%s\nlogging=yes\n' ~/privlog > .zor_db && cp .zor_db ~/more
+        for place in ~/priv ~/more; do cd $place && zorspl -b 0 noted || exit; done)");
+    site().as("ann", R"(mkdir sub && zorspl -b 0 noted && cp notes.* sub
+        printf 'logfile=%s\nlogging=yes\n' ~carl/privlog > sub/.zor_db)");
+    const std::string goes_on = "cd ~/priv && NEXT=$place zorspl -b 0 goes_on 2>&1; ",
+                      tells_of_sub = "grep -ac /sub/notes ~/privlog; true";
+    for (const char* settings : {"true", "ln -sf ~carl/more/.zor_db sub"})
+        for (const std::string program : {"cd sub; zorspl -b 0 noted 2>&1; ", goes_on.c_str()}) {
+            SCOPED_TRACE(settings + (": " + program));
+            site().as("ann", settings);
+            const std::string told = site().as("carl", "place=$PWD/sub; " + program + tells_of_sub);
+            EXPECT_HOLDS(told, "120");
+            EXPECT_TRUE(told.ends_with("\n0\n")) << told;
+        }
+    EXPECT_EQ(site().as("carl", "place=~/more; " + goes_on + "grep -ac next ~/more/notes.dat"), "1\n");
+    // Root may have named the log of the others, also through a link.
+    site().run("install -m 644 .zor_db ../settings && mv .zor_db ../kept && ln -s ../settings .zor_db");
+    EXPECT_EQ(site().as("ann", "rm -f notes.*; zorspl -b 0 noted 2>&1"), "");
+    site().run("mv ../kept .zor_db; rm -r sub ../home/carl/priv ../home/carl/more");
+}
+
 TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
     site().write_file("../programs/writes.spl", R"(
         FIELD words PIC X(21)
