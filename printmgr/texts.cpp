@@ -1,10 +1,13 @@
 #include "printmgr/texts.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 
 #include "curses/curses.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 std::span<const message_text> print_manager_texts() {
@@ -18,8 +21,8 @@ std::span<const message_text> print_manager_texts() {
 
 void mess_str(const std::string& text) {
     if (_no_output) return;
-    if (_batched)
-        std::fprintf(stderr, "%s\n", text.c_str());
+    if (_batched)  // titles are other users'
+        std::fprintf(stderr, "%s\n", (isatty(STDERR_FILENO) ? terminal_text(text) : text).c_str());
     else
         message_box(lang_trans(txt::prog_title), text);
 }

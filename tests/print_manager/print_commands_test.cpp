@@ -122,6 +122,12 @@ TEST_F(print_commands, reports_become_text_and_html) {
     EXPECT_EQ(run("tr -s ' \\r\\n' ' ' < out"), "sheet-1 sheet-2 sheet-3 ");
     EXPECT_HOLDS(zorprint("-t -h " + ledger + " ../out"), "HTML file '../out' created\n<0>");
     EXPECT_HOLDS(contents("out"), "sheet-3\n</pre>");
+
+    // No title tells a terminal what to do.
+    run("sed -i 's,<title>,&\\x1b]0;,' reports/" + ledger);
+    std::string line;
+    for (const std::string& word : command({})) line += word + ' ';
+    EXPECT_HOLDS(run("script -qc '" + line + "-t " + ledger + " ../out' /dev/null"), " - ?]0;Ledger");
 }
 
 TEST_F(print_commands, a_conversion_destroys_neither_a_report_nor_the_log_of_its_job) {
