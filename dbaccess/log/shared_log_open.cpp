@@ -100,15 +100,15 @@ static bool begins_record(const_bytes bytes) {
     return length >= tr_rec_head::size && length <= tr_max_record && is_letter(head[2]) && is_letter(head[3]);
 }
 
-// The name of the log could be that of any other file, by mistake or not. A power cut can
-// leave zeros in place of a log's first records.
+// The name of the log could be that of any other file, by mistake or not. A log that has lost its first
+// records in a power cut, and begins with zeros, is none any more: recovery couldn't read it.
 static int check_for_log(const mapped_file& file) {
     std::uint8_t head[tr_rec_head::size];
     const std::int64_t count = read_at(file.descriptor, 0, head);  // it may be emptied at this moment
     if (count < 0) return errno;
     const auto length = static_cast<std::size_t>(count);
-    const bool is_log = std::all_of(head, head + length, [](std::uint8_t byte) { return byte == 0; }) ||
-                        (length == sizeof head ? tr_is_sound_head(head) : begins_record({head, length}));
+    const bool is_log =
+        length == 0 || (length == sizeof head ? tr_is_sound_head(head) : begins_record({head, length}));
     return is_log ? 0 : EINVAL;
 }
 

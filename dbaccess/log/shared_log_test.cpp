@@ -178,6 +178,10 @@ TEST_F(log_trouble, a_transaction_whose_log_stops_taking_records_is_undone_and_s
     const stored_files before = contents();
     use_log("log");
     fs::resize_file("log", 1 << 20);  // the limit is for all files
+    EXPECT_EQ(WEXITSTATUS(run_a_program()), tr_cannot_open) << "zeros are no log";
+    std::uint8_t mark[tr_rec_head::size];
+    tr_fill_head(mark, tr_rec_type::end, sizeof mark);
+    std::fstream("log", std::ios::in | std::ios::out).write(reinterpret_cast<const char*>(mark), sizeof mark);
     ASSERT_EQ(indexed.open_for_changes() | begin_work(), 0);
     limit_file_size(fs::file_size("log") + 10);
     EXPECT_EQ(indexed.write("0002two"), 0);  // its room was set aside, and so it stands in the slot
