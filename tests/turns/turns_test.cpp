@@ -237,9 +237,9 @@ std::vector<turn> parse(const std::string& text) {
 }
 
 std::string random_program(std::mt19937& random) {
-    static constexpr std::string_view statements[] = {"g", "G",  "G", "G-", "n", "N",  "N-", "P", "P-",
-                                                      "F", "F-", "L", "c",  "C", "u",  "u",  "m", "m",
-                                                      "d", "d",  "i", "i",  "E", "E-", "S-", "W", "V", "x"};
+    static constexpr std::string_view statements[] = {"g",  "G", "G", "G-", "n",  "N", "N-", "P", "P-", "F",
+                                                      "F-", "L", "c", "C",  "u",  "u", "m",  "m", "d",  "d",
+                                                      "i",  "i", "E", "E-", "S-", "W", "V",  "x"};
     std::string text;
     const bool works = random() % 2;
     if (works) text = "b ";
@@ -302,9 +302,10 @@ struct turns : firm {
         const bool reads =
             std::string("gnpflc").find(static_cast<char>(what.verb | 0x20)) != std::string::npos;
         EXPECT_TRUE(!reads || order_record(got.k, got.n) == model.fields) << got.k << ' ' << got.n;
-        EXPECT_EQ(got.seen, std::string("esvwz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
-                                ? model.seen
-                                : "");
+        EXPECT_EQ(got.seen,
+                  std::string("esvwz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
+                      ? model.seen
+                      : "");
         return !HasFailure();
     }
 
@@ -405,24 +406,12 @@ struct turns : firm {
 // Each statement may meet what the other program has just done: its lock, another key, a new record under an
 // old number, a change that is taken back.
 constexpr std::pair<const char*, const char*> pairs[] = {
-    {"G2 d i9", "g2 d"},
-    {"G2 d i9", "g2 C u"},
-    {"G2 m9 c u", "g2 c u"},
-    {"b G2 m9 r", "G1 N N N"},
-    {"b G4 d r", "L P P"},
-    {"b G2 m5 r", "E"},
-    {"G4 m3 N u", "E"},
-    {"b G1 m8 t", "S-2"},
-    {"b i3 G2 u r", "F- N- N- N-"},
-    {"G2 m5 x", "Z"},
-    {"b G2 m5 r", "Z"},
-    {"b G2 m5 r", "W"},
-    {"b G4 m0 r", "V"},
-    {"b G1 m7 G2 m8 r", "E"},
-    {"b G1 m7 G2 d r", "N N N N"},
-    {"b G4 m0 r", "L P P P"},
-    {"G1 m6 G4 u", "g4 m1 g1 d"},
-    {"b G1 G2 u t", "b G2 G1 u t"},
+    {"G2 d i9", "g2 d"},       {"G2 d i9", "g2 C u"},        {"G2 m9 c u", "g2 c u"},
+    {"b G2 m9 r", "G1 N N N"}, {"b G4 d r", "L P P"},        {"b G2 m5 r", "E"},
+    {"G4 m3 N u", "E"},        {"b G1 m8 t", "S-2"},         {"b i3 G2 u r", "F- N- N- N-"},
+    {"G2 m5 x", "Z"},          {"b G2 m5 r", "Z"},           {"b G2 m5 r", "W"},
+    {"b G4 m0 r", "V"},        {"b G1 m7 G2 m8 r", "E"},     {"b G1 m7 G2 d r", "N N N N"},
+    {"b G4 m0 r", "L P P P"},  {"G1 m6 G4 u", "g4 m1 g1 d"}, {"b G1 G2 u t", "b G2 G1 u t"},
 };
 
 struct where_the_file_is : turns, testing::WithParamInterface<bool> {};
