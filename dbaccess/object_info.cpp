@@ -96,10 +96,10 @@ static field_choice read_choice(const object_info& object, std::uint32_t list) {
         choice.fields.push_back({link, table.get(element, field_use_rec::kind)});
         choice.ranges.push_back(field_in(object, link).range());
     }
-    choice.asked = choice.ranges;
+    choice.with_keys = choice.ranges;
     for (const is_key_desc& key : object.keys)
         for (const is_key_part& part : std::span(key.part).first(key.parts))
-            choice.asked.push_back(
+            choice.with_keys.push_back(
                 {static_cast<std::uint16_t>(part.start), static_cast<std::uint16_t>(part.length)});
     return choice;
 }

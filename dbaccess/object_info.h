@@ -70,8 +70,8 @@ struct listed_field {
 inline constexpr std::uint16_t listed_for_update = 0x2;
 struct field_choice {
     std::vector<listed_field> fields;
-    std::vector<io_range> ranges;  // of the record
-    std::vector<io_range> asked;   // of a file server: all keys, too, by which loops return to a record
+    std::vector<io_range> ranges;     // of the record
+    std::vector<io_range> with_keys;  // these and all keys, by which loops return to a record
 };
 
 // A place on an index that a record need not have: the key, and on which side of it.

@@ -80,9 +80,10 @@ static read_target target_for(object_info& object, std::uint8_t* record, std::ui
     if (!record) record = object.record();
     if (list == 0) return {record, record, {}, {}};
     const field_choice& choice = chosen_fields(object, list);
-    const bool whole = object.audit != 0;  // the audit trail compares records
-    return {record, scratch_record(), choice.ranges,
-            whole ? std::span<const io_range>{} : std::span<const io_range>(choice.asked)};
+    const bool is_cursor = record != object.record();  // which also needs the keys, to return to its place
+    const bool whole = object.audit != 0;              // the audit trail compares records
+    return {record, scratch_record(), is_cursor ? choice.with_keys : choice.ranges,
+            whole ? std::span<const io_range>{} : std::span<const io_range>(choice.with_keys)};
 }
 
 static void start_call(const object_info& object) {
