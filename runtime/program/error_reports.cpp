@@ -40,6 +40,7 @@ static bool rolled_back = false;
 
 static void need_window() {
     if (window || !main_win) return;
+    di_drop_typed_ahead();
     window = define_window(main_win, di_win_dialog, DISP_LINES - 1, DISP_COLS, 0, 0);
     if (window) activate_window(window);
     window_row = 0;
@@ -148,7 +149,6 @@ static void describe_program() {
 static void await_acknowledgement() {
     constexpr int usual_column = 53, room = 25, most_tries = 11;
     if (_batched || must_backout || !window) return;
-    di_drop_typed_ahead();
     const int row = window->height - 1, column = std::clamp(window->width - room, 0, usual_column);
     disp_text(window, di_fld_reverse, row, column, "Enter Y to acknowledge:");
     for (int tries = 0; tries < most_tries; ++tries) {
