@@ -88,28 +88,38 @@ bool stop_queues(queue_set queues) {
     return done;
 }
 
-// False when the queue has no daemon to ask. `done` becomes false when the one that it has can't be asked.
-static bool restart_queue(int queue, bool& done) {
+namespace {
+
+enum class restart { done, failed, without_daemon };
+
+}  // namespace
+
+static restart restart_queue(int queue) {
     const queue_claims claims;
     const queue_lock lock = lock_status(queue);
-    if (lock.status == queue_status::served)
+    if (lock.status == queue_status::served) {
         std::printf("Batch %d is already active\n", queue);
-    else if (lock.daemon == 0)
-        return false;
-    else if (kill(lock.daemon, 0) != 0 || !write_lock_file(queue, lock.daemon))
-        std::printf("You must be super-user to restart batch %d\n", queue), done = false;
-    else if (signal_daemon(lock.daemon, SIGUSR1))
-        std::printf("Batch %d restarted\n", queue);
-    else
-        done = false;
-    return true;
+        return restart::done;
+    }
+    if (lock.daemon == 0) return restart::without_daemon;
+    if (kill(lock.daemon, 0) != 0 || !write_lock_file(queue, lock.daemon)) {
+        std::printf("You must be super-user to restart batch %d\n", queue);
+        return restart::failed;
+    }
+    if (!signal_daemon(lock.daemon, SIGUSR1)) return restart::failed;
+    std::printf("Batch %d restarted\n", queue);
+    return restart::done;
 }
 
 bool restart_queues(queue_set queues) {
     if (getuid() != 0) batch_failure("You require super-user access to restart batch queues\n");
-    std::vector<int> orphans = numbers_of(queues);
+    std::vector<int> orphans;
     bool done = true;
-    std::erase_if(orphans, [&](int queue) { return restart_queue(queue, done); });
+    for (const int queue : numbers_of(queues)) {
+        const restart result = restart_queue(queue);
+        if (result == restart::without_daemon) orphans.push_back(queue);
+        done &= result != restart::failed;
+    }
     if (orphans.empty()) return done;
     start_in_daemon([&] {
         const queue_claims claims;

@@ -24,10 +24,6 @@
 
 // For the next start only: the child keeps the rights that this program has and its user lacks.
 static bool keep_rights_once;
-// For the next display-aware start only: the child gets a terminal window of its own.
-static bool own_terminal_once;
-// For the next start only: the child ends with this program.
-static bool ends_with_program_once;
 
 static std::vector<char*> pointers(const arg_vector& texts) {
     std::vector<char*> result;
@@ -175,14 +171,18 @@ ignored_interrupts::~ignored_interrupts() {
     sigaction(SIGTSTP, &suspend, nullptr);
 }
 
-int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
+static int run_and_wait(const std::string& program, const arg_vector& arguments,
+                        const arg_vector* environment, bool ends_with_program) {
     signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
     const ignored_interrupts for_the_child;
-    const bool ends_with_program = std::exchange(ends_with_program_once, false);
     const int child = fexec(program, arguments, environment);
     if (child < 0) return -1;
     if (ends_with_program) end_with_program(child);
     return di_wait_for_child(child);
+}
+
+int fexecw(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
+    return run_and_wait(program, arguments, environment, false);
 }
 
 int fexecu(const std::string& program, const arg_vector& arguments, const arg_vector* environment) {
@@ -207,13 +207,25 @@ int overlay(const std::string& program, const arg_vector& arguments, const arg_v
     return -1;
 }
 
-static int run_with_screen_aside(const arg_vector& arguments, bool own_terminal) {
+namespace {
+
+enum class child_kind {
+    plain,
+    in_own_terminal,  // where there are windows
+    converter,        // ends with this program
+};
+
+}  // namespace
+
+static int run_with_screen_aside(const arg_vector& arguments, child_kind kind) {
     const bool was_safe = is_safe;
     not_safe();
     if (get_utab_entry(tab_rec).program == "zorwrite") no_io_sig();
     const ignored_interrupts for_the_child;
     if (main_win || hooks.own_screens) tmp_end_disp_int();
-    const int status = own_terminal ? xfexecw(arguments[0], arguments) : fexecw(arguments[0], arguments);
+    const int status = kind == child_kind::in_own_terminal
+                           ? xfexecw(arguments[0], arguments)
+                           : run_and_wait(arguments[0], arguments, nullptr, kind == child_kind::converter);
     if (hooks.own_screens) {
         wrefresh(curscr);  // as it was: not all that such a program draws is in a list of windows
     } else {
@@ -223,12 +235,11 @@ static int run_with_screen_aside(const arg_vector& arguments, bool own_terminal)
     return status;
 }
 
-int do_childw(const arg_vector& arguments) {
-    const bool own_terminal = std::exchange(own_terminal_once, false);
+static int run_child(const arg_vector& arguments, child_kind kind) {
     if (arguments.empty()) return -1;
-    const int status = run_with_screen_aside(arguments, own_terminal);
+    const int status = run_with_screen_aside(arguments, kind);
     if (status == -1) {
-        const bool in_xterm = own_terminal && hooks.x_windows();
+        const bool in_xterm = kind == child_kind::in_own_terminal && hooks.x_windows();
         message("Can't execute '%s%s'", in_xterm ? "xterm " : "", arguments[0].c_str());
         ackmsg();
         return -1;
@@ -237,9 +248,12 @@ int do_childw(const arg_vector& arguments) {
     return status;
 }
 
+int do_childw(const arg_vector& arguments) {
+    return run_child(arguments, child_kind::plain);
+}
+
 int do_converter(const arg_vector& arguments) {
-    ends_with_program_once = true;
-    return do_childw(arguments);
+    return run_child(arguments, child_kind::converter);
 }
 
 int do_child(const arg_vector& arguments) {
@@ -247,8 +261,7 @@ int do_child(const arg_vector& arguments) {
 }
 
 int xwin_do_child(const arg_vector& arguments) {
-    own_terminal_once = true;
-    return do_childw(arguments);
+    return run_child(arguments, child_kind::in_own_terminal);
 }
 
 int xwin_do_childw(const arg_vector& arguments) {
@@ -260,7 +273,7 @@ int shell(const std::string& command) {
     if (arguments[0].empty()) arguments[0] = "/bin/sh";
     if (!command.empty()) arguments.insert(arguments.end(), {"-c", command});
     const scoped_value<bool> cursor_stays(_endmove, false);
-    const int status = run_with_screen_aside(arguments, false);
+    const int status = run_with_screen_aside(arguments, child_kind::plain);
     put_back_utab();
     return status;
 }
