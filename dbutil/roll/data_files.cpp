@@ -106,6 +106,8 @@ void close_data_files() {
         close_data_file(file);
         tr_free_recnos(file);
         file.replaced_at = 0;
+        file.unkept_number = 0;
+        file.refused = false;
     }
 }
 
@@ -119,14 +121,15 @@ static void run_bcheck(const roll_file& file) {
 }
 
 bool may_change_unwatched(roll_file& file) {
-    if (!options.scan || file.state != file_state::active) return true;
+    if (!options.scan || file.state == file_state::ignored) return true;
+    if (file.refused) return false;
     const auto is_missing_or_open_to_all = [&](const char* part) {
         const file_descriptor found(file.path + part, O_PATH);
         return found ? may_log_writers_change(found.get()) : errno == ENOENT;
     };
     if (is_missing_or_open_to_all(".dat") && is_missing_or_open_to_all(".idx")) return true;
     ++file.errors;
-    file.state = file_state::failed;
+    file.refused = true;
     for (const std::string& text :
          {text_format("'%s' is closed to some who may write the log (errno=%d)", file.path.c_str(), EACCES),
           std::string("See that what the log would change there is data, and run 'zorroll -b'")}) {
@@ -156,7 +159,7 @@ static int open_once(roll_file& file) {
 bool open_data_file(roll_file& file) {
     file.last_use = ++uses;
     if (file.descriptor >= 0) return true;
-    if (file.state != file_state::active) return false;
+    if (file.state != file_state::active || file.refused) return false;
     keep_descriptors_spare();
     if (std::exchange(file.bcheck_pending, false)) run_bcheck(file);
     if (const int error = with_descriptors([&] { return open_once(file); })) {

@@ -23,6 +23,7 @@ struct roll_file {
     file_kind kind = file_kind::indexed;
     file_state state = file_state::active;
     bool transient = false;  // a temporary file or a device: nobody misses its changes
+    bool refused = false;    // by `may_change_unwatched`, for the log at hand
     bool bcheck_pending = false;
     int descriptor = -1;  // a handle of the kit for an indexed file
     std::size_t record_length = 0;
@@ -30,6 +31,9 @@ struct roll_file {
     std::uint64_t replaced_at = 0;  // where the log last tells that it was built or erased
     std::array<long, record_operations> counts{};
     long errors = 0;
+    // Behind all that transactions have changed which wait for an operator: what returns under another number
+    // leaves them theirs.
+    std::int32_t unkept_number = 0;
 
     // From logged record numbers to those here, where they differ.
     std::unordered_map<std::int32_t, std::int32_t> numbers;
@@ -42,7 +46,7 @@ roll_file& add_fl(std::string_view name, file_kind kind);
 roll_file& unknown_file();  // stands in for those of unknown handles; it is always ignored
 std::vector<const roll_file*> files_by_last_use();
 
-// Opens an active file unless it is open. False when it is ignored or has failed, now or before.
+// Opens an active file unless it is open. False when it is ignored or refused or has failed, now or before.
 bool open_data_file(roll_file& file);
 // False when only an operator can decide on it: it is reported then, and never opened.
 bool may_change_unwatched(roll_file& file);

@@ -19,6 +19,7 @@
 #include "dbutil/roll/roll_screen.h"
 #include "dbutil/roll/undo.h"
 #include "dbutil/roll/uninterrupted.h"
+#include "dbutil/roll/waiting_changes.h"
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
 #include "lib/rightful_names.h"
@@ -180,13 +181,13 @@ class log_run {
         abort_run("Rollforward aborted! - zorroll.log created");
     }
 
-    // As a whole, and so does an older one that has changed the same files: only the newest can be undone.
+    // As a whole, and so does an older one on which it may have built.
     bool waits_for_operator(const transaction& open) {
-        const std::set<roll_file*>& files = changed_files[&open];
-        const bool waits = std::ranges::count_if(files, [&](roll_file* file) {
-                               return !may_change_unwatched(*file) || left_files.contains(file);
-                           }) > 0;
-        if (waits) left_files.insert(files.begin(), files.end());
+        const bool refused = std::ranges::count_if(changed_files[&open], [](roll_file* file) {
+                                 return !may_change_unwatched(*file);
+                             }) > 0;
+        const bool waits = refused || waiting.have_built_on(log, open);
+        if (waits) waiting.add(log, open);
         return waits;
     }
 
@@ -258,7 +259,7 @@ class log_run {
     bool torn = false;      // a part of a record stands behind that
     bool may_append = false, others_write = false, left_open = false;
     std::map<const transaction*, std::set<roll_file*>> changed_files;
-    std::set<roll_file*> left_files;  // of transactions that wait for an operator
+    waiting_changes waiting;
     std::uint64_t percentage = 0;
     std::chrono::steady_clock::time_point next_show{};
 };

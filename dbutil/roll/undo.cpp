@@ -1,17 +1,14 @@
 #include "dbutil/roll/undo.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "dbaccess/dbaccess.h"
 #include "dbutil/roll/operations.h"
 #include "dbutil/roll/options.h"
 
 using record_bytes = std::vector<std::uint8_t>;
-using change_visitor = std::function<void(const log_record& change, roll_file* file)>;
 
-// The changes that are to be taken back, newest first. The file is null for an unknown handle.
-static void walk_back(shared_log& log, const transaction& open, const change_visitor& visit) {
+void walk_back(shared_log& log, const transaction& open, const change_visitor& visit) {
     std::set<int> closed;
     record_bytes room;
     for (log_place place = open.last; place.length != 0;) {
@@ -166,6 +163,7 @@ class image_undo {
             return 0;
         }
         now.clear();
+        record.here = std::max(record.here, record.file->unkept_number);
         return set_state(record, image);
     }
 

@@ -13,6 +13,7 @@
 // All calls throw `log_damage` before they change anything when the chain of records is broken.
 #pragma once
 
+#include <functional>
 #include <set>
 #include <vector>
 
@@ -28,6 +29,10 @@ undo_result undo_by_images(shared_log& log, const transaction& open);
 
 // For an RW of the writer's own, which has reversed every change without looking.
 void undo_as_writer(shared_log& log, const transaction& open);
+
+// The changes that are to be taken back, newest first. The file is null for an unknown handle.
+using change_visitor = std::function<void(const log_record& change, roll_file* file)>;
+void walk_back(shared_log& log, const transaction& open, const change_visitor& visit);
 
 // The indexed files that it has changed.
 std::set<roll_file*> check_chain(shared_log& log, const transaction& open);

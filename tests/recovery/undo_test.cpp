@@ -9,7 +9,8 @@ using records = std::map<std::int32_t, std::string>;
 constexpr is_key_desc first_letter{0, 1, {{0, 1, CHARTYPE}}};
 
 // Records have two bytes, and the first is their key. A log is told as words "WRITER TYPE ITEMS", such as
-// "1UP3:a1:a2", in which process 1 rewrites record 3. All use one handle.
+// "1UP3:a1:a2", in which process 1 rewrites record 3. All use one handle, but with a + before the items
+// another, for the file "iother".
 struct told_log : firm {
     void SetUp() override {
         if (getuid() != 0) GTEST_SKIP() << "needs the super-user";
@@ -30,6 +31,10 @@ struct told_log : firm {
     static records found(const std::string& name = "ifile") { return stored_files({name}).records[name]; }
 
     void add_record(tr_records& to, const std::string& type, const std::string& items) const {
+        if (items.starts_with('+')) {
+            add_record(to, type, type == "FO" ? "iother" : items.substr(1));
+            return put(&to.bytes[to.last], tr_file_record::handle, 1);
+        }
         const auto letters = static_cast<tr_rec_type>(tr_letters(type[0], type[1]));
         std::string images = items.substr(std::min(items.size(), std::size_t{1}));
         std::erase(images, ':');
@@ -132,6 +137,70 @@ TEST_F(told_log, recovery_and_a_roll_forward_after_it_come_to_the_same_records) 
         EXPECT_EQ(found(), one.recovered);
         EXPECT_EQ(record_types(log), types);
     }
+}
+
+TEST_F(told_log, what_waits_for_an_operator_keeps_only_what_it_was_built_on) {
+    const struct {
+        const char *name, *log;
+        records crashed, recovered;
+        const char* appended;
+        records in_the_end;
+    } cases[] = {
+        // clang-format off
+        {"another record", "1FO 1BW 1UP1:a1:a2 2FO 2FO+ 2BW 2UP2:b1:b2 2IN+1:p1",
+         {{1, "a2"}, {2, "b2"}}, {{1, "a1"}, {2, "b2"}}, "RW ", {{1, "a1"}, {2, "b1"}}},
+        {"the same record", "1FO 1BW 1UP1:a1:a2 2FO 2FO+ 2BW 2UP1:a2:a3 2IN+1:p1",
+         {{1, "a3"}}, {{1, "a3"}}, "", {{1, "a1"}}},
+        {"a key that came free", "1FO 1BW 1UP1:a1:c1 2FO 2FO+ 2BW 2IN2:a2 2IN+1:p1",
+         {{1, "c1"}, {2, "a2"}}, {{1, "c1"}, {2, "a2"}}, "", {{1, "a1"}}},
+        {"a number that came free", "1FO 1BW 1DE1:a1 2FO 2FO+ 2BW 2IN1:x1 2IN+1:p1",
+         {{1, "x1"}}, {{1, "x1"}}, "", {{1, "a1"}}},
+        {"one between them",
+         "1FO 1BW 1UP1:a1:a2 3FO 3BW 3UP1:a2:a3 3UP2:b1:b2 2FO 2FO+ 2BW 2UP2:b2:b3 2IN+1:p1",
+         {{1, "a3"}, {2, "b3"}}, {{1, "a3"}, {2, "b3"}}, "", {{1, "a1"}, {2, "b1"}}},
+        {"what returns elsewhere leaves it its number",
+         "1FO 1BW 1DE1:a1 3FO 3IN1:x1 2FO 2FO+ 2BW 2DE2:b1 2IN+1:p1",
+         {{1, "x1"}, {3, "c1"}}, {{1, "x1"}, {3, "c1"}, {4, "a1"}}, "RW MR MR ",
+         {{1, "x1"}, {2, "b1"}, {3, "c1"}, {4, "a1"}}},
+        // clang-format on
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        make_file("ifile", one.crashed);
+        make_file("iother", {{1, "p1"}});
+        write_log(one.log);
+        ASSERT_EQ(run("chmod 666 " + log + " ifile.*; chmod 600 iother.*"), 0);
+        const std::string types = record_types(log) + one.appended;
+        EXPECT_EQ(run("zorroll -c"), 1) << output;
+        EXPECT_EQ(found(), one.recovered) << output;
+        EXPECT_EQ(record_types(log), types);
+        EXPECT_EQ(found("iother").size(), 1u);
+
+        ASSERT_EQ(run("chmod 666 iother.*"), 0);
+        EXPECT_EQ(run("zorroll -c"), 0) << output;
+        EXPECT_EQ(found(), one.in_the_end);
+        EXPECT_EQ(found("iother").size(), 0u);
+    }
+}
+
+TEST_F(told_log, a_file_that_must_wait_does_so_in_each_log_of_a_run) {
+    const std::string second = folder.file("second");
+    fs::create_directory(second);
+    std::ofstream(second + "/.zor_db") << "logfile=" << log << "2\nlogging=yes\n";
+    const pid_t program = start_child([&] {
+        zor_utab("books", second);
+        return raise(SIGSTOP);
+    });
+    waitpid(program, nullptr, WUNTRACED);
+    make_file("ifile", {{1, "a2"}});
+    make_file("iother", {{1, "p1"}});
+    write_log("1FO 1FO+ 1BW 1UP1:a1:a2 1IN+1:p1");
+    kill(program, SIGKILL);
+    wait_for(program);
+    ASSERT_EQ(run("cp ../logs/log ../logs/log2; chmod 666 ../logs/* ifile.*; chmod 600 iother.*"), 0);
+    EXPECT_EQ(run("zorroll -c"), 1);
+    EXPECT_HOLDS(output, "logs/log2'");
+    EXPECT_EQ(found(), (records{{1, "a2"}})) << output;
 }
 
 TEST_F(told_log, a_record_is_followed_where_its_number_is_taken_and_failures_are_reported) {
