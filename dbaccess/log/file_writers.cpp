@@ -206,3 +206,25 @@ bool file_writers::may_all_write(int file) const {
                return (passed && passed->contains(identity(folder))) || are_all_allowed(folder, ACL_EXECUTE);
            });
 }
+
+bool may_all_write_who_replace(int file, const std::string& path) {
+    namespace fs = std::filesystem;
+    constexpr int most_links = 40;
+    std::error_code failure;
+    std::string way = fs::absolute(path, failure);
+    int links = 0;
+    for (std::size_t slash = 0; !failure && slash != way.npos && links <= most_links;) {
+        const std::string folder = way.substr(0, slash + 1);
+        const file_descriptor place(folder, O_PATH | O_DIRECTORY);
+        file_writers replacing;
+        if (!place || !replacing.add(place.get()) || !replacing.may_all_write(file)) return false;
+        slash = way.find('/', slash + 1);
+        const std::string name = way.substr(0, slash);
+        if (!fs::is_symlink(name, failure)) continue;
+        const std::string rest = slash == way.npos ? "" : way.substr(slash);
+        way = (folder / fs::read_symlink(name, failure)).string() + rest;
+        slash = 0;
+        ++links;
+    }
+    return !failure && links <= most_links;
+}

@@ -35,3 +35,7 @@ class file_writers {
     access_grants writers;                                    // all of them allowed
     std::optional<std::set<std::pair<dev_t, ino_t>>> passed;  // folders above everything that was added
 };
+
+// Whether all may write an open file who could put another one where its path leads: who may write one of the
+// folders in which a name of that path, or of a link on it, is looked up.
+bool may_all_write_who_replace(int file, const std::string& path);

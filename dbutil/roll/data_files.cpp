@@ -120,18 +120,21 @@ static void run_bcheck(const roll_file& file) {
     });
 }
 
+static constexpr std::array file_parts{".dat", ".idx"};
+
 bool may_change_unwatched(roll_file& file) {
     if (!options.scan || file.state == file_state::ignored) return true;
     if (file.refused) return false;
     const auto is_missing_or_open_to_all = [&](const char* part) {
         const file_descriptor found(file.path + part, O_PATH);
-        return found ? may_log_writers_change(found.get()) : errno == ENOENT;
+        return found ? may_all_change(found.get(), file.path + part) : errno == ENOENT;
     };
-    if (is_missing_or_open_to_all(".dat") && is_missing_or_open_to_all(".idx")) return true;
+    if (std::ranges::all_of(file_parts, is_missing_or_open_to_all)) return true;
     ++file.errors;
     file.refused = true;
     for (const std::string& text :
-         {text_format("'%s' is closed to some who may write the log (errno=%d)", file.path.c_str(), EACCES),
+         {text_format("'%s' is closed to some who may write the log or put another file there (errno=%d)",
+                      file.path.c_str(), EACCES),
           std::string("See that what the log would change there is data, and run 'zorroll -b'")}) {
         run_log("*** %s\n", text.c_str());
         tell(text);
@@ -146,7 +149,12 @@ static int open_once(roll_file& file) {
     }
     file.descriptor = isopen(file.path, ISINOUT + ISEXCLLOCK);
     if (file.descriptor < 0) return iserrno;
-    if (options.scan && !std::ranges::all_of(isfiles(file.descriptor), may_log_writers_change)) {
+    const auto may_all_change_both = [&] {
+        return std::ranges::equal(isfiles(file.descriptor), file_parts, [&](int part, const char* extension) {
+            return may_all_change(part, file.path + extension);
+        });
+    };
+    if (options.scan && !may_all_change_both()) {
         isclose(std::exchange(file.descriptor, -1));  // it has taken another's place
         return EACCES;
     }

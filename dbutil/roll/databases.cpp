@@ -172,8 +172,8 @@ void note_writers_of_log(const std::string& log, const std::string& settings) {
         log_writers.reset();
 }
 
-bool may_log_writers_change(int file) {
-    return log_writers && log_writers->may_all_write(file);
+bool may_all_change(int file, const std::string& path) {
+    return log_writers && log_writers->may_all_write(file) && may_all_write_who_replace(file, path);
 }
 
 bool check_db(const std::string& path) {

@@ -14,10 +14,11 @@ bool is_in_temporary_directory(const std::string& path);
 // system's start doesn't ask. The operator is told of each that is not.
 bool check_db(const std::string& path);
 
-// Whoever may write a log, or the settings that name it, decides which files a recovery changes. So a scan,
-// which nobody watches, changes only those that all of these people may write themselves.
+// Whoever may write a log, or the settings that name it, decides which files a recovery changes. So does who
+// can exchange a folder on the way to such a file. So a scan, which nobody watches, changes only those that
+// all of these people may write themselves.
 void note_writers_of_log(const std::string& log, const std::string& settings);
-bool may_log_writers_change(int file);
+bool may_all_change(int file, const std::string& path);
 
 // The full name of the log that the control file of the current directory names, or an empty one.
 std::string log_of_current_directory();

@@ -70,6 +70,13 @@ struct rights : testing::Test {
     }
 
     static const firm& site() { return *shared_site; }
+    // A program that has come to where it waits.
+    static void kill_at_work(const std::string& user, const std::string& line) {
+        terminal screen = site().at_terminal(user, line);
+        screen.wait_for("Waiting");
+        kill(screen.process(), SIGKILL);
+        screen.wait_for_end();
+    }
     static void forge_journal(const std::string& base, const std::string& target, const std::string& text) {
         site().as("ann", "set " + base + ' ' + target + " '" + text + "'\n" + journal_forger);
     }
@@ -95,10 +102,7 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     ASSERT_TRUE(before.starts_with(first_line));
     site().as("ann", "zorspl -b 0 noted");
     site().as("carl", ": > ../log/books");
-    terminal ann = site().at_terminal("ann", "zorspl undone");
-    ann.wait_for("Waiting");
-    kill(ann.process(), SIGKILL);
-    ann.wait_for_end();
+    kill_at_work("ann", "zorspl undone");
     site().as("ann", "rm notes.lok && mv notes.dat kept && ln -s /etc/passwd notes.dat");
     for (const char* recovery : {"zorroll -c", "echo locked=Repair >> .zor_db && zorroll -F"}) {
         EXPECT_THROW(site().run(recovery), std::runtime_error);
@@ -108,6 +112,8 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     site().as("carl", "sed -i /locked/d .zor_db && mv kept notes.dat");
     EXPECT_HOLDS(site().run("chmod g+w .zor_db; ln .zor_db other; zorroll -c; rm other"),
                  "is a hard link - ignored");
+    site().run(
+        "install -d -o carl -g books -m 2770 ../disk; mv notes.dat ../disk; ln -s ../disk/notes.dat .");
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
 
@@ -290,10 +296,7 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
         const std::string name = folder, place = "PLACE=$HOME/" + name;
         site().as("carl", ": > ../log/books");
         site().as("ann", "mkdir ~/" + name + "; " + place + " zorspl -b 0 far");
-        terminal ann = site().at_terminal("ann", place + " zorspl far_undone");
-        ann.wait_for("Waiting");
-        kill(ann.process(), SIGKILL);
-        ann.wait_for_end();
+        kill_at_work("ann", place + " zorspl far_undone");
         site().as("ann", "LC_ALL=C sed s,/home/ann/" + name + "/," + forged +
                              ",g ../log/books > ~/log; cat ~/log > ../log/books");
         EXPECT_HOLDS(site().run("zorroll -c; cat $TALVEN/zorroll.log; rm -f $TALVEN/zorroll.log"),
@@ -304,14 +307,20 @@ TEST_F(rights, a_forged_log_changes_nothing_that_its_owner_keeps_elsewhere) {
     // Nor in a closed folder of the database, in whose place she had put another.
     site().as("carl", ": > ../log/books; mkdir -m 700 private; PLACE=$PWD/private zorspl -b 0 far_kept");
     site().as("ann", "mv private p2; mkdir private; PLACE=$PWD/private zorspl -b 0 far");
-    terminal ann = site().at_terminal("ann", "PLACE=$PWD/private zorspl far_undone");
-    ann.wait_for("Waiting");
-    kill(ann.process(), SIGKILL);
-    ann.wait_for_end();
+    kill_at_work("ann", "PLACE=$PWD/private zorspl far_undone");
     site().as("ann", "rm -r private; mv p2 private");
     EXPECT_HOLDS(site().run("zorroll -c || echo status $?"), "status 1");
     EXPECT_HOLDS(text_of(site().directory / "private/notes.dat"), first_line);
-    site().as("carl", ": > ../log/books; rm -r private");
+
+    // Nor by the log that he keeps for himself, when she has put that folder where he was at work.
+    site().as("carl", R"(: > ../log/books; umask 077; mkdir ~/own_data && touch ~/own_log && cd ~/own_data
+        printf 'logfile=%s\nlogging=yes\n' ~/own_log > .zor_db)");
+    site().as("ann", "mkdir place; PLACE=$PWD/place zorspl -b 0 far");
+    kill_at_work("carl", "PLACE=$PWD/place sh -c 'cd ~/own_data && exec zorspl far_undone'");
+    site().as("ann", "mv place p2; mv private place");
+    EXPECT_HOLDS(site().run("zorroll -c || echo status $?"), "status 1");
+    EXPECT_HOLDS(text_of(site().directory / "place/notes.dat"), first_line);
+    site().as("carl", "rm -r place ~/own_data");
 }
 
 TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
@@ -333,10 +342,7 @@ TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
               R"(cd ../programs && zorcmp -ln priced && cd ../data && : > ../log/books && rm -f notes.*
         zorspl -b 0 noted && for part in dat idx; do cp notes.$part prices.$part; done; chmod 640 prices.*)");
     for (const char* program : {"priced", "undone"}) {
-        terminal carl = site().at_terminal("carl", "zorspl " + std::string(program));
-        carl.wait_for("Waiting");
-        kill(carl.process(), SIGKILL);
-        carl.wait_for_end();
+        kill_at_work("carl", "zorspl " + std::string(program));
     }
     const auto notes = [] { return text_of(site().directory / "notes.dat"); };
     const auto prices = [] { return text_of(site().directory / "prices.dat"); };
@@ -517,10 +523,7 @@ files = [open("../log/" + name, sys.argv[1]) for name in ("books", "books.lok")]
 for file in files: fcntl.lockf(file, fcntl.LOCK_SH if sys.argv[1] == "rb" else fcntl.LOCK_EX)
 input("Kept")' )";
     for (const std::string mode : {"rb", "rb+"}) {
-        terminal carl = site().at_terminal("carl", "zorspl undone");
-        carl.wait_for("Waiting");
-        kill(carl.process(), SIGKILL);
-        carl.wait_for_end();
+        kill_at_work("carl", "zorspl undone");
         terminal ann = site().at_terminal("ann", locker + mode);
         ann.wait_for("Kept");
         const std::string said = site().as("carl", "timeout 60 zorspl -b 0 logged 2>&1; true");
