@@ -116,30 +116,49 @@ static int lock_db() {
 // Whoever may write the master's log says what the mirror does. Outside databases he gets no further than he
 // would by himself: to folders that are open to all who write the log.
 static bool lies_open() {
-    struct stat folder, log;
-    return stat(".", &folder) == 0 && ((folder.st_mode & S_IWOTH) ||
-                                       ((folder.st_mode & S_IWGRP) && stat(options.log.c_str(), &log) == 0 &&
-                                        folder.st_gid == log.st_gid));
+    struct stat log, folder, above;
+    if (stat(options.log.c_str(), &log) != 0 || stat(".", &folder) != 0) return false;
+    const auto is_open = [&](const struct stat& place, mode_t to_all) {
+        return (place.st_mode & to_all) || (place.st_gid == log.st_gid && (place.st_mode & to_all << 3));
+    };
+    if (!is_open(folder, S_IWOTH)) return false;
+    for (std::string path = ".."; stat(path.c_str(), &above) == 0; path += "/..") {
+        if (above.st_ino == folder.st_ino && above.st_dev == folder.st_dev) return true;  // the root's own
+        if (!is_open(above, S_IXOTH)) return false;
+        folder = above;
+    }
+    return false;
 }
 
 static bool lies_in_database_of_log(std::string_view path);
+
+static bool names_log_at_hand(const std::string& log) {
+    std::error_code error;
+    return std::filesystem::equivalent(log, options.log, error);
+}
+
+// Another log's databases are none of the master's business.
+static bool is_mirrored() {
+    if (access(zor_db_file, F_OK) != 0)
+        return lies_open() || lies_in_database_of_log(current_directory() + '/');
+    const std::string log = log_of_current_directory();
+    return log.empty() || names_log_at_hand(log);
+}
 
 static bool is_usable(const std::string& directory) {
     const std::string before = current_directory();
     if (chdir(directory.c_str()) != 0) return options.master.has_value();
     read_control_file();
-    const bool locked = _db_real_lock == db_locked;
-    if (const int error = !locked && options.master ? lock_db() : 0)
+    const bool locked = _db_real_lock == db_locked, usable = options.master ? is_mirrored() : locked;
+    if (const int error = usable && !locked ? lock_db() : 0)
         log_error(text_format("Can't lock database '%s' (errno=%d)", directory.c_str(), error));
-    const bool is_mirrored = options.master && (access(zor_db_file, F_OK) == 0 || lies_open() ||
-                                                lies_in_database_of_log(current_directory() + '/'));
     if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
-    return locked || is_mirrored;
+    return usable;
 }
 
 static void add_db(const std::string& directory) {
     if (is_ignored[directory] = !is_usable(directory); !is_ignored[directory]) return;
-    const std::string text = options.master ? "'" + directory + "' is no database - "
+    const std::string text = options.master ? "'" + directory + "' is no database of this log - "
                                             : "Database '" + directory + "' not locked - ";
     if (options.directory && without_last_slashes(*options.directory) == without_last_slashes(directory))
         abort_run(text + "ABORTING!!");
@@ -158,8 +177,7 @@ static bool lies_in_database_of_log(std::string_view path) {
             return false;
         const std::string log = log_of_current_directory();
         if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));
-        std::error_code error;
-        return std::filesystem::equivalent(log, options.log, error);
+        return names_log_at_hand(log);
     }
     return false;
 }
@@ -186,7 +204,5 @@ bool check_db(const std::string& path) {
         is_ignored.erase(directory);
         return true;
     }
-    return std::ranges::none_of(is_ignored, [&](const auto& known) {
-        return known.second && (known.first == directory || lies_under(path, known.first));
-    });
+    return !is_ignored[directory];
 }

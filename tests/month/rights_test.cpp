@@ -423,8 +423,9 @@ TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
 // On the mirror, the folder that is ann's on the master is the super-user's.
 TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) {
     site().as("carl", "rm -f notes.* list && : > ../log/books");
-    site().run("cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log");
-    for (const auto& [program, file] : {std::pair{"door", "ann/door"}, {"sill", "carl/sill"}}) {
+    site().run("cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log ../own");
+    for (const auto& [program, file] :
+         {std::pair{"door", "ann/door"}, {"sill", "carl/sill"}, {"seat", "../own/seat"}}) {
         shared_site->write_file(
             "../programs/" + std::string(program) + ".spl", R"(
             FIELD word PIC X(4)
@@ -433,9 +434,12 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
             PROCEDURE main SET word = "open" OPEN door CREATE INSERT door END-PROCEDURE)");
         site().as("carl", "cd ../programs && zorcmp -ln " + std::string(program));
     }
-    site().as("carl", "touch ~/sill && chmod 666 ~/sill");  // on the master, where ann may say what is so
-    site().as("ann", "zorspl -b 0 door && zorspl -b 0 sill && zorspl -b 0 noted");
-    site().as("carl", "echo closed > ~/sill && chmod 600 ~/sill");
+    // On the master, where ann may say what is so.
+    site().as("carl", "touch ~/sill && chmod 666 ~/sill && chmod 777 ../own");
+    site().as("ann", "for program in door sill seat noted; do zorspl -b 0 $program || exit; done");
+    site().as("carl",
+              R"(echo closed > ~/sill && chmod 600 ~/sill && cd ../own && rm seat && echo closed > seat
+        touch log && printf 'logfile=log\nlogging=yes\n' > .zor_db && chmod 700 .)");
     site().as("root", "zorcplog");
     terminal root = site().at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
         mount --bind ../mirror_log ../log && mount --bind ../closed ../home/ann &&
@@ -449,7 +453,7 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
     root.wait_for("zorroll.log created");
     root.hang_up();
     root.wait_for_end();
-    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill"), "closed\n");
+    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill ../own/seat"), "closed\nclosed\n");
 }
 
 TEST_F(rights, nobody_calls_in_the_name_of_another) {

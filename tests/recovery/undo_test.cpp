@@ -40,7 +40,8 @@ struct told_log : firm {
         std::erase(images, ':');
         const const_bytes bytes{reinterpret_cast<const std::uint8_t*>(images.data()), images.size()};
         const bool updates = type[0] == 'U';
-        if (type == "FO") return to.add_open(0, data + '/' + (items.empty() ? "ifile" : items), 'I');
+        if (type == "FO")
+            return to.add_open(0, (fs::path(data) / (items.empty() ? "ifile" : items)).string(), 'I');
         if (type == "FC") return to.add_close(0, 'I');
         if (type == "MR") return to.add_map(0, items[0] - '0', items[2] - '0');
         if (type == "ER") return void(to.add_with_path(letters, tr_path_record::path, data + '/' + items));
@@ -213,6 +214,14 @@ TEST_F(told_log, a_record_is_followed_where_its_number_is_taken_and_failures_are
                              "*** Error deleting record 7 in '" + file + "' (errno=111)\n");
     EXPECT_HOLDS(report, "Roll Backs     = 0\n\nFailed Inserts = 1\nFailed Deletes = 1\n\nFILE NAME");
     EXPECT_HOLDS(report, text_format("%-46s       2       1       1      2\n\n**** ERRORS", file.c_str()));
+}
+
+TEST_F(told_log, a_locked_database_is_restored_also_below_an_open_folder) {
+    make_file("ifile", {});
+    write_log("1FO" + folder.file("above") + " 1IN1:x1 1FC 1FO 1IN1:a1");
+    EXPECT_EQ(run("zorroll -F"), 0);
+    EXPECT_HOLDS(output, folder.path.string() + "' not locked - IGNORING!!");
+    EXPECT_EQ(found(), (records{{1, "a1"}}));
 }
 
 TEST_F(told_log, a_transaction_stays_open_while_its_file_is_missing) {
