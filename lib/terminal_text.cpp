@@ -33,10 +33,8 @@ std::string terminal_text(std::string_view text) {
     return shown;
 }
 
-template <int file>
-static ssize_t write_plainly(void*, const char* bytes, std::size_t count) {
+std::string terminal_lines(std::string_view text) {
     constexpr std::string_view of_lines = "\n\r\t\f";
-    std::string_view text(bytes, count);
     std::string shown;
     while (!text.empty()) {
         const std::size_t words = std::min(text.find_first_of(of_lines), text.size());
@@ -44,7 +42,12 @@ static ssize_t write_plainly(void*, const char* bytes, std::size_t count) {
         shown.append(terminal_text(text.substr(0, words))).append(text.substr(words, end - words));
         text.remove_prefix(end);
     }
-    return write_all(file, shown) ? static_cast<ssize_t>(count) : 0;
+    return shown;
+}
+
+template <int file>
+static ssize_t write_plainly(void*, const char* bytes, std::size_t count) {
+    return write_all(file, terminal_lines({bytes, count})) ? static_cast<ssize_t>(count) : 0;
 }
 
 template <int file>

@@ -14,6 +14,7 @@
 #include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/site/error_log.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 
 roll_totals totals;
@@ -29,7 +30,7 @@ void run_log(const char* format, ...) {
     if (!run_log_file) return;
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string text = text_vformat(format, arguments);
+    const std::string text = terminal_lines(text_vformat(format, arguments));  // with names from the log
     va_end(arguments);
     if (!write_all(run_log_file.get(), text) && write_error == 0) write_error = errno;
 }
@@ -136,7 +137,7 @@ void write_statistics() {
 // --- the error log
 
 void log_error(const std::string& text) {
-    errors.add(options.program, text);
+    errors.add(options.program, terminal_text(text));
     run_log("%s\n", text.c_str());
 }
 

@@ -70,23 +70,36 @@ static bool may_be_borrowed(const std::string& path) {
     return stat(path.c_str(), &file) == 0 && file.st_nlink > 1 && (file.st_mode & (S_IWGRP | S_IWOTH));
 }
 
+// Why a database was passed over. At the system's start nobody may see the output: the logs get it later.
+static names reasons;
+static void tell_left(const std::string& reason) {
+    std::printf("%s: %s\r\n", options.program.c_str(), terminal_text(reason).c_str());
+    reasons.push_back(reason);
+    totals.unfinished = true;
+}
+
 // Anybody can write the session table, and so lead the super-user to a log of his own making.
 static found_log trusted_log_of(const std::string& directory) {
+    const std::string settings = "'" + directory + '/' + zor_db_file + "'";
     struct stat name, file;
-    if (!change_directory(directory) || lstat(zor_db_file, &name) != 0 || stat(zor_db_file, &file) != 0)
+    if (chdir(directory.c_str()) != 0) {  // its disk may not be there yet
+        if (!is_in_temporary_directory(directory)) tell_left("could not chdir to '" + directory + "'");
         return {};
+    }
+    if (lstat(zor_db_file, &name) != 0) return {};
+    if (stat(zor_db_file, &file) != 0) {
+        tell_left(settings + " leads nowhere - ignored");
+        return {};
+    }
     if (is_trusted_with_logs(name.st_uid) && is_trusted_with_logs(file.st_uid)) {
         const std::string log = log_of_current_directory();
         if (may_be_borrowed(zor_db_file) || (file.st_uid == 0 && may_be_borrowed(log))) {
-            std::printf("%s: '%s/%s' or its log is a hard link - ignored\r\n", options.program.c_str(),
-                        terminal_text(directory).c_str(), zor_db_file);
-            totals.unfinished = true;
+            tell_left(settings + " or its log is a hard link - ignored");
             return {};
         }
         if (is_unchanged(name)) return {log, owner_of_database(log), current_directory() + '/' + zor_db_file};
     }
-    std::printf("%s: '%s/%s' belongs neither to root nor to a user of level 9 - ignored\r\n",
-                options.program.c_str(), terminal_text(directory).c_str(), zor_db_file);
+    tell_left(settings + " belongs neither to root nor to a user of level 9 - ignored");
     return {};
 }
 
@@ -98,8 +111,11 @@ static std::vector<found_log> find_logs(const names& directories) {
         const auto is_same = [&](const found_log& known) {
             return known.user == log.user && std::filesystem::equivalent(known.path, log.path, error);
         };
-        if (std::filesystem::exists(log.path, error) && std::ranges::none_of(logs, is_same))
+        if (log.path.empty() || std::ranges::any_of(logs, is_same)) continue;
+        if (std::filesystem::exists(log.path, error))
             logs.push_back(log);
+        else
+            tell_left("can't find the log '" + log.path + "'");
     }
     return logs;
 }
@@ -167,6 +183,17 @@ static bool search_log(const found_log& log) {
     return true;
 }
 
+static void search_logs(const std::vector<found_log>& logs, bool users_active) {
+    if (!change_directory(talvendir)) tidy_up(-1);
+    std::printf("\nTALVEN uncommitted transactions rollback.\r\n\n");
+    if (users_active && isatty(STDIN_FILENO) && !confirm_despite_users()) {
+        std::printf("Aborting!\n\r");
+        tidy_up(-1);
+    }
+    if (std::ranges::count_if(logs, search_log) > 0)
+        std::printf("\nFinished - %szorroll.log created\n\r\n", talvendir.c_str());
+}
+
 void scan_utab() {
     const auto table = read_session_table();
     if (!table) {
@@ -178,20 +205,13 @@ void scan_utab() {
     const std::string start = current_directory();  // the installation may be named from there
     bool users_active = false;
     const std::vector<found_log> logs = find_logs(find_directories(*table, users_active));
-    if (logs.empty()) {
+    if (!start.empty()) change_directory(start);
+    if (logs.empty())
         std::printf(
             "%s: no session leads to a transaction log - nothing searched\r\n"
             "After a crash, run 'zorroll -b' in each database that had programs at work.\r\n",
             options.program.c_str());
-        return;
-    }
-    if (!start.empty()) change_directory(start);
-    if (!change_directory(talvendir)) tidy_up(-1);
-    std::printf("\nTALVEN uncommitted transactions rollback.\r\n\n");
-    if (users_active && isatty(STDIN_FILENO) && !confirm_despite_users()) {
-        std::printf("Aborting!\n\r");
-        tidy_up(-1);
-    }
-    if (std::ranges::count_if(logs, search_log) > 0)
-        std::printf("\nFinished - %szorroll.log created\n\r\n", talvendir.c_str());
+    else
+        search_logs(logs, users_active);
+    for (const std::string& reason : reasons) log_error(reason);
 }

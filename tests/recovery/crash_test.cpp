@@ -94,11 +94,18 @@ TEST_F(crash, a_living_program_keeps_its_transaction) {
     EXPECT_EQ(ledgers::total(), whole_amount);
 }
 
-TEST_F(crash, the_scan_follows_no_control_file_of_an_ordinary_user) {
+TEST_F(crash, the_scan_tells_of_each_database_that_it_leaves) {
     end(start_stuck_program());
+    for (const std::string& missing : {log, data}) {  // on a disk that isn't mounted yet
+        fs::rename(missing, missing + ".kept");
+        EXPECT_EQ(run("zorroll -c"), 1) << output;
+        EXPECT_HOLDS(output, "'" + missing + "'");
+        fs::rename(missing + ".kept", missing);
+    }
     ASSERT_EQ(run("chown -R nobody . ../logs"), 0);  // whose rights must do
-    run("zorroll -c");
+    EXPECT_EQ(run("zorroll -c"), 1);
     EXPECT_HOLDS(output, data + "/.zor_db' belongs neither");
+    EXPECT_HOLDS(file_text(home + "/lib/error.log"), data + "/.zor_db' belongs neither");
     EXPECT_HOLDS(output, "nothing searched");
     EXPECT_NE(ledgers::total(), whole_amount);
     std::ofstream(home + "/lib/zoruser", std::ios::app) << "nobody:9\n";
