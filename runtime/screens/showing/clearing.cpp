@@ -82,6 +82,7 @@ static void clear_display(op_link link, bool only_marks) {
 void clr_data(op_link routine, int refresh) {
     if (exporting()) return;
     const bool only_marks = refresh < 0;
+    const bool is_form_screen = is_kind(routine, screen_rec::screen) && !has_review(routine);
     const on_review_line current(true);
     for (const auto link :
          table_list(prg->table, table_get(routine, screen_rec::s_detail), op_record::next)) {
@@ -89,8 +90,8 @@ void clr_data(op_link routine, int refresh) {
         const int code = get(op, op_record::code);
         if (is_input_operation(code)) clear_input(link, only_marks);
         if (code == op_display) clear_display(get(op, op_display_operands::item), only_marks);
-        // On a form such an area holds what belongs to the record.
-        if (code == op_clear && (only_marks || !has_review(routine)) && get(op, op_area_operands::first) != 0)
+        // On a form such an area holds what belongs to the record; in a procedure, anything.
+        if (code == op_clear && (only_marks || is_form_screen) && get(op, op_area_operands::first) != 0)
             clear_area_statement(op, refresh);
     }
     show_added_fields(scr->customisation, only_marks ? added_review_marks : added_blanks);
