@@ -1,6 +1,7 @@
 // CLEAR of a screen's data, of rectangles and of rows, REFRESH, and RE-SELECT.
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "dbaccess/record_layer.h"
 #include "display/widgets/review_list.h"
@@ -11,6 +12,8 @@
 #include "runtime/screens/modes/mode_bar.h"
 #include "runtime/screens/screens.h"
 #include "runtime/screens/showing/display_item.h"
+#include "runtime/screens/steps/file_work.h"
+#include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
 
@@ -177,14 +180,27 @@ static void refresh_input(op_link operation) {
     show_field_ex(input, true, 0, value_stored, true);
 }
 
-static void refresh_data(op_link routine) {
-    const object_info* const object = primary_object(routine);
+// The program may have gone to a record that the screen doesn't select. After a Find without success, the
+// fields hold a key that no record has.
+static bool has_record_of_fields(object_info& object) {
+    if (has_no_record(object)) return false;
+    const std::vector<std::uint8_t> record = as_last_seen(object);
+    return record.empty() || same_key(object, 1, object.record(), record.data());
+}
+
+static bool read_record_again(op_link routine) {
+    object_info* const object = primary_object(routine);
+    const bool has_record = !object || has_record_of_fields(*object);
     // The search would go on to the record behind a removed one.
-    if (!has_review(routine) && object && (object->o_flags & ob_deleted) && has_no_record(*object))
-        return clr_data(routine, 1);
-    const bool found =
-        !scr->selection || has_review(routine) || sel_find(scr->selection, false, true, true) == 0;
-    if (!found && object && has_no_record(*object)) return clr_data(routine, 1);
+    if (!has_record && (object->o_flags & ob_deleted)) return false;
+    if (!scr->selection || sel_find(scr->selection, false, true, true) == 0) return true;
+    return has_record && !(object && has_no_record(*object));
+}
+
+static void refresh_data(op_link routine) {
+    const int entered = scr->flags & frame_stored ? 0 : scr->mode_flags() & input_modes;
+    const bool reads = !has_review(routine) && entered != mode_rec::entry;  // a new record is in no file yet
+    if (reads && !read_record_again(routine) && entered == 0) return clr_data(routine, 1);
     show(routine, table_get(routine, screen_rec::s_detail));
 }
 
