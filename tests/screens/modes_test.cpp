@@ -291,6 +291,7 @@ TEST(modes, optimistic_clerks_conflict_only_on_the_same_field) {
     };
     both_correct("\rBern\r\r", "\r\r77\r");
     press(second, "y\r", correct_help);
+    second.wait_for("Bern");
     EXPECT_EQ(shop.stored(), " 10 Bern     77\n");
 
     both_correct("\rChur\r\r", "\rZug\r\r");

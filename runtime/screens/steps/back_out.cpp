@@ -20,10 +20,7 @@ static constexpr int text_not_updated = 10057;
 
 // The record goes back into the fields, if it is one of the screen's rows.
 static void put_back(object_info& object, const std::vector<std::uint8_t>& record) {
-    if (record.empty() || !sel_qualifies(scr->selection, record.data())) return;
-    const op_link fields = selected_fields();
-    copy_fl_fields(object, fields, object.record(), record.data());
-    copyout_fl(object, fields);
+    if (!record.empty() && sel_qualifies(scr->selection, record.data())) put_into_fields(object, record);
 }
 
 // An object has no current record after an insert, so the selection goes there by its key.

@@ -1,6 +1,7 @@
 #include "runtime/screens/steps/file_work.h"
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "dbaccess/record_layer.h"
@@ -27,11 +28,20 @@ static bool is_optimistic(op_link object, int mode_flags) {
            !(table_get(object, object_rec::o_indexed) & always_locked);
 }
 
-std::vector<std::uint8_t> as_last_seen(object_info& object) {
-    if (!object.known.empty() || object.o_fd < 0) return object.known;
+// As it was last read or written, with what others had changed by then; empty when there is none.
+static std::vector<std::uint8_t> as_stored(object_info& object) {
     std::vector<std::uint8_t> record(object.layout.record_size);
     if (object_io(object, io_op::saved_copy, 0, record.data()) != 0) record.clear();
     return record;
+}
+
+std::vector<std::uint8_t> as_last_seen(object_info& object) {
+    return object.known.empty() && object.o_fd >= 0 ? as_stored(object) : object.known;
+}
+
+void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record) {
+    copy_fl_fields(object, selected_fields(), object.record(), record.data());
+    copyout_fl(object, selected_fields());
 }
 
 bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before) {
@@ -42,10 +52,7 @@ bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before) {
 // What the user sees stays until he moves on: keys that he has typed ahead meet no other record.
 static void leave_lost_record(op_link routine, object_info& object, const std::vector<std::uint8_t>& before) {
     if (!scr->selection) return;
-    if (!before.empty()) {
-        copy_fl_fields(object, selected_fields(), object.record(), before.data());
-        copyout_fl(object, selected_fields());
-    }
+    if (!before.empty()) put_into_fields(object, before);
     sel_lose_record(scr->selection);
     note_lost_row(routine);
 }
@@ -89,6 +96,23 @@ static bool succeeded(int result, op_link object, int text) {
     return false;
 }
 
+// An optimistic correction leaves the fields that others have changed meanwhile as these have stored them.
+static void show_changes_of_others(op_link routine, object_info& object) {
+    const std::vector<std::uint8_t> stored = as_stored(object);
+    if (stored.empty()) return;
+    const std::vector<std::uint8_t> shown(object.record(), object.record() + stored.size());
+    put_into_fields(object, stored);
+    if (std::ranges::equal(shown, std::span(object.record(), shown.size()))) return;
+    if (!object.known.empty()) object.known = stored;
+    show_row(routine);
+}
+
+static bool correct_record(op_link routine, op_link object, int mode_flags) {
+    if (!succeeded(sel_update(object, selected_fields(), 0), object, text_cant_update)) return false;
+    if (is_optimistic(object, mode_flags)) show_changes_of_others(routine, object_at(object));
+    return true;
+}
+
 static bool change_record(op_link routine, op_link object, int mode_flags) {
     const scoped_value by_the_screen(io_internal, 1);
     switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
@@ -96,8 +120,7 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
         case mode_rec::duplicate | mode_rec::correct:
             return succeeded(sel_insert(object), object, text_cant_insert);
         case mode_rec::correct:
-        case mode_rec::correct | mode_rec::entry:
-            return succeeded(sel_update(object, selected_fields(), 0), object, text_cant_update);
+        case mode_rec::correct | mode_rec::entry: return correct_record(routine, object, mode_flags);
         case mode_rec::remove: {
             const bool removed = succeeded(sel_delete(object), object, text_cant_remove);
             if (!has_review(routine)) clr_data(routine, 1);

@@ -7,6 +7,8 @@
 
 // The current record as it was last read or written; empty when there is none.
 std::vector<std::uint8_t> as_last_seen(object_info& object);
+// Gives the program's fields the values that the screen selects from the record.
+void put_into_fields(object_info& object, const std::vector<std::uint8_t>& record);
 // A record is read again by its place in the file. When another clerk has removed it, a new record may have
 // taken that place: `before` is what was last seen there.
 bool is_replaced(object_info& object, const std::vector<std::uint8_t>& before);
