@@ -148,7 +148,7 @@ TEST_F(rights, whoever_uses_a_shared_file_writes_into_no_file_of_his_own) {
 
     // A data file that was moved to another disk still opens, whoever asks.
     site().run(
-        "rm notes.dat notes.lok && mkdir ../disk && "
+        "rm notes.dat notes.lok && mkdir -p ../disk && "
         "mv notes.kept ../disk/notes.dat && ln -s ../disk/notes.dat .");
     for (const char* user : {"ann", "carl"}) EXPECT_HOLDS(site().as(user, opens), open_door) << user;
 }
