@@ -34,7 +34,7 @@ void log_follower::follow(const log_record& record, session& writer) {
     };
     switch (record.type()) {
         case begin: return writer.begin(record);
-        case commit: return writer.current() ? writer.open.pop_back() : void();
+        case commit: return follow_commit(writer);
         case roll_back: return follow_roll_back(record, writer);
         case end: return forget_transactions();
         case open: return note_open(file_kind::indexed);
@@ -59,11 +59,22 @@ void log_follower::follow(const log_record& record, session& writer) {
     }
 }
 
+void log_follower::follow_commit(session& writer) {
+    if (!writer.current()) return;
+    holders.note_end(writer.current()->first, true);
+    writer.open.pop_back();
+}
+
 void log_follower::follow_change(const log_record& record, session& writer, file_kind kind) {
     const session_file* changed = writer.get_uf(record, kind);
     transaction* open = writer.current();
-    if (open && kind == file_kind::indexed && record.previous().length != 0)
-        open->files[record.handle()] = changed ? changed->file : nullptr;
+    const bool joins = open && record.previous().length != 0;
+    if (joins && kind == file_kind::indexed) open->files[record.handle()] = changed ? changed->file : nullptr;
+    const bool is_of_record =
+        record.type() != tr_rec_type::add_index && record.type() != tr_rec_type::drop_index;
+    if (changed && kind == file_kind::indexed && is_of_record)
+        joins ? holders.note_change({changed->file, record.number()}, open->first)
+              : holders.note_lone_change({changed->file, record.number()});
     if (redo) redo_change(record, changed);
 }
 
@@ -75,10 +86,12 @@ void log_follower::follow_name(const log_record& record, file_kind kind, bool bu
 
 void log_follower::follow_roll_back(const log_record& record, session& writer) {
     const std::optional<transaction> undone = writer.take_rolled_back(record);
+    const record_ids taken_over = undone ? holders.taken_over(undone->first) : record_ids();
+    if (undone) holders.note_end(undone->first, false);
     if (!undone || !redo || undone->last.length == 0) return;
     ++totals.tried[op_roll_back];
     if (get(record.head(), tr_rec_head::by_recovery))
-        undo_by_images(log, *undone);
+        undo_by_images(log, *undone, taken_over);
     else
         undo_as_writer(log, *undone);
 }
@@ -98,6 +111,7 @@ void log_follower::follow_renumbering(const log_record& record, session& writer)
 // Handles stay: the programs that have them may still be running.
 void log_follower::forget_transactions() {
     for (auto& [id, writer] : sessions) writer.open.clear();
+    holders.forget();
 }
 
 void log_follower::restart() {

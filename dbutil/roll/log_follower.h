@@ -3,6 +3,7 @@
 #pragma once
 
 #include "dbutil/roll/log_records.h"
+#include "dbutil/roll/record_holders.h"
 #include "dbutil/roll/sessions.h"
 
 class log_follower {
@@ -17,9 +18,11 @@ class log_follower {
     long records = 0;    // followed so far
     bool ended = false;  // the last of them was an EN
     session_list sessions;
+    record_holders holders;
 
   private:
     void follow(const log_record& record, session& writer);
+    void follow_commit(session& writer);
     void follow_change(const log_record& record, session& writer, file_kind kind);
     void follow_name(const log_record& record, file_kind kind, bool builds);
     void follow_roll_back(const log_record& record, session& writer);

@@ -195,7 +195,7 @@ class log_run {
     bool roll_back(const transaction& open) {
         if ((!open.orphan && !follower.redo) || waits_for_operator(open)) return false;
         if (options.verbose) tell("rolling back transaction");
-        const undo_result result = undo_by_images(log, open);
+        const undo_result result = undo_by_images(log, open, follower.holders.taken_over(open.first));
         for (const tr_moved_record& moved : result.moved)
             tr_take_recno(*open.files.at(moved.handle), moved.logged);
         if (!open.is_empty() && (result.complete || follower.redo)) ++totals.tried[op_roll_back];

@@ -91,7 +91,8 @@ struct touched_record {
 
 class image_undo {
   public:
-    image_undo(shared_log& from, const transaction& open) : log(from) {
+    image_undo(shared_log& from, const transaction& open, const record_ids& not_ours)
+        : log(from), taken_over(not_ours) {
         check_chain(log, open);
         walk_back(log, open, [this](const log_record& change, roll_file* file) { collect(change, file); });
     }
@@ -132,7 +133,8 @@ class image_undo {
         const log_record change = read_record(log, place, change_room);
         const const_bytes found = read_record(log, record.oldest, oldest_room).before();
         if ((record.settled = std::ranges::equal(now, found))) return;
-        record.on_its_way |= std::ranges::equal(now, change.after());
+        const bool is_anothers = !now.empty() && taken_over.contains({record.file, record.logged});
+        record.on_its_way |= !is_anothers && std::ranges::equal(now, change.after());
         if (record.on_its_way) {
             record.error = set_state(record, change.before());
             record.settled = record.error == 0 && std::ranges::equal(change.before(), found);
@@ -206,6 +208,7 @@ class image_undo {
     }
 
     shared_log& log;
+    const record_ids& taken_over;
     std::map<std::pair<roll_file*, std::int32_t>, touched_record> records;
     std::vector<std::pair<log_place, touched_record*>> steps;  // newest first
     record_bytes now, change_room, oldest_room;
@@ -214,6 +217,6 @@ class image_undo {
 
 }  // namespace
 
-undo_result undo_by_images(shared_log& log, const transaction& open) {
-    return image_undo(log, open).run();
+undo_result undo_by_images(shared_log& log, const transaction& open, const record_ids& taken_over) {
+    return image_undo(log, open, taken_over).run();
 }

@@ -7,7 +7,9 @@
 // 1. A record that stands as the transaction found it is left.
 // 2. One that stands in a state which the transaction gave it is led back from there, step by step. Every
 //    state on that way is one that the transaction gave it, and unique keys come free in the right order.
-// 3. One that stands otherwise was changed by somebody else. It is left, and that is a failed operation.
+// 3. One that stands otherwise was changed by somebody else, and so was one that others have taken over. It
+// is
+//    left, and that is a failed operation.
 // 4. But a deleted record whose number has been taken returns under another, unless it is there already.
 //
 // All calls throw `log_damage` before they change anything when the chain of records is broken.
@@ -17,6 +19,7 @@
 #include <set>
 #include <vector>
 
+#include "dbutil/roll/record_holders.h"
 #include "dbutil/roll/sessions.h"
 
 struct undo_result {
@@ -25,7 +28,7 @@ struct undo_result {
     std::vector<tr_moved_record> moved;
 };
 
-undo_result undo_by_images(shared_log& log, const transaction& open);
+undo_result undo_by_images(shared_log& log, const transaction& open, const record_ids& taken_over);
 
 // For an RW of the writer's own, which has reversed every change without looking.
 void undo_as_writer(shared_log& log, const transaction& open);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <set>
 #include <tuple>
 #include <vector>
@@ -12,12 +13,14 @@
 
 class waiting_changes {
   public:
-    bool have_built_on(shared_log& log, const transaction& older) const;
+    bool have_built_on(shared_log& log, const transaction& older);
     void add(shared_log& log, const transaction& waits);
 
   private:
     using value = std::tuple<roll_file*, int, std::vector<std::uint8_t>>;  // of a key, from 1; 0: the number
-    static std::set<value> values_of(shared_log& log, const transaction& open);
+    std::set<value> values_of(shared_log& log, const transaction& open);
+    roll_file* known_as(roll_file* file);
 
     std::set<value> values;
+    std::map<roll_file*, roll_file*> first_names;  // a log may have a file by several
 };

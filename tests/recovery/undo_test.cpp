@@ -99,6 +99,10 @@ const undo_case undo_cases[] = {
      {{1, "a1"}, {2, "b2"}}, {{1, "b1"}, {2, "a2"}}, {{1, "a1"}, {2, "b2"}}, "RW EN "},
     {"another has changed it since", "1FO 1BW 1UP1:a1:a2 1UP2:b1:b2 2FO 2UR1:a9",
      {{1, "a1"}, {2, "b1"}}, {{1, "a9"}, {2, "b2"}}, {{1, "a9"}, {2, "b1"}}, "RW EN ", 1},
+    {"another has done the same since", "1FO 1BW 1UP1:a1:a2 1IN2:b1 2FO 2BW 2UP1:a2:a3 2UP1:a3:a2 2CW 2UR2:b1",
+     {{1, "a1"}}, {{1, "a2"}, {2, "b1"}}, {{1, "a2"}, {2, "b1"}}, "RW EN ", 1},
+    {"another has rolled that back", "1FO 1BW 1UP1:a1:a2 2FO 2BW 2UP1:a2:a3 2RW",
+     {{1, "a1"}}, {{1, "a2"}}, {{1, "a1"}}, "RW EN "},
     {"the number was taken", "1FO 1BW 1DE1:a1 2FO 2IN1:x1",
      {{1, "a1"}}, {{1, "x1"}}, {{1, "x1"}, {2, "a1"}}, "RW MR MR EN "},
     {"it has returned under another already", "1FO 1BW 1DE1:a1 2FO 2IN1:x1",
@@ -156,6 +160,8 @@ TEST_F(told_log, what_waits_for_an_operator_keeps_only_what_it_was_built_on) {
          {{1, "c1"}, {2, "a2"}}, {{1, "c1"}, {2, "a2"}}, "", {{1, "a1"}}},
         {"a number that came free", "1FO 1BW 1DE1:a1 2FO 2FO+ 2BW 2IN1:x1 2IN+1:p1",
          {{1, "x1"}}, {{1, "x1"}}, "", {{1, "a1"}}},
+        {"the same record by another name", "1FO 1BW 1UP1:a1:a2 2FOhere/ifile 2FO+ 2BW 2UP1:a2:a3 2IN+1:p1",
+         {{1, "a3"}}, {{1, "a3"}}, "", {{1, "a1"}}},
         {"one between them",
          "1FO 1BW 1UP1:a1:a2 3FO 3BW 3UP1:a2:a3 3UP2:b1:b2 2FO 2FO+ 2BW 2UP2:b2:b3 2IN+1:p1",
          {{1, "a3"}, {2, "b3"}}, {{1, "a3"}, {2, "b3"}}, "", {{1, "a1"}, {2, "b1"}}},
@@ -165,6 +171,7 @@ TEST_F(told_log, what_waits_for_an_operator_keeps_only_what_it_was_built_on) {
          {{1, "x1"}, {2, "b1"}, {3, "c1"}, {4, "a1"}}},
         // clang-format on
     };
+    fs::create_symlink(".", "here");
     for (const auto& one : cases) {
         SCOPED_TRACE(one.name);
         make_file("ifile", one.crashed);
