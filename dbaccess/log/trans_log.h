@@ -25,7 +25,7 @@ struct tr_rec_head {
     static constexpr be16_at pid{4};
     static constexpr be16_at uid{6};
     static constexpr be32_at time{8};
-    static constexpr byte_at by_recovery{12};  // 1 in an RW that is not the writer's own
+    static constexpr byte_at by_recovery{12};  // 1 in an RW or CP that is not the writer's own
     static constexpr be16_at pid_high{13};
     static constexpr byte_at previous_high{
         15};  // offset of the transaction's record before this one, 40 bits
@@ -104,8 +104,10 @@ enum class tr_rec_type : std::uint16_t {
     update_alone = tr_letters('U', 'R'),  // outside
     update_text = tr_letters('T', 'U'),
     map_number = tr_letters('M', 'R'),
-    filler = tr_letters('C', 'P'),  // says nothing: it covers a record that was torn
-    end = tr_letters('E', 'N'),     // appended by the roll-back utility; the ones below are never written
+    // Says nothing: it covers a record that was torn. One by recovery tells that this may bring records of
+    // the transaction that begins at `previous` back under other numbers.
+    filler = tr_letters('C', 'P'),
+    end = tr_letters('E', 'N'),  // appended by the roll-back utility; the ones below are never written
     other_gi = tr_letters('G', 'I'),
     other_re = tr_letters('R', 'E'),
     other_rf = tr_letters('R', 'F'),

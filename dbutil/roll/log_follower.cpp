@@ -55,6 +55,7 @@ void log_follower::follow(const log_record& record, session& writer) {
         case insert_text:
         case update_text: return follow_change(record, writer, file_kind::plain);
         case map_number: return follow_renumbering(record, writer);
+        case filler: return follow_filler(record, writer);
         default: return;
     }
 }
@@ -106,6 +107,11 @@ void log_follower::follow_renumbering(const log_record& record, session& writer)
         redo_renumbering(record, *file);
     else
         count_failure(unknown_file(), op_update);
+}
+
+void log_follower::follow_filler(const log_record& record, session& writer) {
+    if (get(record.head(), tr_rec_head::by_recovery))
+        for (transaction& open : writer.open) open.has_copies |= open.first == record.previous().offset;
 }
 
 // Handles stay: the programs that have them may still be running.

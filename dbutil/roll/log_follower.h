@@ -27,6 +27,7 @@ class log_follower {
     void follow_name(const log_record& record, file_kind kind, bool builds);
     void follow_roll_back(const log_record& record, session& writer);
     void follow_renumbering(const log_record& record, session& writer);
+    void follow_filler(const log_record& record, session& writer);
     void forget_transactions();
 
     shared_log& log;

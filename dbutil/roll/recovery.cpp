@@ -195,7 +195,14 @@ class log_run {
     bool roll_back(const transaction& open) {
         if ((!open.orphan && !follower.redo) || waits_for_operator(open)) return false;
         if (options.verbose) tell("rolling back transaction");
-        const undo_result result = undo_by_images(log, open, follower.holders.taken_over(open.first));
+        const undo_result result = undo_by_images(log, open, follower.holders.taken_over(open.first), [&] {
+            tr_records mark;
+            std::uint8_t* head = mark.add(tr_rec_type::filler, tr_rec_head::size);
+            tr_put_writer(head, open.pid, open.uid);
+            tr_put_offset(head, open.first);
+            put(head, tr_rec_head::by_recovery, 1);
+            return append(mark);
+        });
         for (const tr_moved_record& moved : result.moved)
             tr_take_recno(*open.files.at(moved.handle), moved.logged);
         if (!open.is_empty() && (result.complete || follower.redo)) ++totals.tried[op_roll_back];

@@ -22,6 +22,7 @@ struct transaction {
     log_place last;                   // its newest record, where the way back starts
     bool superseded = false;          // by a later one of its process id
     bool orphan = false;              // its writer will never end it
+    bool has_copies = false;          // of its deleted records, perhaps: a recovery was at work
     std::map<int, roll_file*> files;  // by handle; null for one that was unknown
 
     bool is_empty() const { return last.offset == first; }

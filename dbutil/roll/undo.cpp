@@ -1,6 +1,7 @@
 #include "dbutil/roll/undo.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "dbaccess/dbaccess.h"
 #include "dbutil/roll/operations.h"
@@ -91,8 +92,9 @@ struct touched_record {
 
 class image_undo {
   public:
-    image_undo(shared_log& from, const transaction& open, const record_ids& not_ours)
-        : log(from), taken_over(not_ours) {
+    image_undo(shared_log& from, const transaction& open, const record_ids& not_ours,
+               const std::function<bool()>& teller)
+        : log(from), taken_over(not_ours), tell_of_copies(teller), has_copies(open.has_copies) {
         check_chain(log, open);
         walk_back(log, open, [this](const log_record& change, roll_file* file) { collect(change, file); });
     }
@@ -159,14 +161,23 @@ class image_undo {
 
     // A roll-forward has just made the transaction's changes itself: nobody has been here before it.
     int return_elsewhere(touched_record& record, const_bytes image) {
-        if (const auto number = options.mode == roll_mode::back ? find_copy(*record.file, image) : 0) {
-            record.here = number;
-            record.returned = true;
-            return 0;
+        if (options.mode == roll_mode::back) {
+            const bool may_be_equal = has_equal_keys(*record.file);
+            if (const auto number = !may_be_equal || has_copies ? find_copy(*record.file, image) : 0) {
+                record.here = number;
+                record.returned = true;
+                return 0;
+            }
+            if (may_be_equal && !copies_are_told && !(copies_are_told = tell_of_copies())) return ENOSPC;
         }
         now.clear();
         record.here = std::max(record.here, record.file->unkept_number);
         return set_state(record, image);
+    }
+
+    static bool has_equal_keys(const roll_file& file) {
+        is_key_desc key{};
+        return isindexinfo(file.descriptor, &key, 1) != 0 || (key.flags & ISDUPS);
     }
 
     // The number of an equal record that stands for no other one of the transaction, or 0.
@@ -209,6 +220,9 @@ class image_undo {
 
     shared_log& log;
     const record_ids& taken_over;
+    const std::function<bool()>& tell_of_copies;
+    const bool has_copies;  // as the log had it
+    bool copies_are_told = has_copies;
     std::map<std::pair<roll_file*, std::int32_t>, touched_record> records;
     std::vector<std::pair<log_place, touched_record*>> steps;  // newest first
     record_bytes now, change_room, oldest_room;
@@ -217,6 +231,7 @@ class image_undo {
 
 }  // namespace
 
-undo_result undo_by_images(shared_log& log, const transaction& open, const record_ids& taken_over) {
-    return image_undo(log, open, taken_over).run();
+undo_result undo_by_images(shared_log& log, const transaction& open, const record_ids& taken_over,
+                           const std::function<bool()>& tell_of_copies) {
+    return image_undo(log, open, taken_over, tell_of_copies).run();
 }

@@ -18,8 +18,10 @@ struct told_log : firm {
         set_locked(true);
     }
 
-    static void make_file(const std::string& name, const records& content) {
-        ASSERT_EQ(iscreate(name, 2, {&first_letter, 1}, {.replaces = true}), 0);
+    static void make_file(const std::string& name, const records& content, std::int16_t key_flags = 0) {
+        is_key_desc key = first_letter;
+        key.flags = key_flags;
+        ASSERT_EQ(iscreate(name, 2, {&key, 1}, {.replaces = true}), 0);
         const int handle = isopen(name, ISINOUT + ISEXCLLOCK);
         const int last = content.empty() ? 0 : content.rbegin()->first;
         for (int number = 1; number <= last; ++number) iswrcurr(handle, text_format("%d.", number).c_str());
@@ -209,6 +211,24 @@ TEST_F(told_log, a_file_that_must_wait_does_so_in_each_log_of_a_run) {
     EXPECT_EQ(run("zorroll -c"), 1);
     EXPECT_HOLDS(output, "logs/log2'");
     EXPECT_EQ(found(), (records{{1, "a2"}})) << output;
+}
+
+// A recovery that was killed may have brought the record back already. Only the log tells.
+TEST_F(told_log, a_deleted_record_returns_also_beside_one_that_is_equal) {
+    const std::string deleted = "1FO 1BW 1DE1:a1 2FO 2IN1:x1";
+    make_file("ifile", {{1, "x1"}, {2, "a1"}}, ISDUPS);
+    write_log(deleted);
+    EXPECT_EQ(run("zorroll -c"), 0) << output;
+    EXPECT_EQ(found(), (records{{1, "x1"}, {2, "a1"}, {3, "a1"}}));
+    const std::string whole = file_text(log);
+    EXPECT_EQ(record_types(log), "FO BW DE FO IN CP RW MR MR EN ");
+
+    put_log(whole.substr(0, whole.find("RW") - 2));
+    EXPECT_EQ(run("zorroll -c"), 0) << output;
+    EXPECT_EQ(found().size(), 3u);
+    make_file("ifile", {{1, "a1"}, {2, "a1"}}, ISDUPS);
+    EXPECT_EQ(run("zorroll -F"), 0) << output;
+    EXPECT_EQ(found(), (records{{1, "x1"}, {2, "a1"}, {3, "a1"}}));
 }
 
 TEST_F(told_log, a_record_is_followed_where_its_number_is_taken_and_failures_are_reported) {
