@@ -219,6 +219,11 @@ std::int32_t tr_get_recno(const roll_file& file, std::int32_t logged) {
     return pair == file.numbers.end() ? logged : pair->second;
 }
 
+std::int32_t tr_logged_recno(const roll_file& file, std::int32_t here) {
+    const auto pair = std::ranges::find(file.numbers, here, [](const auto& one) { return one.second; });
+    return pair == file.numbers.end() ? here : pair->first;
+}
+
 std::int32_t tr_take_recno(roll_file& file, std::int32_t logged) {
     const std::int32_t here = tr_get_recno(file, logged);
     file.numbers.erase(logged);

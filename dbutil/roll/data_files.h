@@ -72,6 +72,7 @@ int isam_delete(roll_file& file, std::int32_t number);
 int isam_read(roll_file& file, std::int32_t number, std::vector<std::uint8_t>& record);  // empty: none there
 
 std::int32_t tr_get_recno(const roll_file& file, std::int32_t logged);
+std::int32_t tr_logged_recno(const roll_file& file, std::int32_t here);
 std::int32_t tr_take_recno(roll_file& file, std::int32_t logged);  // and forgets the pair
 void tr_map_recno(roll_file& file, std::int32_t logged, std::int32_t here);
 void tr_map_returned(roll_file& file, std::int32_t logged, std::int32_t here);  // by an undo

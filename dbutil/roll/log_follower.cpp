@@ -71,12 +71,12 @@ void log_follower::follow_change(const log_record& record, session& writer, file
     transaction* open = writer.current();
     const bool joins = open && record.previous().length != 0;
     if (joins && kind == file_kind::indexed) open->files[record.handle()] = changed ? changed->file : nullptr;
+    if (redo) redo_change(record, changed, holders);
     const bool is_of_record =
         record.type() != tr_rec_type::add_index && record.type() != tr_rec_type::drop_index;
     if (changed && kind == file_kind::indexed && is_of_record)
         joins ? holders.note_change({changed->file, record.number()}, open->first)
               : holders.note_lone_change({changed->file, record.number()});
-    if (redo) redo_change(record, changed);
 }
 
 void log_follower::follow_name(const log_record& record, file_kind kind, bool builds) {

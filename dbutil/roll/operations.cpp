@@ -30,6 +30,40 @@ static int redo_insert(const log_record& record, roll_file& file) {
     return error;
 }
 
+static int redo_once(const log_record& record, roll_file& file) {
+    switch (record.type()) {
+        case tr_rec_type::insert: return redo_insert(record, file);
+        case tr_rec_type::remove: return isam_delete(file, tr_take_recno(file, record.number()));
+        default: return isam_update(file, tr_get_recno(file, record.number()), record.after());
+    }
+}
+
+// Removes what dead transactions have with the record's value of a unique key; false when there is nothing.
+static bool clear_way(const log_record& record, roll_file& file, const record_holders& holders) {
+    is_key_desc key{};
+    std::vector<std::uint8_t> other(file.record_length);
+    bool cleared = false;
+    for (int number = 1; isindexinfo(file.descriptor, &key, number) == 0; ++number)
+        cleared |= !(key.flags & ISDUPS) &&
+                   isstart(file.descriptor, &key, 0, record.after().data(), ISEQUAL) == 0 &&
+                   isread(file.descriptor, other.data(), ISNEXT) == 0 &&
+                   holders.is_held({&file, tr_logged_recno(file, isrecnum)}) &&
+                   isrecnum != tr_get_recno(file, record.number()) && isam_delete(file, isrecnum) == 0;
+    return cleared;
+}
+
+// What the log tells was possible. So where a transaction that never ended is in the way, its writer had
+// taken that change back, and died before he could tell the log.
+static int redo_record(const log_record& record, roll_file& file, const record_holders& holders) {
+    const bool is_held = holders.is_held({&file, record.number()});
+    if (is_held && record.type() == tr_rec_type::insert)
+        isam_delete(file, tr_take_recno(file, record.number()));
+    const int error = redo_once(record, file);
+    if (error == ISERR_DUPLICATE && clear_way(record, file, holders)) return redo_once(record, file);
+    if (error != ISERR_NOT_FOUND || !is_held) return error;
+    return record.type() == tr_rec_type::remove ? 0 : redo_insert(record, file);
+}
+
 static int write_bytes(const log_record& record, const session_file& open) {
     const bool is_line = open.lines && record.type() == tr_rec_type::insert_text;
     std::string data(record.after().begin(), record.after().end());
@@ -38,16 +72,6 @@ static int write_bytes(const log_record& record, const session_file& open) {
     const off_t place = is_line ? lseek(file, 0, SEEK_END)
                                 : lseek(file, get(record.head(), tr_image_record::number), SEEK_SET);
     return place >= 0 && write_all(file, data) ? 0 : errno;
-}
-
-static int change_record(const log_record& record, const session_file& open) {
-    roll_file& file = *open.file;
-    if (file.kind == file_kind::plain) return write_bytes(record, open);
-    switch (record.type()) {
-        case tr_rec_type::insert: return redo_insert(record, file);
-        case tr_rec_type::remove: return isam_delete(file, tr_take_recno(file, record.number()));
-        default: return isam_update(file, tr_get_recno(file, record.number()), record.after());
-    }
 }
 
 static void rf_index(const log_record& record, roll_file& file) {
@@ -63,14 +87,15 @@ static void rf_index(const log_record& record, roll_file& file) {
         run_log("*** Error deleting index from '%s' (err=%d)\n", file.path.c_str(), error);
 }
 
-void redo_change(const log_record& record, const session_file* open) {
+void redo_change(const log_record& record, const session_file* open, const record_holders& holders) {
     if (open && open->file->state == file_state::ignored) return;
     roll_file& file = open ? *open->file : unknown_file();
     const roll_operation operation = operation_of(record.type());
     if (operation != op_create) count_attempt(file, operation);
     if (!open_data_file(file)) return count_failure(file, operation);
     if (operation == op_create) return rf_index(record, file);
-    if (const int error = change_record(record, *open))
+    if (const int error =
+            file.kind == file_kind::plain ? write_bytes(record, *open) : redo_record(record, file, holders))
         report_failure(file, operation, record.number(), error, record.after());
 }
 

@@ -23,6 +23,7 @@ class record_holders {
     void note_end(std::uint64_t transaction, bool committed);
     void forget();
 
+    bool is_held(const record_id& record) const { return newest.contains(record); }
     // Those of its records that others have changed after it, for good.
     const record_ids& taken_over(std::uint64_t transaction) const;
 

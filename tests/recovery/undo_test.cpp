@@ -111,6 +111,8 @@ const undo_case undo_cases[] = {
      {{1, "a1"}}, {{1, "x1"}, {2, "a1"}}, {{1, "x1"}, {2, "a1"}}, "RW MR MR EN "},
     {"one dead program built on another", "1FO 2FO 2BW 1BW 1UP1:a1:a2 2UP1:a2:a3",
      {{1, "a1"}}, {{1, "a3"}}, {{1, "a1"}}, "RW RW EN "},
+    {"its writer died while he took it back", "1FO 1BW 1IN1:a1 1DE2:b1 1IN3:c1 2FO 2IN1:a2 2UR2:b2 2IN4:c2",
+     {{2, "b1"}}, {{1, "a2"}, {2, "b2"}, {4, "c2"}}, {{1, "a2"}, {2, "b2"}, {4, "c2"}}, "RW EN ", 1},
     {"what precedes a close stays", "1FO 1BW 1IN1:a1 1FC 1FO 1IN2:b1",
      {}, {{1, "a1"}, {2, "b1"}}, {{1, "a1"}}, "RW EN "},
     {"the process id came round", "1FO 1BW 1IN1:a1 1FOiother 1BW 1IN1:b1 1CW",
