@@ -469,6 +469,7 @@ TEST_F(indexed_file, can_be_changed_whatever_a_reader_keeps_locked) {
         neighbour newcomer(lock_5);
         EXPECT_EQ(*newcomer.answer.data, ISERR_LOCKED) << "who sees those that came in otherwise";
         newcomer.end();
+        ASSERT_EQ(fcntl(index.get(), F_OFD_SETLK, &all), 0);
         isclose(handle);
         EXPECT_EQ(faults_of(path), "");
         EXPECT_FALSE(std::filesystem::exists(path + ".lok.gate"));
@@ -478,6 +479,32 @@ TEST_F(indexed_file, can_be_changed_whatever_a_reader_keeps_locked) {
     std::ofstream(path + ".lok.gate");  // of a killed process
     EXPECT_EQ(isrename(path, path + "2"), 0);
     EXPECT_FALSE(std::filesystem::exists(path + ".lok.gate"));
+}
+
+TEST_F(indexed_file, needs_no_old_control_file_to_be_changed_beside_a_reader_who_keeps_it_locked) {
+    control_patience = 60;
+    const scoped_value<int> patience(gate_patience, 5);
+    for (const bool is_just_made : {false, true}) {
+        SCOPED_TRACE(is_just_made);
+        isclose(handle);
+        const auto lose_control = [&] { std::filesystem::remove(path + ".lok"); };
+        lose_control();
+        if (is_just_made) std::ofstream(path + ".lok");
+        const file_descriptor control(path + ".lok", O_RDONLY), index(path + ".idx", O_RDONLY);
+        struct flock all = {};
+        all.l_type = F_RDLCK;
+        fcntl(control.get(), F_OFD_SETLK, &all);
+        ASSERT_EQ(fcntl(index.get(), F_OFD_SETLK, &all), 0);
+
+        handle = isopen(path, ISINOUT + ISMANULOCK);
+        ASSERT_GE(handle, 0) << iserrno;
+        EXPECT_EQ(iswrcurr(handle, make_record(40 + is_just_made).data()), 0) << iserrno;
+        lose_control();  // it looks like a leftover
+        EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, ISERR_LOCKED);
+        isclose(handle);
+        EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, 0);
+        EXPECT_EQ(faults_of(path), "");
+    }
 }
 
 TEST_F(indexed_file, is_changed_by_nobody_while_somebody_checks_it) {

@@ -72,11 +72,6 @@ bool keep_unchanged(const mapped_file& index) {
            others.l_type == F_UNLCK;
 }
 
-void show_use(const mapped_file& index, std::uint32_t row) {
-    struct flock range = byte_range(control_byte::rows, byte_mode::alone, row);
-    fcntl(index.descriptor, F_OFD_SETLK, &range);
-}
-
 bool is_used_for_changes(const mapped_file& index) {
     for (int turn = 0; turn < index_patience; turn++) {  // a killed process may lose its others first
         if (!is_kept_alone_from(control_byte::writers, index)) return false;
@@ -157,16 +152,6 @@ bool control_is_of_another_machine(const shared_control& control) {
     const char* boot = control.block->boot;
     return boot[0] != 0 && this_boot()[0] != 0 &&
            std::memcmp(boot, this_boot().data(), this_boot().size()) != 0;
-}
-
-bool control_has_guarded(const shared_control& control, const mapped_file& index) {
-    char mark[sizeof control_mark];
-    std::uint64_t guarded = 0;
-    const int file = control.file.descriptor;
-    return pread(file, mark, sizeof mark, 0) == sizeof mark &&
-           std::memcmp(mark, control_mark, sizeof mark) == 0 &&
-           pread(file, &guarded, sizeof guarded, offsetof(control_block, guarded)) == sizeof guarded &&
-           guarded == index.inode;
 }
 
 std::vector<std::int32_t> control_processes(const shared_control& control) {

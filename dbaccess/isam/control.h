@@ -166,9 +166,6 @@ bool lock_index(const mapped_file& index, byte_mode mode, int patience = index_p
 // The same for who can't write the control file, or has none: keeps out whoever would change the files. False
 // when somebody may be at it.
 bool keep_unchanged(const mapped_file& index);
-// Who may only read the index file can keep the byte `writers` shared, too. So whoever may change the files
-// also locks there the byte of his row, for himself alone, which others can't.
-void show_use(const mapped_file& index, std::uint32_t row);
 bool is_used_for_changes(const mapped_file& index);  // by another process, with whichever control file
 // The process whose lock keeps this one from coming to the file, where the system tells; else 0.
 std::int32_t process_in_the_way(const mapped_file& file);
@@ -183,8 +180,11 @@ extern int gate_patience;  // milliseconds for readers to leave `setup`, which t
 bool wait_for_setup_or_gate(shared_control& control, mapped_file& guarded, int patience, bool for_changes);
 // Under it: comes in beside other writers, or as the first. False when somebody has the files for himself.
 bool join_writers(shared_control& control, bool exclusive, bool& first);
-// Is the first one also the first with another control file, which was perhaps deleted? See rule 6. Where
-// readers keep the guarded file locked, a control file that has guarded it before can vouch for that.
+// Who may only read the guarded file can keep the byte `writers` shared, too. So whoever may change it also
+// locks there the byte of his row, for himself alone, which others can't; or in the gate, where readers keep
+// that byte as well.
+void show_use(shared_control& control, mapped_file& guarded);
+// Is the first one also the first with another control file, which was perhaps deleted? See rule 6.
 bool is_first_at(const shared_control& control, const mapped_file& guarded, int patience = index_patience);
 void leave_setup(shared_control& control);
 bool others_change_files(const shared_control& control);  // asked under `setup`
@@ -199,6 +199,7 @@ void remove_gate(const std::string& control_name);  // by who has the files to h
 // Opens the control file of the file `guarded`, or makes it. Whoever may use that file may use this one.
 int control_open(shared_control& control, const std::string& name, mapped_file& guarded);
 int control_open_gate(shared_control& control, mapped_file& guarded);
+bool clear_wrong_gate(const std::string& name);  // which shuts out somebody who may change the guarded file
 // Whoever may rename files in the folder can give a control file's name to another user's private one, or to
 // one of his own, to read there what is changed in `guarded`. So what isn't known as one, or belongs to
 // somebody who may not change that file, loses the name, unread and unwritten, and the caller begins anew;
@@ -222,8 +223,7 @@ int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32
 int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);
 bool control_is_of_another_machine(const shared_control& control);  // once it is known to be in use
-bool control_has_guarded(const shared_control& control, const mapped_file& index);  // asks the file itself
-std::vector<std::int32_t> control_processes(const shared_control& control);         // of this boot; as above
+std::vector<std::int32_t> control_processes(const shared_control& control);  // of this boot, from the file
 void control_show_progress(shared_control& control);  // to those who wait for `setup`
 
 bool control_claim_row(shared_control& control, mapped_file* guarded = nullptr);  // with it, by rule 11

@@ -45,6 +45,20 @@ bool wait_for_setup_or_gate(shared_control& control, mapped_file& guarded, int p
     return for_changes && readers_stay(control, 1) && wait_for_gate(control, guarded);
 }
 
+// Asks the gate, which this process may have open: its own locks count only for others. Who can't see it must
+// take it that somebody is there.
+template <class question>
+static bool ask_gate(const shared_control& control, bool without, question is_there) {
+    if (control.gate.descriptor >= 0) return is_there(control.gate);
+    mapped_file gate;
+    const std::string name = control.file.path + gate_ending;
+    int error = storage_open(gate, name, O_RDONLY | O_NOFOLLOW);
+    if (error != 0 && error != ENOENT && clear_wrong_gate(name)) error = ENOENT;
+    const bool answer = error == 0 ? is_there(gate) : error != ENOENT || without;
+    storage_close(gate);
+    return answer;
+}
+
 bool join_writers(shared_control& control, bool exclusive, bool& first) {
     first = lock_byte(control, control_byte::writers, byte_mode::alone);
     if (first) {
@@ -59,9 +73,8 @@ bool join_writers(shared_control& control, bool exclusive, bool& first) {
 
 bool is_first_at(const shared_control& control, const mapped_file& guarded, int patience) {
     return lock_index(guarded, byte_mode::alone, patience) ||
-           (control_has_guarded(control, guarded) &&
-            !byte_is_taken(guarded, control_byte::setup, 0, byte_mode::shared) &&
-            !is_used_for_changes(guarded));
+           (!byte_is_taken(guarded, control_byte::setup, 0, byte_mode::shared) &&
+            !is_used_for_changes(guarded) && !ask_gate(control, false, is_kept_alone));
 }
 
 static bool is_in_gate(const shared_control& control) {
@@ -73,18 +86,6 @@ void leave_setup(shared_control& control) {
     if (control.gate.descriptor >= 0) lock_byte(control.gate, control_byte::setup, byte_mode::free);
     if (!is_in_gate(control)) storage_close(control.gate);
     lock_byte(control, control_byte::setup, byte_mode::free);
-}
-
-// Asks the gate, which this process may have open: its own locks count only for others. Who can't see it must
-// take it that somebody is there.
-template <class question>
-static bool ask_gate(const shared_control& control, bool without, question is_there) {
-    if (control.gate.descriptor >= 0) return is_there(control.gate);
-    mapped_file gate;
-    const int error = storage_open(gate, control.file.path + gate_ending, O_RDONLY | O_NOFOLLOW);
-    const bool answer = error == 0 ? is_there(gate) : error != ENOENT || without;
-    storage_close(gate);
-    return answer;
 }
 
 bool others_change_files(const shared_control& control) {
@@ -99,6 +100,14 @@ bool claim_row_in_gate(shared_control& control, mapped_file& guarded, std::uint3
         lock_byte(control.gate, control_byte::rows, byte_mode::free, row);
     }
     return false;
+}
+
+void show_use(shared_control& control, mapped_file& guarded) {
+    const std::uint32_t row = control_row(control);
+    if (lock_byte(guarded, control_byte::rows, byte_mode::alone, row) || row >= named_rows) return;
+    if (control.gate.descriptor < 0 && control_open_gate(control, guarded) != 0) return;
+    if (lock_byte(control.gate, control_byte::rows, byte_mode::alone, row))
+        control.block->processes[row] = -getpid();
 }
 
 bool has_row_in_gate(const shared_control& control, std::uint32_t row) {
@@ -126,5 +135,12 @@ void leave_gate(shared_control& control) {
 
 void remove_gate(const std::string& control_name) {
     const std::string name = control_name + gate_ending;
-    if (access(name.c_str(), F_OK) == 0) unlink_rightly_named(name);
+    if (access(name.c_str(), F_OK) != 0) return;
+    mapped_file gate;
+    const int error = storage_open(gate, name, O_RDONLY | O_NOFOLLOW);
+    if (error != 0)
+        clear_wrong_gate(name);
+    else if (!is_kept_alone(gate))  // by who has come with another control file
+        unlink_rightly_named(name);
+    storage_close(gate);
 }

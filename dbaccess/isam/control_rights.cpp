@@ -11,9 +11,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "dbaccess/isam/control.h"
+#include "lib/file_contents.h"
 #include "lib/rightful_names.h"
 
 static constexpr char access_list[] = "system.posix_acl_access";
@@ -147,14 +150,15 @@ static int make_control(const std::string& name, mapped_file& guarded, audience 
 
 // A control file that shuts out a user of the guarded file, whose rights have changed perhaps, makes way
 // when nobody is using it and no change is seen to wait in it.
-static bool clear_away(const std::string& name, mapped_file& guarded) {
+static bool clear_away(shared_control& control, const std::string& name, mapped_file& guarded) {
     mapped_file old;
     std::uint64_t state = 0;
     bool waits = storage_open(old, name, O_RDONLY | O_NOFOLLOW) == 0 &&
                  pread(old.descriptor, &state, sizeof state, offsetof(control_block, state)) > 0 &&
                  (state & 3) != 0;
     storage_close(old);
-    if (waits || !guarded.writable || !lock_index(guarded, byte_mode::alone)) return false;
+    control.file.path = name;
+    if (waits || !guarded.writable || !is_first_at(control, guarded)) return false;
     bool gone =
         faccessat(AT_FDCWD, name.c_str(), R_OK | W_OK, AT_EACCESS) == 0 || unlink_rightly_named(name) == 0;
     lock_index(guarded, byte_mode::free);
@@ -165,11 +169,20 @@ int control_open(shared_control& control, const std::string& name, mapped_file& 
     int error = 0;
     for (int turn = 0; turn < 100; turn++) {  // others make and remove it too
         error = storage_open(control.file, name, O_RDWR | O_NOFOLLOW);
-        if (error == EACCES && clear_away(name, guarded)) continue;
+        if (error == EACCES && clear_away(control, name, guarded)) continue;
         if (error != ENOENT) return error;
         if (int refused = make_control(name, guarded)) return refused;
     }
     return error;
+}
+
+// Only the system's list of locks tells whether somebody is known by a gate that can't be opened.
+bool clear_wrong_gate(const std::string& name) {
+    struct stat status;
+    if (lstat(name.c_str(), &status) != 0) return errno == ENOENT;
+    const std::optional<std::string> locks = file_contents("/proc/locks");
+    if (!locks || locks->find(':' + std::to_string(status.st_ino) + ' ') != locks->npos) return false;
+    return unlink_rightly_named(name) == 0 || errno == ENOENT;
 }
 
 int control_open_gate(shared_control& control, mapped_file& guarded) {
@@ -184,7 +197,7 @@ int control_open_gate(shared_control& control, mapped_file& guarded) {
         if (is_right) return 0;
         storage_close(control.gate);
         if (error == 0 && unlink_rightly_named(name) != 0 && errno != ENOENT) return errno;
-        if (error != 0 && error != ENOENT) return error;
+        if (error != 0 && error != ENOENT && !clear_wrong_gate(name)) return error;
         if (int refused = make_control(name, guarded, audience::writers)) return refused;
         is_new = true;
     }

@@ -240,7 +240,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
         if (control_is_of_another_machine(control) || !speaks_of(*control.block, file)) return ISERR_LOCKED;
     }
     if (!control_claim_row(control, &file.index)) return ISERR_TOO_MANY_FILES;
-    show_use(file.index, control_row(control));
+    show_use(control, file.index);
     return lock_index(file.index, byte_mode::shared) ? 0 : ISERR_LOCKED;
 }
 

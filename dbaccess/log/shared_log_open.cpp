@@ -149,7 +149,7 @@ int shared_log::join(const std::string& path, const file_writers* namers, bool& 
     if (!lock_byte(control, control_byte::writers, byte_mode::shared) ||
         !lock_index(file, byte_mode::shared) || !control_claim_row(control, &file))
         return EBUSY;
-    show_use(file, control_row(control));
+    show_use(control, file);
     block->writers = std::max(block->writers.load(), control_row(control));
     leave_setup(control);
     return 0;
