@@ -222,9 +222,9 @@ std::size_t control_least_size(const shared_control& control);  // one that is s
 int control_add_blocks(shared_control& control, std::uint32_t count, std::uint32_t& first);
 int control_add_journal_slots(shared_control& control);
 bool control_is_of_this_boot(const shared_control& control);
-bool control_is_of_another_machine(const shared_control& control);  // once it is known to be in use
+bool control_is_of_another_machine(const shared_control& control);           // once it is known to be in use
 std::vector<std::int32_t> control_processes(const shared_control& control);  // of this boot, from the file
-void control_show_progress(shared_control& control);  // to those who wait for `setup`
+void control_show_progress(shared_control& control);                         // to those who wait for `setup`
 
 bool control_claim_row(shared_control& control, mapped_file* guarded = nullptr);  // with it, by rule 11
 std::uint32_t control_row(const shared_control& control);                         // the lowest that was free

@@ -496,6 +496,7 @@ TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
 
 TEST_F(rights, nobody_keeps_a_file_from_its_writers_that_he_may_only_read) {
     site().as("carl", "rm -f notes.* && zorspl -b 0 noted && chmod 644 notes.*");
+    site().as("bob", "umask 077; : > notes.lok.gate");
     terminal ann = site().at_terminal("ann", R"(/usr/bin/python3 -c '
 import fcntl
 files = [open("notes." + part, "rb") for part in ("idx", "dat", "lok")]
