@@ -4,7 +4,6 @@
 #include <cstdio>
 
 #include "display/internal.h"
-#include "lib/site/settings.h"
 #include "lib/terminal_text.h"
 
 static int line_row;    // the screen row that the open line stands for
@@ -26,8 +25,8 @@ void di_batch_text(const di_window* window, double row, double col, std::string_
     line_row = text_row;
     line_open = true;
     for (; line_col < text_col; line_col++) std::fputc(' ', stdout);
-    static const bool may_obey = isatty(STDOUT_FILENO) && _multi_byte_data == 'S';
-    const std::string shown = may_obey ? terminal_text(text) : std::string(text);  // some of it is others'
+    static const bool is_terminal = isatty(STDOUT_FILENO);
+    const std::string shown = is_terminal ? terminal_text(text) : std::string(text);  // some of it is others'
     std::fwrite(shown.data(), 1, shown.size(), stdout);
     line_col += static_cast<int>(text.size());
 }

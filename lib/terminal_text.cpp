@@ -9,6 +9,7 @@
 #include "lib/descriptor.h"
 #include "lib/letter_case.h"
 #include "lib/site/paths.h"
+#include "lib/site/settings.h"
 
 bool terminal_is_utf8() {
     for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
@@ -19,7 +20,9 @@ bool terminal_is_utf8() {
 }
 
 std::string terminal_text(std::string_view text) {
-    const auto is_high_control = [](unsigned char byte) { return byte >= 0x80 && byte < 0xA0; };
+    const auto is_high_control = [](unsigned char byte) {
+        return byte >= 0x80 && byte < 0xA0 && _multi_byte_data != 'D';
+    };
     const bool is_utf8 = terminal_is_utf8();
     std::string shown;
     for (std::size_t at = 0; at < text.size(); ++at) {

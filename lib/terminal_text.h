@@ -7,7 +7,7 @@
 bool terminal_is_utf8();  // by the locale
 
 // With '?' in place of what a terminal takes for control characters, line ends among them. As single bytes
-// these also lie from 0x80 to 0x9F.
+// these also lie from 0x80 to 0x9F, where double-byte letters begin.
 std::string terminal_text(std::string_view text);
 std::string terminal_lines(std::string_view text);  // the same, but lines and pages end
 

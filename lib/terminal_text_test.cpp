@@ -4,14 +4,20 @@
 
 #include <cstdlib>
 
+#include "lib/scoped_value.h"
+#include "lib/site/settings.h"
+
 TEST(terminal_text, has_nothing_that_a_terminal_obeys) {
     const struct {
         const char *locale, *text, *shown;
+        char data = 'S';
     } cases[] = {
         {"C", "a\x1b[2J\r\n\x7f\x9b\x31m\xe9", "a?[2J????1m\xe9"},
+        {"ja_JP.sjis", "\x1b]0;\x93\xfa", "?]0;\x93\xfa", 'D'},
         {"de_DE.UTF-8", "\x1b]0;\xc3\x80\xc3\xa9\xc2\x9b\x31m\xc2\xa0", "?]0;\xc3\x80\xc3\xa9?1m\xc2\xa0"},
     };
-    for (const auto& [locale, text, shown] : cases) {
+    for (const auto& [locale, text, shown, data] : cases) {
+        const scoped_value<char> mode(_multi_byte_data, data);
         setenv("LC_ALL", locale, 1);
         EXPECT_EQ(terminal_text(text), shown);
     }

@@ -570,12 +570,26 @@ TEST_F(rights, what_others_have_written_commands_no_terminal) {
         for file in "$odd.spl" "$odd.idx"; do echo > "$file"; done
         echo "<report><printed>$odd</printed></report>" > page.xml
         printf '<a xmlns="%s">%s</a>' http://www.w3.org/1999/XSL/Transform "$odd" > page.xsl)");
+    site().write_file("../programs/odd.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT odd TYPE ISAM FILE "odd/odd" RECORD words END-RECORD KEY words
+        PROCEDURE main
+          OPEN odd CREATE
+          SET words = ")"
+                                             "\x9B"
+                                             R"(]0;odd"
+          INSERT odd
+          MESSAGE words
+        END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln odd && zordict create own && zordict load own odd.op6
+        echo 'select words from odd' > ~/odd.enq)");
     for (const char* command :
-         {"zorcmp -ln odd/*.spl", "opstat odd/*.spl", "bcheck odd/*.idx", "zorxmlprint odd/page.xml lp"}) {
+         {"zorcmp -ln odd/*.spl", "opstat odd/*.spl", "bcheck odd/*.idx", "zorxmlprint odd/page.xml lp",
+          "LC_ALL=C zorspl -b 0 odd", "LC_ALL=C ZORDICT=../programs/own zorsql -l ~/odd"}) {
         terminal carl = site().at_terminal("carl", command);
         carl.wait_for_end();
         EXPECT_HOLDS(carl.bytes(), "?]0;odd");
-        EXPECT_EQ(carl.bytes().find("\033]"), std::string::npos) << command;
+        EXPECT_EQ(carl.bytes().find_first_of("\033\x9B"), std::string::npos) << command;
     }
 }
 

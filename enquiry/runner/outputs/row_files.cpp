@@ -14,6 +14,7 @@
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
+#include "lib/terminal_text.h"
 #include "lib/text.h"
 #include "lib/values/stored_values.h"
 #include "lib/values/value_format.h"
@@ -145,7 +146,8 @@ class filter_output final : public row_output {
         std::fflush(stdout);
     }
     void write(const std::uint8_t* row) override {
-        if (write_all(STDOUT_FILENO, lines.line_of(row))) return;
+        const std::string_view line = lines.line_of(row), words = line.substr(0, line.size() - 2);
+        if (write_all(STDOUT_FILENO, is_terminal ? terminal_text(words) + "\r\n" : std::string(line))) return;
         std::fprintf(stderr, "%s\n", file_error_text(runner_text::error_writing_to, "stdout").c_str());
         tidy_up(-1);
     }
@@ -153,6 +155,7 @@ class filter_output final : public row_output {
 
   private:
     line_maker lines;
+    const bool is_terminal = isatty(STDOUT_FILENO);
 };
 
 }  // namespace
