@@ -475,6 +475,18 @@ zornotify $called USR2)");
     carl.wait_for_end();
 }
 
+TEST_F(rights, nobody_can_type_at_the_terminal_where_root_has_started_his_service) {
+    site().write_file("../programs/hello.spl", "API hello END-API");
+    site().as("carl", "cd ../programs && zorcmp -ln hello && echo 6901,,ann,,hello > ~/ports");
+    terminal root = site().at_terminal("root", "zorapiports -x ../home/carl/ports");
+    const std::string process = std::to_string(root.process()),
+                      service = "read service < /proc/" + process + "/task/" + process + "/children; ";
+    site().wait_until_true(service + "grep -qx zorapi /proc/$service/comm");
+    EXPECT_EQ(site().run(service + "cut -d ' ' -f 7 /proc/$service/stat"), "0\n");
+    kill(root.process(), SIGTERM);
+    root.wait_for_end();
+}
+
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
     site().write_file("../programs/works.spl", R"(
         FIELD words PIC X(21)
