@@ -9,6 +9,7 @@
 #include "daemons/api/api_daemon.h"
 #include "daemons/api/manager.h"
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "runtime/qob/protocol/api_routines.h"
@@ -77,7 +78,7 @@ bool load_service_table(api_service& service) {
         say("Cannot locate the operations table for '%s'", name.c_str());
         return false;
     }
-    const file_descriptor file(path, O_RDONLY);
+    const file_descriptor file(open_rightly_named(path, O_RDONLY));
     if (!file) say("Can't open the '%s' file (errno=%d)", path.c_str(), errno);
     return file && read_table_header(file.get(), service);
 }

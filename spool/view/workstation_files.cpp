@@ -8,6 +8,7 @@
 #include "display/client/services.h"
 #include "display/display.h"
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/text.h"
 #include "spool/xml/xml_text.h"
 
@@ -78,7 +79,7 @@ bool send_document(const workstation_files& files, int file, std::int64_t length
 }
 
 bool send_stylesheet(const workstation_files& files, const std::string& path, bool again) {
-    const file_descriptor file(path, O_RDONLY);
+    const file_descriptor file(open_rightly_named(path, O_RDONLY));
     if (!file || (again && di_serv_file_trans(files.xsl_transfer, di_ft_again) < 0)) return false;
     return send_chunks(files.xsl_transfer, file.get(), {0, lseek(file.get(), 0, SEEK_END)},
                        again ? pace{1000, 1} : pace{});
@@ -88,7 +89,7 @@ static const char* send_for_printing(workstation_files& files, const std::string
     if (const char* const failure = open_workstation_files(files)) return failure;
     std::string stylesheet = report;
     if (access(change_ext(stylesheet, ".xsl").c_str(), R_OK) != 0) return "Could not open XSL file";
-    const file_descriptor document(report, O_RDONLY);
+    const file_descriptor document(open_rightly_named(report, O_RDONLY));
     if (!document) return "Could not open XML file";
     const bool sent = send_stylesheet(files, stylesheet) &&
                       send_document(files, document.get(), lseek(document.get(), 0, SEEK_END));

@@ -235,7 +235,17 @@ TEST_F(rights, whoever_writes_beside_others_follows_none_of_their_links) {
     EXPECT_HOLDS(site().as("carl", "exec 3<> ~/pipe; zorspl -b 0 writes 2>&1; true"), "13") << "a pipe";
     site().as("ann", "rm lines page && mkfifo -m 666 page");
     EXPECT_HOLDS(site().as("carl", "timeout 60 zorspl -b 0 prints 2>&1; true"), "13");
-    site().as("ann", "rm page");
+    site().as("ann", "mv page page.op6");
+    EXPECT_HOLDS(site().as("carl", "timeout 60 opstat page 2>&1; true"), "13");
+    EXPECT_HOLDS(site().run(R"(cat >> ../lib/zorapi.conf << END
+[Dataset.pipe]
+services=pipe
+[Services.pipe]
+program=$TALVEN/data/page
+END
+        timeout 60 zorapimgr pipe 2>&1; true)"),
+                 "page.op6' file (errno=13)");
+    site().as("ann", "rm page.op6");
 }
 
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
