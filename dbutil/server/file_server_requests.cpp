@@ -289,7 +289,11 @@ void serve_rowid(const server_file& file, const request& from, reply& to) {
         std::copy(rowid.begin(), rowid.end(), isrowid.begin());
     }
     to.result = file.driver(file_call(file, from));
-    if (to.result == 0 && from.op == io_op::get_rowid) net_put(to.payload, isrowid);
+    if (to.result != 0) return;
+    if (from.op == io_op::get_rowid)
+        net_put(to.payload, isrowid);
+    else if (file.driver == io_cisam)
+        net_put(to.payload, const_bytes(record).first(static_cast<std::size_t>(file.length)));
 }
 
 void serve_file(server_file& file, const request& from, reply& to) {

@@ -412,6 +412,7 @@ constexpr std::pair<const char*, const char*> pairs[] = {
     {"G2 m5 x", "Z"},          {"b G2 m5 r", "Z"},           {"b G2 m5 r", "W"},
     {"b G4 m0 r", "V"},        {"b G1 m7 G2 m8 r", "E"},     {"b G1 m7 G2 d r", "N N N N"},
     {"b G4 m0 r", "L P P P"},  {"G1 m6 G4 u", "g4 m1 g1 d"}, {"b G1 G2 u t", "b G2 G1 u t"},
+    {"b V r", "F- n N-"},
 };
 
 struct where_the_file_is : turns, testing::WithParamInterface<bool> {};
