@@ -16,12 +16,19 @@ class row_keeper {
 
     void start();                                                   // for a loop that has sections
     void add(std::vector<std::uint8_t*> places, std::size_t size);  // the loop's own one first
-    // While the loop itself puts a record into the fields.
-    void pause(bool on) { is_paused = on; }
-    void forget() {  // the fields hold a new row
+    // What the loop itself puts into the fields is nothing that they have to give back.
+    template <typename Put>
+    void show(Put put) {
+        is_paused = true;
+        put();
+        is_paused = false;
+    }
+    template <typename Put>
+    void show_row(Put put) {  // that of the sections from now on
+        show(put);
         if (any_read) forget_reads();
     }
-    void put_back() {
+    void put_back() {  // before each section
         if (any_read) take_back_reads();
     }
 

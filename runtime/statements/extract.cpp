@@ -47,12 +47,13 @@ struct extraction {
 
     std::size_t size() const { return static_cast<std::size_t>(object.layout.record_size); }
     void keep_current(std::uint8_t* record) const { std::memcpy(record, object.record(), size()); }
-    void make_current(const std::uint8_t* record) {
-        keeper.pause(true);
+    void put_record(const std::uint8_t* record) {
         if (row_keeper::is_needed()) row_keeper::note_read(object.record(), size(), record);
         std::memcpy(object.record(), record, size());
         copyout(object);
-        keeper.pause(false);
+    }
+    void make_current(const std::uint8_t* record) {
+        keeper.show([&] { put_record(record); });
     }
 };
 
@@ -164,18 +165,13 @@ bool is_changed(const extraction& run, op_link group) {
     return false;
 }
 
-int run_section(extraction& run, op_link statements) {
-    run.keeper.put_back();
-    return proc_group(scr->routine, statements, 0);
-}
-
 // Runs the groups that end or begin between the record processed last and the one read, or all.
 int run_groups(extraction& run, op_link group, bool all) {
     for (; group != 0; group = table_get(group, extract_group_rec::next)) {
         if (!all && !is_changed(run, group)) continue;
         if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
         run.groups_done.push_back(group);
-        const int result = run_section(run, table_get(group, extract_group_rec::statements));
+        const int result = run_section(run.keeper, table_get(group, extract_group_rec::statements));
         if (result != walk_ended) return result;
     }
     return walk_ended;
@@ -221,12 +217,11 @@ int process_record(extraction& run) {
         if (!stand_on_record(run)) return walk_ended;
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
-    run.make_current(run.read);
-    run.keeper.forget();
+    run.keeper.show_row([&] { run.put_record(run.read); });
     const int result = run_groups(run, run.before, first);
     std::memcpy(run.processed, run.read, run.size());
     run.groups_done.clear();
-    return result != walk_ended ? result : run_section(run, run.detail);
+    return result != walk_ended ? result : run_section(run.keeper, run.detail);
 }
 
 int finish_groups(extraction& run) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/dispatch.h"
+#include "runtime/select/row_keeper.h"
 
 enum class loop_step {
     go_on,
@@ -19,6 +20,12 @@ inline loop_step step_after(int result) {
         case op_break: return loop_step::end;
         default: return loop_step::leave;
     }
+}
+
+// Begins with the loop's row in its fields.
+inline int run_section(row_keeper& keeper, op_link statements) {
+    keeper.put_back();
+    return proc_group(scr->routine, statements, 0);
 }
 
 // The loop hands the result up: the loops around it end, too.

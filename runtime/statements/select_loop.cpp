@@ -65,20 +65,10 @@ struct row_loop {
             std::memcpy(watched.value.data(), sel_item_value(watched.item), watched.value.size());
         }
     }
-    void move_row() {
-        keeper.pause(true);
-        sel_mv_fields(selection);
-        keeper.pause(false);
-        keeper.forget();
-    }
-    int run_section(op_link statements) {
-        keeper.put_back();
-        return proc_group(scr->routine, statements, 0);
-    }
     int run_groups(op_link group, bool all) {
         for (; group != 0; group = table_get(group, sel_group_rec::next)) {
             if (!all && !is_changed(group)) continue;
-            const int result = run_section(table_get(group, sel_group_rec::statements));
+            const int result = run_section(keeper, table_get(group, sel_group_rec::statements));
             if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
                 sel_reset_aggr(selection, aggregates);
             if (result != walk_ended) return result;
@@ -112,11 +102,11 @@ static int process_row(row_loop& loop, op_link detail, op_link before, op_link a
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
     }
     sel_hold_row(loop.selection);
-    loop.move_row();
+    loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
     loop.add_up(after);
     loop.keep_values();
     const int result = loop.run_groups(before, first);
-    return result != walk_ended ? result : loop.run_section(detail);
+    return result != walk_ended ? result : run_section(loop.keeper, detail);
 }
 
 int select_loop(op_link select, op_link detail, op_link before, op_link after) {
