@@ -105,13 +105,17 @@ struct mask_writer {
     }
 };
 
-// Where the number does not fit: exponent form over the mask's width, or '?'.
-std::string format_too_large(double value, std::string_view mask) {
+// `digits` are those of the mask, and more than it has room for. A whole number may still find room between
+// the mask's other characters; of any other, the last digits would be missed.
+std::string format_too_large(double value, std::string_view digits, int places, std::string_view mask) {
     const std::size_t width = number_width(mask);
-    const int digits = static_cast<int>(std::min<std::size_t>(width, 18));
+    const int room = static_cast<int>(std::min<std::size_t>(width, 18));
+    const std::size_t whole = digits.size() - static_cast<std::size_t>(places);
     const field_desc descriptor =
-        value < 0 ? make_desc(fd_float | fd_signed, digits - 1, 0) : make_desc(fd_float, digits, 0);
-    const std::string text = fmt_val(value, descriptor, 'N');
+        value < 0 ? make_desc(fd_float | fd_signed, room - 1, 0) : make_desc(fd_float, room, 0);
+    const std::string text = digits.find_first_not_of('0', whole) == std::string_view::npos
+                                 ? fmt_val(value, descriptor, 'N')
+                                 : exponent_form(value, static_cast<int>(whole), room);
     return std::string(width - text.size(), ' ') + text;
 }
 
@@ -123,7 +127,7 @@ std::string format_number(double value, field_desc descriptor, std::string_view 
     if (negative && !(descriptor & fd_signed) && _zor_trap_errors) return overflow;
     const auto width = static_cast<std::size_t>(integer_digits(descriptor) + decimals(descriptor));
     if (digits == "0") digits.clear();
-    if (digits.size() > width) return format_too_large(value, mask);
+    if (digits.size() > width) return format_too_large(value, digits, decimals(descriptor), mask);
     if (digits.empty() && !holds(mask, "9")) return std::string(number_width(mask), ' ');
     digits.insert(0, width - digits.size(), '0');
 

@@ -51,15 +51,15 @@ std::string rounded_digits(double magnitude, int places) {
     return whole < 1e18 ? std::to_string(static_cast<std::uint64_t>(whole)) : text_format("%.0f", whole);
 }
 
-// "1.2E+6", right-aligned; `digits` is the number of integer digits. Empty when not even one digit fits.
-static std::string exponent_form(double magnitude, int digits, int width, bool negative) {
+std::string exponent_form(double value, int digits, int width) {
+    const bool negative = value < 0;
     const int room = width - (digits > 10 ? 4 : 3) - negative;
-    if (digits >= 99 || room < 1) return {};
+    if (digits >= 99 || room < 1) return std::string(static_cast<std::size_t>(width), '?');
     int shown = std::min(room, digits);
     if (shown > 1) --shown;  // for the point
-    std::string mantissa = rounded_digits(magnitude / power10(digits - shown), 0);
+    std::string mantissa = rounded_digits(std::fabs(value) / power10(digits - shown), 0);
     if (static_cast<int>(mantissa.size()) > shown)  // 9.96 has become 10.0
-        return exponent_form(power10(digits), digits + 1, width, negative);
+        return exponent_form(std::copysign(power10(digits), value), digits + 1, width);
     if (shown > 1) mantissa.insert(1, 1, is_external_field ? '.' : dec_point);
     const std::string text = (negative ? "-" : "") + mantissa + "E+" + std::to_string(digits - 1);
     return std::string(static_cast<std::size_t>(width) - text.size(), ' ') + text;
@@ -79,10 +79,8 @@ static std::string format_number(double value, field_desc descriptor, bool with_
         digits.insert(0, static_cast<std::size_t>(places + 1) - digits.size(), '0');
     const std::size_t whole = digits.size() - static_cast<std::size_t>(places);
     const bool below_one = whole == 1 && digits[0] == '0';
-    if (static_cast<int>(whole) > integers && !(integers == 0 && below_one)) {
-        const std::string text = exponent_form(std::fabs(value), static_cast<int>(whole), width, negative);
-        return text.empty() ? overflow : text;
-    }
+    if (static_cast<int>(whole) > integers && !(integers == 0 && below_one))
+        return exponent_form(value, static_cast<int>(whole), width);
     std::string text;
     if (is_signed) text += negative ? '-' : ' ';
     if (with_currency) text += currency;

@@ -29,6 +29,9 @@ std::string plain_number(double value);
 // For other programs: all decimal places, behind a full stop, and no blanks.
 std::string external_number(double value, int places);
 
+// A number of so many integer digits that finds no room in `width`: "1.2E+6", right-aligned, or '?' all over.
+std::string exponent_form(double value, int digits, int width);
+
 // The three-character month of dates: English months in capitals, configured names as they are, perhaps
 // shorter.
 std::string short_month(int month);
