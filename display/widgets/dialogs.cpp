@@ -75,14 +75,12 @@ int confirm_proc(di_window*, int choice) {
 
 static constexpr int widest_line = 78, most_lines = 4;
 
-// A box wider than the screen would turn it into a wide one.
-static int on_screen(int width) {
+int on_screen(int width) {
     return zorclient_mode ? width : std::min(width, DISP_COLS);
 }
 
-// Lines end at newlines and, where one gets too long for its room, at a blank. The workstation client's
-// proportional letters take less room than a terminal's.
-static std::vector<std::string> box_lines(std::string_view text, int room, int most) {
+// The workstation client's proportional letters take less room than a terminal's.
+std::vector<std::string> box_lines(std::string_view text, int room, int most) {
     const auto width = static_cast<std::size_t>(std::max(room, 1));
     std::vector<std::string> lines;
     while (!text.empty() && static_cast<int>(lines.size()) < most) {

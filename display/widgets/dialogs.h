@@ -42,6 +42,12 @@ int di_get_screen(di_window* window, std::span<screen_field> table, bool entry_m
 
 void print_screen_text(di_window* window, std::span<screen_text> table);
 
+// The width that a box can have: one wider than the screen would turn that into a wide one.
+int on_screen(int width);
+// The lines of a text in a box, one at least. They end at newlines and, where one gets too long for its room,
+// at a blank.
+std::vector<std::string> box_lines(std::string_view text, int room, int most);
+
 using choice_proc = std::function<int(di_window* window, int choice)>;
 int get_messagebox(int height, int width, int row, int col, std::string_view title,
                    std::span<screen_text> prompts, std::span<menu_button> buttons, int button_width,

@@ -151,6 +151,20 @@ TEST(showing, acknowledge_statements_share_a_window_that_wants_a_y) {
     EXPECT_EQ(user.find("First").row, -1);
 }
 
+TEST(showing, an_acknowledge_window_breaks_long_lines_where_the_terminal_ends) {
+    const screen_program program(R"(
+        PROCEDURE main
+            ACKNOWLEDGE "Invoice 123456 was paid twice: send the money back?" PROMPT "Yes, I have asked the customer myself"
+            MESSAGE "done"
+        END-PROCEDURE)");
+    terminal user = program.start("main", {.cols = 40});
+    user.wait_for("myself");
+    const int row = user.find("Invoice 123456 was paid twice: send").row;
+    EXPECT_NE(user.find("Yes, I have asked the customer").row, -1) << user.screen();
+    EXPECT_EQ(user.find("the money back?").row, row + 1) << user.screen();
+    press(user, "y\r", "done");
+}
+
 TEST(showing, the_caller_of_a_missing_program_goes_on_after_the_report_also_on_a_narrow_terminal) {
     const screen_program program(R"(PROCEDURE main CALL "missing" MESSAGE "it goes on" END-PROCEDURE)");
     terminal user = program.start("main", {.rows = 15, .cols = 60});

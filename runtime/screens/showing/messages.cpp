@@ -1,8 +1,10 @@
 // MESSAGE, the text of ABORT, and ACKNOWLEDGE.
 #include <algorithm>
 
+#include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
+#include "lib/text.h"
 #include "runtime/dispatch.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/showing/drawing.h"
@@ -30,12 +32,13 @@ std::string proc_msg(op_link items, std::size_t limit) {
     return text;
 }
 
+static constexpr int longest_message = 131;
+
 void user_message(op_link items, int flags) {
-    constexpr std::size_t longest = 131;
     if (exporting()) return;
     help_start = 1;
     ackmsg();
-    const std::string text = proc_msg(items, longest);
+    const std::string text = proc_msg(items, longest_message);
     if (flags == message_item_rec::no_bell)
         info_str(text);
     else
@@ -45,8 +48,7 @@ void user_message(op_link items, int flags) {
 // --- ACKNOWLEDGE ---
 
 struct acknowledge_box {
-    std::vector<std::string> lines;
-    std::string prompt;
+    std::vector<std::string> lines, prompt;
     std::size_t width = 40;
     int last = 0;  // the last operation of the run
 };
@@ -63,21 +65,30 @@ static std::string own_prompt(op_link chain) {
     return custom && custom->text ? *custom->text : std::string(chain_text(chain));
 }
 
-// All ACKNOWLEDGE statements that follow each other share a window.
+static std::vector<std::string> lines_of(std::string text, int room, std::size_t most) {
+    if (static_cast<int>(text.size()) > room) strip_trail(text);
+    return box_lines(text, room, static_cast<int>(most));
+}
+
+// All ACKNOWLEDGE statements that follow each other share a window, as far as that has room.
 static acknowledge_box collect_lines(op_link first) {
-    constexpr std::size_t longest_line = 79;
+    const int room = on_screen(longest_message + 4) - 4;
+    const auto most = static_cast<std::size_t>(std::max(DISP_LINES - 6, 1));
     acknowledge_box box;
-    box.prompt = standard_prompt();
+    std::string prompt = standard_prompt();
     for (op_link link = first; link != 0; link = table_get(link, op_record::next)) {
         const std::uint8_t* const op = table_at(link);
-        if (get(op, op_record::code) != op_acknowledge ||
-            static_cast<int>(box.lines.size()) >= DISP_LINES - 6)
-            break;
-        if (const op_link prompt = get(op, op_acknowledge_operands::prompt)) box.prompt = own_prompt(prompt);
-        box.lines.push_back(proc_msg(get(op, op_acknowledge_operands::items), longest_line));
-        box.width = std::max({box.width, box.prompt.size() + 2, box.lines.back().size()});
+        if (get(op, op_record::code) != op_acknowledge) break;
+        const std::string text = proc_msg(get(op, op_acknowledge_operands::items), longest_message);
+        const std::vector<std::string> lines = lines_of(text, room, most);
+        if (!box.lines.empty() && box.lines.size() + lines.size() > most) break;
+        box.lines.insert(box.lines.end(), lines.begin(), lines.end());
+        if (const op_link own = get(op, op_acknowledge_operands::prompt)) prompt = own_prompt(own);
         box.last = static_cast<int>(link);
     }
+    box.prompt = lines_of(prompt, room - 2, most + 1 - box.lines.size());
+    for (const std::string& line : box.lines) box.width = std::max(box.width, line.size());
+    for (const std::string& line : box.prompt) box.width = std::max(box.width, line.size() + 2);
     return box;
 }
 
@@ -99,25 +110,26 @@ int acknowledge(op_link operation) {
     if (_batched || exporting()) return 0;
     help_start = 1;
     stop_exit_all();
-    acknowledge_box box = collect_lines(operation);
-    const int width = std::min(static_cast<int>(box.width) + 4, DISP_COLS);
-    const int height = static_cast<int>(box.lines.size()) + 6;
+    const acknowledge_box box = collect_lines(operation);
+    const int width = on_screen(static_cast<int>(box.width) + 4);
+    const int height = static_cast<int>(box.lines.size() + box.prompt.size()) + 5;
     di_window* const window = define_window(scr->window, di_win_popup, height, width,
-                                            (DISP_LINES - height) / 2, (DISP_COLS - width) / 2);
+                                            (DISP_LINES - height) / 2, std::max(DISP_COLS - width, 0) / 2);
     const int activated = window ? activate_window(window, "Acknowledge Window") : 0;
     if (!window || activated < 0)
         miscerror("Can't allocate window for ACKNOWLEDGE (%d)", window ? activated : no_window);
     disp_box(window, di_fld_double_line, 0, 0, height, width);
-    for (std::size_t i = 0; i < box.lines.size(); ++i) {
-        const std::string line = box.lines[i].substr(0, static_cast<std::size_t>(width) - 4);
-        disp_text(window, di_fld_centred, static_cast<int>(i) + 2,
-                  (width - static_cast<int>(line.size())) / 2, line);
+    int row = 2;
+    for (const std::string& line : box.lines)
+        disp_text(window, di_fld_centred, row++, (width - static_cast<int>(line.size())) / 2, line);
+    int column = 0;
+    for (const std::string& line : box.prompt) {
+        column = (width - static_cast<int>(line.size()) - 2) / 2;
+        disp_text(window, prompt_flags, ++row, column, line);
+        column += static_cast<int>(line.size()) + 1;
     }
-    box.prompt.resize(std::min(box.prompt.size(), static_cast<std::size_t>(width) - 6));
-    const int column = (width - static_cast<int>(box.prompt.size()) - 2) / 2;
-    disp_text(window, prompt_flags, height - 3, column, box.prompt);
     disp_refresh(window);
-    await_yes(window, height - 3, column + static_cast<int>(box.prompt.size()) + 1);
+    await_yes(window, row, column);
     destroy_window(window);
     disp_flush();
     return box.last;
