@@ -80,6 +80,7 @@ TEST(accept, reports_faulty_statements) {
         {"ACCEPT txt @ 1,1 PIC 999", "PICTURE not compatible"},
         {"ACCEPT txt @ 1,1 BLANK-WHEN-ZERO", "Field must be numeric"},
         {"ACCEPT n @ 1,1 ALLOW 1 TO \"9\"", "Literal value not compatible with field"},
+        {"ACCEPT zip @ 1,1 ALLOW \"10115\" \"D-10115\"", "Literal value larger than field - 'D-10115'"},
         {"ACCEPT n @ 1,1 FILL \"ab\"", "Can only fill an alpha field|Can only fill with a single character"},
         {"ACCEPT n @ 1,1 JUSTIFY", "Can only justify an alpha field"},
         {"ACCEPT n @ 1,1 HELP 5", "Alphanumeric expression required"},

@@ -26,7 +26,11 @@ void push_input_field(const input_target& target) {
 
 bool field_value_chain(code_link field, code_link& chain, int error) {
     if (value_chain(chain) != 0) return false;
-    if (is_numeric(get_code(field, field_rec::f_desc)) ? shape.alpha() : shape.numeric()) outerr(error);
+    const field_desc desc = get_code(field, field_rec::f_desc);
+    if (is_numeric(desc) ? shape.alpha() : shape.numeric())
+        outerr(error);
+    else if (!is_numeric(desc))
+        check_literal(chain, desc);  // its end would be cut off
     return true;
 }
 
