@@ -169,9 +169,9 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
 }
 
 TEST(modes, read_the_record_again_only_where_there_is_one) {
-    const customers shop(3, "MODE by-list PROMPT \"List\" PERFORM pick " +
-                                form("ALLOW search entry by-list", R"(
-        CONFIRM WHEN SCREEN-MODE <> by-list BEFORE REFRESH DATA CONFIRMED REFRESH DATA END-CONFIRM)") +
+    const customers shop(3, "MODE by-list PROMPT \"List\" PERFORM pick MODE again PROMPT \"Again\" " +
+                                form("ALLOW search entry by-list again", R"(
+        CONFIRM WHEN SCREEN-MODE = entry BEFORE REFRESH DATA CONFIRMED REFRESH DATA END-CONFIRM)") +
                                 R"(
         SCREEN pick PRIMARY cust REVIEW OCCURS 2 ALLOW search
         DETAIL ACCEPT code @ 9,10 DISPLAY concat("in ", town) @ 9,20 END-SCREEN)");
@@ -181,10 +181,14 @@ TEST(modes, read_the_record_again_only_where_there_is_one) {
     press(user, "l", "in town30");
     expect_message(user, "f25\r", "Record not found with key specified");
     press(user, cancel, "Entry List");
-    EXPECT_EQ(user.line(1) + user.line(2) + user.line(3), "") << user.screen();
+    user.wait_until_gone("town");
     press(user, "e30\rnew\r7\r", question);
     EXPECT_EQ(user.line(1) + user.line(2) + user.line(3), "          30         new           7");
-    press(user, "n\r" + cancel + down, "town30");
+    press(user, "n\r" + cancel, "town30");
+
+    colleague(shop).does(colleague::deletes, 30);
+    user.type("a");
+    user.wait_until_gone("town");
     leave(user);
 }
 

@@ -1,7 +1,6 @@
 // CLEAR of a screen's data, of rectangles and of rows, REFRESH, and RE-SELECT.
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "dbaccess/record_layer.h"
 #include "display/widgets/review_list.h"
@@ -12,7 +11,6 @@
 #include "runtime/screens/modes/mode_bar.h"
 #include "runtime/screens/screens.h"
 #include "runtime/screens/showing/display_item.h"
-#include "runtime/screens/steps/file_work.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 #include "runtime/statements/statements.h"
@@ -180,21 +178,20 @@ static void refresh_input(op_link operation) {
     show_field_ex(input, true, 0, value_stored, true);
 }
 
-// The program may have gone to a record that the screen doesn't select. After a Find without success, the
-// fields hold a key that no record has.
-static bool has_record_of_fields(object_info& object) {
-    if (has_no_record(object)) return false;
-    const std::vector<std::uint8_t> record = as_last_seen(object);
-    return record.empty() || same_key(object, 1, object.record(), record.data());
-}
-
+// False when the screen has no record any more.
 static bool read_record_again(op_link routine) {
     object_info* const object = primary_object(routine);
-    const bool has_record = !object || has_record_of_fields(*object);
-    // The search would go on to the record behind a removed one.
-    if (!has_record && (object->o_flags & ob_deleted)) return false;
+    bool is_there = true;
+    if (object) {
+        const bool had_record = !has_no_record(*object);
+        const bool found = had_record && read_current(*object, 0) == 0;
+        // The search would go on to the record behind a removed one.
+        if (had_record ? !found : (object->o_flags & ob_deleted) != 0) return false;
+        // After a Find without success, the fields hold a key that no record has.
+        is_there = found && same_key(*object, 1, object->record(), altrec.data());
+    }
     if (!scr->selection || sel_find(scr->selection, false, true, true) == 0) return true;
-    return has_record && !(object && has_no_record(*object));
+    return is_there;  // the program may have gone to a record that the screen doesn't select
 }
 
 static void refresh_data(op_link routine) {
