@@ -169,7 +169,7 @@ TEST(modes, show_no_removed_record_and_the_first_of_a_new_selection) {
 }
 
 TEST(modes, read_the_record_again_only_where_there_is_one) {
-    const customers shop(3, "MODE by-list PROMPT \"List\" PERFORM pick MODE again PROMPT \"Again\" " +
+    const customers shop(4, "MODE by-list PROMPT \"List\" PERFORM pick MODE again PROMPT \"Again\" " +
                                 form("ALLOW search entry by-list again", R"(
         CONFIRM WHEN SCREEN-MODE = entry BEFORE REFRESH DATA CONFIRMED REFRESH DATA END-CONFIRM)") +
                                 R"(
