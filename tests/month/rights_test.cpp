@@ -113,8 +113,9 @@ TEST_F(rights, recovery_changes_only_what_the_owner_of_the_database_may_change) 
     EXPECT_HOLDS(site().run("chmod g+w .zor_db; ln .zor_db other; zorroll -c; rm other"),
                  "is a hard link - ignored");
     site().run(
-        "install -d -o carl -g books -m 2770 ../disk; mv notes.dat ../disk; ln -s ../disk/notes.dat .");
+        "install -d -o carl -g books -m 2770 ../second; mv notes.dat ../second; ln -s ../second/notes.dat .");
     EXPECT_HOLDS(site().run("zorroll -c"), "1 uncommitted transaction rolled back");
+    site().run("mv ../second/notes.dat .");
     EXPECT_HOLDS(text_of(site().directory / "notes.dat"), open_door);
 
     site().as("ann", "rm zorroll.log* && ln -s nowhere zorroll.log");
