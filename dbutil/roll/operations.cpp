@@ -40,15 +40,19 @@ static int redo_once(const log_record& record, roll_file& file) {
 
 // Removes what dead transactions have with the record's value of a unique key; false when there is nothing.
 static bool clear_way(const log_record& record, roll_file& file, const record_holders& holders) {
+    const std::int32_t own = tr_get_recno(file, record.number());
     is_key_desc key{};
     std::vector<std::uint8_t> other(file.record_length);
     bool cleared = false;
-    for (int number = 1; isindexinfo(file.descriptor, &key, number) == 0; ++number)
-        cleared |= !(key.flags & ISDUPS) &&
-                   isstart(file.descriptor, &key, 0, record.after().data(), ISEQUAL) == 0 &&
-                   isread(file.descriptor, other.data(), ISNEXT) == 0 &&
-                   holders.is_held({&file, tr_logged_recno(file, isrecnum)}) &&
-                   isrecnum != tr_get_recno(file, record.number()) && isam_delete(file, isrecnum) == 0;
+    for (int number = 1; isindexinfo(file.descriptor, &key, number) == 0; ++number) {
+        if (key.flags & ISDUPS) continue;
+        if (isstart(file.descriptor, &key, 0, record.after().data(), ISEQUAL) != 0 ||
+            isread(file.descriptor, other.data(), ISNEXT) != 0)
+            continue;
+        const std::int32_t found = isrecnum;
+        if (found != own && holders.is_held({&file, tr_logged_recno(file, found)}))
+            cleared |= isam_delete(file, found) == 0;
+    }
     return cleared;
 }
 

@@ -28,6 +28,18 @@ struct crash : firm {
         EXPECT_EQ(wait_for(program), SIGKILL);
     }
 
+    // Some of them in the middle of a roll-back, and the next ones go on with what they have left.
+    void crash_programs_one_by_one(std::mt19937& random) {
+        for (int turn = 0; turn < 6; ++turn) {
+            shared<std::atomic<long>> done;
+            std::vector<pid_t> programs;
+            while (programs.size() < 3)
+                programs.push_back(
+                    start_program([&, seed = random()] { return ledgers(data).work(seed, -1, done.data); }));
+            for (const long enough = 20 + random() % 60; *done.data < enough;) usleep(200);
+            for (const pid_t program : programs) end(program);
+        }
+    }
     void crash_eight_programs(std::mt19937& random) {
         shared<std::atomic<long>> done;
         std::vector<pid_t> programs;
@@ -78,6 +90,23 @@ TEST_F(crash, the_books_balance_after_recovery_and_a_backup_catches_up_with_them
         restore();
         ASSERT_EQ(run("zorroll -F"), 0) << output << file_text("zorroll.log");
         ASSERT_TRUE(ledgers::contents() == books);
+    }
+}
+
+TEST_F(crash, a_backup_catches_up_also_where_others_have_built_on_what_killed_programs_left) {
+    std::mt19937 random(random_seed());
+    for (int round = 0; round < setting("RECOVERY_ROUNDS", 3); ++round) {
+        SCOPED_TRACE(round);
+        set_locked(false);
+        std::ofstream{log};
+        back_up();
+        crash_programs_one_by_one(random);
+        run("zorroll -c");  // and tells what it has to leave
+        ASSERT_EQ(run("bcheck ileft iright"), 0) << output;
+        const stored_files books = ledgers::contents();
+        restore();
+        run("zorroll -F");
+        ASSERT_TRUE(ledgers::contents() == books) << file_text("zorroll.log");
     }
 }
 
