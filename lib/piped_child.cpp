@@ -24,9 +24,14 @@ piped_child::piped_child(const std::vector<std::string>& arguments, pipe_end end
     if (end == to_input)
         for (const int file : {STDOUT_FILENO, STDERR_FILENO})
             posix_spawn_file_actions_addopen(&files, file, "/dev/null", O_WRONLY, 0);
+    if (end == from_all_output) {
+        posix_spawn_file_actions_adddup2(&files, childs_end.get(), STDERR_FILENO);
+        posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    }
     posix_spawnattr_t rights;
     posix_spawnattr_init(&rights);
-    posix_spawnattr_setflags(&rights, POSIX_SPAWN_RESETIDS);
+    const int own_session = end == from_all_output ? POSIX_SPAWN_SETSID : 0;
+    posix_spawnattr_setflags(&rights, static_cast<short>(POSIX_SPAWN_RESETIDS | own_session));
 
     std::signal(SIGCHLD, SIG_DFL);  // a child whose end is ignored can't be waited for
     const int error = posix_spawnp(&child, words[0], &files, &rights, words.data(), environ);

@@ -10,8 +10,9 @@
 class piped_child {
   public:
     enum pipe_end {
-        to_input,    // what it prints is thrown away
-        from_output  // its error output is this program's
+        to_input,         // what it prints is thrown away
+        from_output,      // its error output is this program's
+        from_all_output,  // with that; the child has no terminal, which its owner could use
     };
 
     // The program is the first argument: a path, or a name along PATH. False afterwards, with `errno` set,

@@ -111,8 +111,9 @@ void close_data_files() {
     }
 }
 
+// It belongs to the owner of the database, and this terminal perhaps to the super-user.
 static void run_bcheck(const roll_file& file) {
-    piped_child bcheck({talvenbin + "bcheck", "-y", file.path}, piped_child::from_output);
+    piped_child bcheck({talvenbin + "bcheck", "-y", file.path}, piped_child::from_all_output);
     if (!bcheck) return run_log("*** Error %d running bcheck\n", errno);
     read_blocks(bcheck.output(), [](std::string_view text) {
         run_log("%.*s", static_cast<int>(text.size()), text.data());

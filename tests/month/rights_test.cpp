@@ -498,6 +498,22 @@ TEST_F(rights, nobody_can_type_at_the_terminal_where_root_has_started_his_servic
     root.wait_for_end();
 }
 
+TEST_F(rights, nor_where_root_has_started_the_recovery_of_his_files) {
+    site().as("carl", ": > ../log/books; rm -f notes.* && zorspl -b 0 noted");
+    terminal carl = site().at_terminal("carl", "zorspl undone");
+    carl.wait_for("Waiting");
+    kill(carl.process(), SIGKILL);
+    carl.wait_for_end();
+    site().run(R"(mv ../bin/bcheck ../bin/kept && cat > ../bin/bcheck << 'END'
+#!/bin/sh
+echo terminal $(cut -d ' ' -f 7 /proc/self/stat), $(readlink /proc/$$/fd/0 /proc/$$/fd/2)
+END
+        chmod 755 ../bin/bcheck)");
+    site().at_terminal("root", "zorroll -C").wait_for_end();
+    EXPECT_HOLDS(site().run("mv ../bin/kept ../bin/bcheck; cat ../zorroll.log zorroll.log*; true"),
+                 "terminal 0, /dev/null pipe:");
+}
+
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
     site().write_file("../programs/works.spl", R"(
         FIELD words PIC X(21)
