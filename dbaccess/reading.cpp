@@ -50,9 +50,8 @@ static void remember_list(object_info& object, std::uint32_t list) {
     object.selected = list != 0 ? &chosen_fields(object, list) : nullptr;
 }
 
-int check_selected(object_info& object, std::uint32_t list, bool for_update) {
+int check_fields(object_info& object, std::uint32_t list, bool for_update) {
     const field_choice* const selected = object.selected;
-    if (!selected) return 0;
     const field_choice& wanted = chosen_fields(object, list);
     if (&wanted == selected && !for_update) return 0;
     const auto allowed = [&](const auto& field) {
@@ -102,7 +101,7 @@ static void finish_read(object_info& object, int result, io_mode mode, const rea
         object.unsettled = (mode & mode_ask_settled) && iserrno == ISERR_LOCKED;
         if (object.unsettled) errno = iserrno = 0;
         if (object.audit != 0) hooks.audit_get(&object, target.buffer);
-        io_merge(target.wanted, target.buffer, target.fields);
+        if (!target.fields.empty()) io_merge(target.wanted, target.buffer, target.fields);
     }
     count_use(object, &io_counters::reads);
 }

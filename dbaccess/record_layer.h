@@ -75,7 +75,10 @@ void release_previous_lock(object_info& object);
 
 io_mode io_lock_mode(std::uint32_t options);
 // Fields outside the list of the last keyed read can't be read on or updated: -1 and `err_not_selected`.
-int check_selected(object_info& object, std::uint32_t list, bool for_update);
+int check_fields(object_info& object, std::uint32_t list, bool for_update);
+inline int check_selected(object_info& object, std::uint32_t list, bool for_update) {
+    return object.selected ? check_fields(object, list, for_update) : 0;
+}
 
 // The object was used: its file is the last to be closed when descriptors run out.
 inline void count_use(object_info& object, std::int32_t io_counters::*counter) {

@@ -118,9 +118,8 @@ static bool took_deleted_place(const object_info& object, const running_loop& lo
     return object.state != 'M' && object.rowid == loop.rowid;  // there, new records come behind equal ones
 }
 
-bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
+bool is_among_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
     if (loop.deleted && took_deleted_place(object, loop, record)) return true;
-    if (loop.done.empty()) return false;
     const auto known = loop.done.find(object.rowid);
     return known != loop.done.end() && known->second == digest_of_identity(object, record);
 }

@@ -71,7 +71,10 @@ inline void note_loop_read(const object_info& object, running_loop& loop, const 
 // Whether the object stands on the record that the program sees.
 bool stands_on_row(const object_info& object, const running_loop& loop);
 void note_done(const object_info& object, running_loop& loop, const std::uint8_t* record);
-bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record);
+bool is_among_done(const object_info& object, const running_loop& loop, const std::uint8_t* record);
+inline bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
+    return (loop.deleted || !loop.done.empty()) && is_among_done(object, loop, record);
+}
 // Before the loop reads on. False when it can't, with `iserrno`.
 bool return_to_loop(object_info& object, running_loop& loop);
 // The loop will go on behind a record that it has read before.

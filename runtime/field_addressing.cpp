@@ -106,6 +106,18 @@ void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& pla
     }
 }
 
+const row_fields& fields_of_row(const object_info& object) {
+    row_fields& row = prg->copies.at(&object - oi_tab.data()).row;
+    if (row.fields.empty()) {
+        for (const object_field& field : object.layout.fields) {
+            std::vector<std::uint8_t*> places;
+            field_places(field.field, object.layout.link, places);
+            row.add(std::move(places), static_cast<std::size_t>(field.width()));
+        }
+    }
+    return row;
+}
+
 static void add_copy(std::vector<data_copy>& copies, std::uint32_t from, std::uint32_t to,
                      std::uint32_t length) {
     if (from == to) return;

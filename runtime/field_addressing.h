@@ -9,6 +9,7 @@
 #pragma once
 
 #include "dbaccess/dbaccess.h"
+#include "runtime/select/row_keeper.h"
 #include "runtime/statements/key_spec.h"
 
 extern std::int16_t curr_sub;      // element last addressed, from 0
@@ -35,6 +36,7 @@ std::uint8_t* local_storage(scr_frame& frame, op_link field);
 void join_field(op_link field, op_link object);
 // Appends where a value of the field goes: its storage, and its copies in other records.
 void field_places(op_link field, op_link object, std::vector<std::uint8_t*>& places);
+const row_fields& fields_of_row(const object_info& object);  // the whole record, for an EXTRACT
 // A record was read into the object's buffer: brings the other records that share fields with it up to date.
 void copyout(object_info& object);
 void copyout_fl(object_info& object, op_link fields);  // field list; 0: as copyout

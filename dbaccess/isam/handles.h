@@ -18,6 +18,10 @@ enum class place {
 };
 
 struct isam_handle {
+    isam_handle() = default;
+    isam_handle(const isam_handle&) = delete;
+    isam_handle& operator=(const isam_handle&) = delete;
+
     isam_file* file = nullptr;
     bool for_changes = false, exclusive = false;
     int fork = 0;
@@ -26,16 +30,14 @@ struct isam_handle {
     enum place place = place::start;
     std::uint32_t number = 0;
     // Key value and number of that record, of the one where the handle stood before its last read, and of the
-    // one that was found last.
+    // one that was found last. They change places.
     tree_entry entries[3] = {};
-    int entry_now = 0, entry_before = 1;
+    tree_entry *entry = &entries[0], *entry_before = &entries[1], *found = &entries[2];
     struct {
         bool known = false;
         enum place place = place::start;
         std::uint32_t number = 0;
     } before_read;
-    tree_entry& entry() { return entries[entry_now]; }
-    tree_entry& found() { return entries[3 - entry_now - entry_before]; }
 
     // The way to that entry, good as long as the file's state is `path_state`.
     tree path_tree = {};

@@ -32,50 +32,47 @@ static void order_float(std::uint8_t* value, std::size_t length) {
         value[0] |= 0x80;
 }
 
-static void part_value(const is_key_part& part, const std::uint8_t* record, std::uint8_t* value) {
-    std::size_t length = static_cast<std::size_t>(part.length);
-    std::memcpy(value, record + part.start, length);
-    switch (part.type & ~ISDESC) {
-        case INTTYPE:
-        case LONGTYPE: value[0] ^= 0x80; break;
-        case DOUBLETYPE:
-        case FLOATTYPE: order_float(value, length); break;
-        default: break;
-    }
+template <class word>
+static void copy_ends(std::uint8_t* to, const std::uint8_t* from, std::size_t length) {
+    word first, last;  // these may overlap
+    std::memcpy(&first, from, sizeof first);
+    std::memcpy(&last, from + length - sizeof last, sizeof last);
+    std::memcpy(to, &first, sizeof first);
+    std::memcpy(to + length - sizeof last, &last, sizeof last);
+}
+
+// Most parts are short, and each record that is read has its value made: that takes no call.
+static void copy_part(std::uint8_t* to, const std::uint8_t* from, std::size_t length) {
+    if (length > 16)
+        std::memcpy(to, from, length);
+    else if (length >= 8)
+        copy_ends<std::uint64_t>(to, from, length);
+    else if (length >= 4)
+        copy_ends<std::uint32_t>(to, from, length);
+    else if (length >= 2)
+        copy_ends<std::uint16_t>(to, from, length);
+    else
+        *to = *from;
+}
+
+[[gnu::noinline]] static void order_unusual(const is_key_part& part, std::uint8_t* value) {
+    const std::size_t length = static_cast<std::size_t>(part.length);
+    const int type = part.type & ~ISDESC;
+    if (type == INTTYPE || type == LONGTYPE) value[0] ^= 0x80;
+    if (type == DOUBLETYPE || type == FLOATTYPE) order_float(value, length);
     if (part.type & ISDESC)
         for (std::uint8_t& byte : std::span(value, length)) byte = static_cast<std::uint8_t>(~byte);
 }
 
 void key_value(const is_key_desc& desc, const std::uint8_t* record, std::uint8_t* value) {
     for (const is_key_part& part : std::span(desc.part, static_cast<std::size_t>(desc.parts))) {
-        part_value(part, record, value);
+        copy_part(value, record + part.start, static_cast<std::size_t>(part.length));
+        if (part.type == INTTYPE || part.type == LONGTYPE)
+            value[0] ^= 0x80;
+        else if (part.type != CHARTYPE)
+            order_unusual(part, value);
         value += part.length;
     }
-}
-
-[[gnu::noinline]] static bool has_ordered_value(const is_key_part& part, const std::uint8_t* record,
-                                                const std::uint8_t* value) {
-    std::uint8_t ordered[max_key_length];
-    part_value(part, record, ordered);
-    return std::memcmp(ordered, value, static_cast<std::size_t>(part.length)) == 0;
-}
-
-// Texts and whole numbers are compared where they stand: this is asked for each record that is read.
-static bool has_part_value(const is_key_part& part, const std::uint8_t* record, const std::uint8_t* value) {
-    const std::size_t length = static_cast<std::size_t>(part.length);
-    const std::uint8_t* const own = record + part.start;
-    if (part.type == CHARTYPE) return std::memcmp(own, value, length) == 0;
-    if (part.type == INTTYPE || part.type == LONGTYPE)
-        return (own[0] ^ value[0]) == 0x80 && std::memcmp(own + 1, value + 1, length - 1) == 0;
-    return has_ordered_value(part, record, value);
-}
-
-bool has_key_value(const is_key_desc& desc, const std::uint8_t* record, const std::uint8_t* value) {
-    for (const is_key_part& part : std::span(desc.part, static_cast<std::size_t>(desc.parts))) {
-        if (!has_part_value(part, record, value)) return false;
-        value += part.length;
-    }
-    return true;
 }
 
 bool same_parts(const is_key_desc& a, const is_key_desc& b) {

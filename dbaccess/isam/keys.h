@@ -17,6 +17,5 @@ int key_length(const is_key_desc& desc, int record_length);
 
 // Writes the record's value, desc's key_length bytes.
 void key_value(const is_key_desc& desc, const std::uint8_t* record, std::uint8_t* value);
-bool has_key_value(const is_key_desc& desc, const std::uint8_t* record, const std::uint8_t* value);
 
 bool same_parts(const is_key_desc& a, const is_key_desc& b);

@@ -67,7 +67,7 @@ bool step(isam_handle& handle, const page_view& view, bool back) {
     if (handle.place == place::start)
         wanted.fill(0);
     else
-        copy_entry(wanted, handle.entry(), *current_key(handle));
+        copy_entry(wanted, *handle.entry, *current_key(handle));
     if (handle.place == place::on) put_gap(wanted.data(), *current_key(handle), handle.number, !back);
     return find_entry(view, path, tree, wanted.data(), back);
 }
@@ -212,16 +212,22 @@ static bool misses_records(const isam_handle& handle, const page_view& view, int
            learns_of_changes(*handle.file);
 }
 
+// Most keys are short: that takes no call.
+static bool same_entry(const std::uint8_t* a, const std::uint8_t* b, int size) {
+    const int last = size - 8;
+    if (last < 0 || last > 8) return std::memcmp(a, b, static_cast<std::size_t>(size)) == 0;
+    return get_be64(a) == get_be64(b) && get_be64(a + last) == get_be64(b + last);
+}
+
 // A record found by an index has the value that stands there, and lies in the direction asked for: or else a
 // program that goes on from its value would come by the same records for ever.
-static bool fits_index(isam_handle& handle, const index_key& order, const search& search,
-                       const std::uint8_t* found) {
+static bool fits_index(const isam_handle& handle, const search& search, int size) {
+    const std::uint8_t* const found = handle.found->data();
+    if (!same_entry(found, path_entry(handle.path_tree, handle.path), size)) return false;
     const int how = search.how;
-    const int size = order.length + 4;
-    if (!has_key_value(order.desc, handle.record.data(), found)) return false;
     if (how == ISGREAT || how == ISGTEQ) return compare_entries(found, search.value.data(), size) >= 0;
     if ((how != ISNEXT && how != ISPREV) || handle.place == place::start) return true;
-    const int way = compare_entries(found, handle.entry().data(), size);
+    const int way = compare_entries(found, handle.entry->data(), size);
     return how == ISPREV ? way < 0 : handle.place == place::on ? way > 0 : way >= 0;
 }
 
@@ -233,15 +239,9 @@ int find_record(isam_handle& handle, int key, const page_view& view, const searc
     if (search.how != ISNEXT || !fetch_in_scan(handle, view, number))
         if (int error = fetch(handle, view, number))  // an index names no deleted record
             return error == ISERR_NOT_FOUND && search.how != ISCURR ? ISERR_FORMAT : error;
-    if (key == 0) return 0;
+    if (key == 0 || (search.how == ISCURR && handle.place == place::on)) return 0;
     const index_key& order = handle.file->keys[static_cast<std::size_t>(key) - 1];
-    std::uint8_t* const found = handle.found().data();
-    if (search.how == ISCURR) {
-        key_value(order.desc, handle.record.data(), found);
-        put_number(found, order.length, number);
-        return 0;
-    }
-    const std::uint8_t* const entry = path_entry(handle.path_tree, handle.path);
-    std::memcpy(found, entry, static_cast<std::size_t>(order.length) + 4);
-    return fits_index(handle, order, search, entry) ? 0 : ISERR_FORMAT;
+    key_value(order.desc, handle.record.data(), handle.found->data());
+    put_number(handle.found->data(), order.length, number);
+    return search.how == ISCURR || fits_index(handle, search, order.length + 4) ? 0 : ISERR_FORMAT;
 }

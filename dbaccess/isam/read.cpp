@@ -10,8 +10,8 @@ void stand_on(isam_handle& handle, enum place place, std::uint32_t number, const
     handle.number = number;
     handle.before_read.known = false;
     if (const index_key* key = current_key(handle)) {
-        key_value(key->desc, record, handle.entry().data());
-        put_number(handle.entry().data(), key->length, number);
+        key_value(key->desc, record, handle.entry->data());
+        put_number(handle.entry->data(), key->length, number);
     }
 }
 
@@ -29,7 +29,7 @@ static void leave_record(isam_handle& handle, bool behind) {
     if (handle.place == place::start) return;
     const index_key* key = current_key(handle);
     if (key != nullptr && (behind || handle.place == place::on))
-        put_gap(handle.entry().data(), *key, handle.number, behind);
+        put_gap(handle.entry->data(), *key, handle.number, behind);
     handle.number += behind;
     handle.place = place::gap;
 }
@@ -63,7 +63,7 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
     }
     const bool finds_last = how == ISLAST && error == 0;
     if (order > 0 && (how != ISLAST || finds_last))
-        copy_entry(handle->entry(), finds_last ? handle->found() : search.value, *values);
+        copy_entry(*handle->entry, finds_last ? *handle->found : search.value, *values);
     if (how == ISLAST) leave_record(*handle, true);
     return result(error == ISERR_END ? 0 : error);
 }
@@ -86,7 +86,8 @@ static int read_locked(isam_handle& handle, const search& search, bool waits, st
 // To what find_record has found.
 static void move_on(isam_handle& handle, std::uint32_t found) {
     handle.before_read = {true, handle.place, handle.number};
-    handle.entry_before = std::exchange(handle.entry_now, 3 - handle.entry_now - handle.entry_before);
+    std::swap(handle.entry_before, handle.found);
+    std::swap(handle.entry_before, handle.entry);
     handle.place = place::on;
     handle.number = found;
 }
@@ -108,7 +109,7 @@ int isreturn(int number) {
     handle->place = handle->before_read.place;
     handle->number = handle->before_read.number;
     handle->before_read.known = false;
-    std::swap(handle->entry_now, handle->entry_before);
+    std::swap(handle->entry, handle->entry_before);
     handle->scan.how = 0;
     handle->path_state = ~std::uint64_t{0};
     return result(0);
@@ -168,7 +169,7 @@ bool ispassed(int number, std::int32_t record, int how) {
     tree_entry entry;
     key_value(key->desc, handle->record.data(), entry.data());
     put_number(entry.data(), key->length, wanted);
-    int side = std::memcmp(entry.data(), handle->entry().data(), static_cast<std::size_t>(key->length) + 4);
+    int side = std::memcmp(entry.data(), handle->entry->data(), static_cast<std::size_t>(key->length) + 4);
     return how == ISPREV ? side >= 0 : handle->place == place::on ? side <= 0 : side < 0;
 }
 

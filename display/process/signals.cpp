@@ -91,13 +91,18 @@ int not_safe(int value) {
     return value;
 }
 
+// Apart from what runs for every record.
+[[gnu::noinline]] static void end_after_io_on_signals() {
+    tell_waits_of_signals();
+    for (int signal_number : ending_signals)
+        if (has_default_action(signal_number)) di_install_handler(signal_number, end_after_io);
+}
+
 void no_io_sig() {
     static bool handlers_installed;
     if (!handlers_installed) {
         handlers_installed = true;
-        tell_waits_of_signals();
-        for (int signal_number : ending_signals)
-            if (has_default_action(signal_number)) di_install_handler(signal_number, end_after_io);
+        end_after_io_on_signals();
     }
     if (io_processing != 1) {
         io_sig_proc = nullptr;

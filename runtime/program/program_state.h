@@ -12,6 +12,7 @@
 #include "dbaccess/object_info.h"
 #include "lib/table/table_view.h"
 #include "lib/values/packed_numbers.h"
+#include "runtime/select/row_keeper.h"
 
 struct deb_env;
 struct di_window;
@@ -59,6 +60,7 @@ struct object_copies {
     bool made = false;
     std::vector<data_copy> copies;
     std::unordered_map<op_link, std::vector<data_copy>> of_lists;  // after reads with a field list
+    row_fields row;                                                // of EXTRACT loops, once one had sections
 };
 
 // A program's fields and record buffers. So much memory is reserved behind them that every place and size a

@@ -7,6 +7,18 @@
 #include <cstdint>
 #include <vector>
 
+// The fields of a row, each with its places: the loop's own one first, then those of its copies.
+struct row_fields {
+    struct row_field {
+        std::vector<std::uint8_t*> places;
+        std::size_t size;
+    };
+    std::vector<row_field> fields;
+    const std::uint8_t *first = nullptr, *end = nullptr;  // between these lie their own places
+
+    void add(std::vector<std::uint8_t*> places, std::size_t size);
+};
+
 class row_keeper {
   public:
     row_keeper() = default;
@@ -14,8 +26,7 @@ class row_keeper {
     row_keeper(const row_keeper&) = delete;
     row_keeper& operator=(const row_keeper&) = delete;
 
-    void start();                                                   // for a loop that has sections
-    void add(std::vector<std::uint8_t*> places, std::size_t size);  // the loop's own one first
+    void start(const row_fields& of_row);  // for a loop that has sections
     // What the loop itself puts into the fields is nothing that they have to give back.
     template <typename Put>
     void show(Put put) {
@@ -32,15 +43,13 @@ class row_keeper {
         if (any_read) take_back_reads();
     }
 
-    static bool is_needed() { return innermost != nullptr; }
+    static bool is_needed() { return innermost && (!innermost->is_paused || innermost->outer); }
     // Before a value that was read goes to its place, or afterwards with the bytes that stood there.
     static void note_read(const std::uint8_t* place, std::size_t size, const std::uint8_t* value,
                           const std::uint8_t* before = nullptr);
 
   private:
-    struct row_field {
-        std::vector<std::uint8_t*> places;
-        std::size_t size;
+    struct field_read {
         bool was_read = false;
         std::vector<std::uint8_t> before{}, read{};
     };
@@ -49,7 +58,7 @@ class row_keeper {
 
     static row_keeper* innermost;
     row_keeper* outer = nullptr;
-    bool is_active = false, is_paused = false, any_read = false;
-    std::vector<row_field> fields;
-    const std::uint8_t *first = nullptr, *end = nullptr;  // between these lie their own places
+    bool is_paused = false, any_read = false;
+    const row_fields* row = nullptr;
+    std::vector<field_read> reads;  // of the row's fields; none before the first
 };

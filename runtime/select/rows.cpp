@@ -101,12 +101,12 @@ void sel_mv_fields(sel_state* select) {
     for (const sel_move& move : select->moves) put_read(move.to, select->row + move.place, move.length);
 }
 
-void sel_keep_row(const sel_state* select, row_keeper& keeper) {
-    keeper.start();
+row_fields sel_row_fields(const sel_state* select) {
+    row_fields row;
     const auto add = [&](const object_field& field, std::uint32_t object, int size) {
         std::vector<std::uint8_t*> places;
         sel_hooks.field_places(field.field, object, places);
-        keeper.add(std::move(places), static_cast<std::size_t>(size));
+        row.add(std::move(places), static_cast<std::size_t>(size));
     };
     for (const sel_item& item : select->items)
         if (is_result_column(item) && !(item.object && item.object->whole_record))
@@ -115,4 +115,5 @@ void sel_keep_row(const sel_state* select, row_keeper& keeper) {
     for (const sel_object* const object : select->objects)
         for (const object_field& field : object->info->layout.fields)
             if (object->whole_record) add(field, object->info->layout.link, field.width());
+    return row;
 }

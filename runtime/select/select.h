@@ -95,8 +95,8 @@ int sel_fetch(sel_state* select, sel_direction direction);
 // their current ones again. Where the select has read ahead, or the program has gone elsewhere, there is none
 // before the next GET: a change would meet another record than the one in the fields.
 void sel_hold_row(sel_state* select);
-void sel_mv_fields(sel_state* select);                           // the row into the program's fields
-void sel_keep_row(const sel_state* select, row_keeper& keeper);  // starts it for them
+void sel_mv_fields(sel_state* select);  // the row into the program's fields
+row_fields sel_row_fields(const sel_state* select);
 // Whether `value` differs from the item's in the row.
 bool sel_cmp_field(sel_state* select, std::uint32_t item, const std::uint8_t* value);
 

@@ -46,6 +46,9 @@ struct extraction {
     record_buffer read;       // the record read last
 
     std::size_t size() const { return static_cast<std::size_t>(object.layout.record_size); }
+    void close_log() const {
+        if (object.scroll) close_scroll_log(std::exchange(object.scroll, nullptr));
+    }
     void keep_current(std::uint8_t* record) const { std::memcpy(record, object.record(), size()); }
     void put_record(const std::uint8_t* record) {
         if (row_keeper::is_needed()) row_keeper::note_read(object.record(), size(), record);
@@ -72,13 +75,6 @@ extraction::extraction(op_link record)
     next_record.values = 0;
     keep_current(at_start);
     begin_loop(object, loop);
-    if ((before | after) == 0) return;
-    keeper.start();
-    for (const object_field& field : object.layout.fields) {
-        std::vector<std::uint8_t*> places;
-        field_places(field.field, object.layout.link, places);
-        keeper.add(std::move(places), static_cast<std::size_t>(field.width()));
-    }
 }
 
 struct collating_comparisons {
@@ -98,8 +94,7 @@ bool find_start(key_spec spec) {
 }
 
 // Whether the record just read passes the conditions, which see it in the program's fields.
-bool passes(extraction& run) {
-    if (run.finish == 0 && run.when == 0) return true;
+[[gnu::noinline]] bool conditions_hold(extraction& run) {
     record_buffer fields;
     run.keep_current(fields);
     run.make_current(run.read);
@@ -111,6 +106,10 @@ bool passes(extraction& run) {
     }
     run.make_current(fields);
     return wanted;
+}
+
+bool passes(extraction& run) {
+    return (run.finish == 0 && run.when == 0) || conditions_hold(run);
 }
 
 bool read_record(extraction& run, const key_spec& spec) {
@@ -207,7 +206,9 @@ void go_back_to_group(extraction& run) {
 // Everything that a record sets off.
 int process_record(extraction& run) {
     const bool first = !std::exchange(run.any_record, true);
-    if (!first) {
+    if (first) {
+        if ((run.before | run.after) != 0) run.keeper.start(fields_of_row(run.object));
+    } else {
         // There is no current record for these sections: the last one read is already beyond the group.
         run.object.o_flags |= ob_extracted;
         const int result = run_groups(run, run.after, false);
@@ -240,7 +241,7 @@ int finish_groups(extraction& run) {
 int extract(op_link record) {
     io_op_description = "EXTRACT";
     extraction run(record);
-    close_scroll_log(std::exchange(run.object.scroll, nullptr));
+    run.close_log();
     const bool found = find_start(run.spec);
     run.keep_current(run.processed);
     run.loop.index = run.object.o_index;
@@ -248,7 +249,7 @@ int extract(op_link record) {
     if (found) {
         while (next_record(run)) {
             const int result = process_record(run);
-            close_scroll_log(std::exchange(run.object.scroll, nullptr));
+            run.close_log();
             const loop_step step = step_after(result);
             if (step == loop_step::end) return walk_ended;
             if (step == loop_step::leave) return result;

@@ -21,6 +21,7 @@ struct watched_item {
 struct row_loop {
     sel_state* selection;
     std::vector<watched_item> items;
+    row_fields fields;
     row_keeper keeper;
 
     explicit row_loop(op_link select) : selection(sel_start(select)) {}
@@ -115,7 +116,10 @@ int select_loop(op_link select, op_link detail, op_link before, op_link after) {
     if (!loop.selection) return backed_out;  // of its sort
     loop.watch(before);
     loop.watch(after);
-    if ((before | after) != 0) sel_keep_row(loop.selection, loop.keeper);
+    if ((before | after) != 0) {
+        loop.fields = sel_row_fields(loop.selection);
+        loop.keeper.start(loop.fields);
+    }
     bool any_row = false;
     while (loop.fetch()) {
         const int result = process_row(loop, detail, before, after, !std::exchange(any_row, true));
