@@ -155,7 +155,7 @@ struct object_info {
         // other one.
         std::uint32_t first_equal = 0, last_equal = 0;
         bool backwards = false;
-        std::vector<std::uint32_t> read;    // the numbers of the records that it has brought
+        std::vector<std::uint32_t> read;    // the records that it has brought: see record_numbers.h
         std::vector<std::uint32_t> passed;  // of those that lie behind and are still to be brought
         // Where it goes on, when the current record is one of these. As in the object.
         bool is_left = false;

@@ -15,10 +15,12 @@ void begin_way(object_info& object, const std::uint8_t* key, std::uint32_t first
     way.read.clear();
     way.passed.clear();
     way.is_left = false;
-    way.start.clear();
     way.first_equal = first_equal;
     way.last_equal = last_equal;
-    if (key && object.state == 'I') way.start.assign(key, key + object.layout.record_size);
+    if (!key || object.state != 'I') return way.start.clear();
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    way.start.resize(size);
+    std::memcpy(way.start.data(), key, size);
 }
 
 // --- places
@@ -86,8 +88,7 @@ void look_for_passed(object_info& object) {
          last = isrowid)
         way.passed.push_back(record_number(isrowid));
     if (!way.passed.empty()) {
-        std::ranges::sort(way.read);
-        std::erase_if(way.passed, [&](auto number) { return std::ranges::binary_search(way.read, number); });
+        take_out_numbers(way.read, way.passed);
         std::ranges::sort(way.passed, std::greater());
         way.passed.erase(std::ranges::unique(way.passed).begin(), way.passed.end());
     }

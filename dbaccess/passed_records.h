@@ -11,6 +11,7 @@
 #pragma once
 
 #include "dbaccess/record_layer.h"
+#include "dbaccess/record_numbers.h"
 #include "lib/bytes.h"
 
 // `key`: nullptr for an end of the file. See object_info for the numbers.
@@ -21,7 +22,7 @@ inline std::uint32_t record_number(const row_id& rowid) {
     return get_be32(rowid.data());
 }
 inline void note_on_way(object_info& object) {
-    if (object.state == 'I') object.way.read.push_back(record_number(isrowid));
+    if (object.state == 'I') add_number(object.way.read, record_number(isrowid));
 }
 
 // After a wait. Changes neither `isrowid` nor `iserrno`.
