@@ -68,18 +68,17 @@ bool is_behind_run(const object_info& object) {
 int get_same(const reading& r) {
     const bool forwards = r.spec.has(index_spec::next);
     if (forwards && is_behind_run(r.object)) return io_fail(err_before_first);
-    do {
-        do
-            if (r.read_on() != 0) return -1;
-        while (r.is_passed_over());
+    for (;;) {
+        if (r.read_on() != 0) return -1;
+        if (r.is_passed_over()) continue;
         if (is_same(r.object, r.spec.key_fields, r.same_as)) return r.finish();
-        if (r.object.way.is_left) continue;  // one that has come back into another run
-        // The record read belongs to the next run: reading on brings it, reading back the end of this one.
-        scroll_log* const log = std::exchange(r.object.scroll, nullptr);
-        const std::uint32_t place = forwards ? std::uint32_t{0} : get_previous;
-        pos_file(r.object, place | get_onward, altrec.data(), r.spec.fields);
-        r.object.scroll = log;
-    } while (r.object.way.is_left || !r.object.way.passed.empty());
+        if (!r.object.way.is_left) break;  // or else it is one that has come back into another run
+    }
+    // The record read belongs to the next run: reading on brings it, reading back the end of this one.
+    scroll_log* const log = std::exchange(r.object.scroll, nullptr);
+    const std::uint32_t place = forwards ? std::uint32_t{0} : get_previous;
+    pos_file(r.object, place | get_onward, altrec.data(), r.spec.fields);
+    r.object.scroll = log;
     r.object.o_flags &= ~std::uint32_t{ob_no_record};
     r.object.o_flags |= forwards ? ob_at_end : ob_at_start;
     return r.give_up(end_of_run);
