@@ -15,6 +15,8 @@
 #include "lib/program_hooks.h"
 #include "lib/table/table_format.h"
 
+std::uint32_t own_changes = 0;
+
 // The log comes to know the file before its first change.
 static int log_open(object_info& object) {
     if (!tr_permanent() || !is_local(object)) return 0;
@@ -32,6 +34,7 @@ static int log_open(object_info& object) {
 static int prepare_change(object_info& object) {
     if (log_open(object) != 0) return -1;
     join_transaction(object);
+    own_changes += object.state == 'I';
     if (object.o_index < 1) object.o_index = 1;
     errno = iserrno = 0;
     return 0;

@@ -125,6 +125,29 @@ END
     check "another record under the number of the one read: $start" "$(run replaced)" '10011 10011 9'
 done
 
+cat > dated.inc <<'END'
+FIELD k PIC 99  FIELD g PIC 9  FIELD d PIC 99
+OBJECT dated TYPE INDEXED FILE "dated" RECORD k g d END-RECORD KEY k UNIQUE KEY IS g d
+END
+program moving <<'END'
+#include "dated.inc"
+PROCEDURE main GET dated KEY IS 1 LOCK SET d = 50 UPDATE dated END-PROCEDURE
+END
+program counting <<'END'
+#include "dated.inc"
+PROCEDURE main
+  OPEN dated TRUNCATE PERMANENT
+  FOR k = 1 TO 4 SET g = 1 SET d = k INSERT dated END-FOR
+  SELECT k, d FROM dated WHERE g = 1 ORDER BY g, d
+  DETAIL
+    MESSAGE str(k)
+    IF k = 2 COMMAND "zorspl" PARAMETERS "-b" "moving" NO-REFRESH END-IF
+  END-SELECT
+  GET dated KEY IS 1 MESSAGE str(d)
+END-PROCEDURE
+END
+check 'a SELECT meets a record once that somebody else moves ahead' "$(PATH=$TALVEN/bin:$PATH run counting)" '1 2 3 4 50'
+
 mkdir switched_off
 ln -s "$TALVEN"/* switched_off
 rm switched_off/lib

@@ -40,6 +40,15 @@ static bool was_delivered(sel_object& object) {
     return is_done(*object.info, object.loop, object.cursor.record());
 }
 
+// What others have moved ahead. Who changes records himself may want to meet them again, and locks judge each
+// record as it is when its turn comes.
+static bool has_come_again(const sel_state& select, sel_object& object) {
+    const object_info& info = *object.info;
+    if (info.state != 'I' || select.has(sel_rowid_mode | sel_of_screen)) return false;
+    const std::uint32_t number = get_be32(info.rowid.data());
+    return number != 0 && object.changes_at_entry == own_changes && !object.seen.add(number);
+}
+
 // Whether the object stands, perhaps once more, where the select has left it.
 static bool is_in_place(const sel_state& select, sel_object& object) {
     if (object.loop.place == running_loop::here) return object.info->selection == select.owner;
@@ -83,7 +92,7 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
         const int result = object.cursor.read(forwards != object.backwards, ask);
         info.selection = select.owner;
         if (result != 0) return -1;
-        if (was_delivered(object)) continue;
+        if (was_delivered(object) || has_come_again(select, object)) continue;
         note_loop_read(info, object.loop, object.cursor.record());
         if (!select.has(sel_grouped)) object.row_record = info.rowid;
         if (take_record(select, object)) return 0;
@@ -182,6 +191,8 @@ static void enter(sel_state& select, std::size_t level, bool at_key) {
     sel_object& object = *select.objects[level];
     object.is_null = false;
     object.loop.done.clear();
+    object.seen.clear();
+    object.changes_at_entry = own_changes;
     object.rows_at_entry = select.rows_accepted;
     for (const sel_item* const item : std::span(object.key_items).first(object.limited_parts))
         if (item->source)

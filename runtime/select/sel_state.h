@@ -14,6 +14,7 @@
 #include "lib/table/table_format.h"
 #include "runtime/select/accumulator.h"
 #include "runtime/select/object_cursor.h"
+#include "runtime/select/seen_records.h"
 #include "runtime/select/sort_file.h"
 
 // sel_state::flags; the low half starts out as compiled.
@@ -97,7 +98,9 @@ struct sel_object {
     bool is_null = false;            // stands in the row with empty values
     std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
     row_id row_record{};             // of the row that was delivered last
-    running_loop loop;               // not over the object of a screen: its modes move that as they like
+    seen_records seen;               // since its group was entered
+    std::uint32_t changes_at_entry = 0;
+    running_loop loop;  // not over the object of a screen: its modes move that as they like
 };
 
 struct sel_aggr {
