@@ -64,7 +64,8 @@ static void copy_part(std::uint8_t* to, const std::uint8_t* from, std::size_t le
         for (std::uint8_t& byte : std::span(value, length)) byte = static_cast<std::uint8_t>(~byte);
 }
 
-void key_value(const is_key_desc& desc, const std::uint8_t* record, std::uint8_t* value) {
+[[gnu::noinline]] static void put_parts(const is_key_desc& desc, const std::uint8_t* record,
+                                        std::uint8_t* value) {
     for (const is_key_part& part : std::span(desc.part, static_cast<std::size_t>(desc.parts))) {
         copy_part(value, record + part.start, static_cast<std::size_t>(part.length));
         if (part.type == INTTYPE || part.type == LONGTYPE)
@@ -73,6 +74,16 @@ void key_value(const is_key_desc& desc, const std::uint8_t* record, std::uint8_t
             order_unusual(part, value);
         value += part.length;
     }
+}
+
+// Most keys are one number of four bytes.
+void key_value(const is_key_desc& desc, const std::uint8_t* record, std::uint8_t* value) {
+    const is_key_part& part = desc.part[0];
+    const bool is_number = part.type == INTTYPE || part.type == LONGTYPE;
+    if (desc.parts != 1 || part.length != 4 || !(is_number || part.type == CHARTYPE))
+        return put_parts(desc, record, value);
+    std::memcpy(value, record + part.start, 4);
+    if (is_number) value[0] ^= 0x80;
 }
 
 bool same_parts(const is_key_desc& a, const is_key_desc& b) {
