@@ -38,9 +38,8 @@ enum : std::uint32_t {
     get_current = 0x80,
     get_before = 0x100,
     get_after = 0x200,
-    get_reached = 0x400,      // of rereading: see mode_reached, and without a lock mode_ask_settled
+    get_reached = 0x400,      // of rereading with a lock: see mode_reached
     get_onward = 0x40000,     // of positioning: on the way to the next record
-    ask_settled = 0x80000,    // of reading on without a lock: see `unsettled` in the object
     update_strict = 0x10000,  // somebody else's equal change is a conflict too
 };
 

@@ -165,7 +165,6 @@ struct object_info {
     } way;
     char state = 0;  // driver letter in use; 0 until the first access
     std::int16_t lock_state = 0;
-    bool unsettled = false;  // somebody else may take back a change of the record that was read on to
     bool lost_lock = false;  // the current record was locked until the file was closed for a while
     bool busy = false;       // in a call: not to be closed in favour of another file
 

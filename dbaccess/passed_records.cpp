@@ -107,8 +107,8 @@ int read_passed(object_info& object, io_mode lock, std::uint8_t* record, std::sp
             object_io(object, io_op::read, mode_current, record, fields) != 0 || !lies_on_way(object))
             continue;
         if (lock == 0) return 0;
-        const io_mode again = mode_current | lock | (lock == mode_lock ? mode_reached : io_mode{0});
-        if (waiting_io(object, io_op::read, again, record, fields) == 0) return 0;
+        if (waiting_io(object, io_op::read, mode_current | mode_reached | lock, record, fields) == 0)
+            return 0;
         if (is_locked_error()) return -1;
         look_for_passed(object);  // others may have moved it while it was waited for
     }

@@ -98,8 +98,6 @@ static void finish_read(object_info& object, int result, io_mode mode, const rea
         object.lock_state &= ~lock_record;
         if (mode & mode_lock) object.lock_state |= lock_record;
         object.lost_lock = false;
-        object.unsettled = (mode & mode_ask_settled) && iserrno == ISERR_LOCKED;
-        if (object.unsettled) errno = iserrno = 0;
         if (object.audit != 0) hooks.audit_get(&object, target.buffer);
         if (!target.fields.empty()) io_merge(target.wanted, target.buffer, target.fields);
     }
@@ -265,9 +263,9 @@ int nextprev(object_info& object, std::uint32_t options, std::uint8_t* record, s
     release_previous_lock(object);
     start_call(object);
     const bool forwards = (options & get_next) != 0;
-    const io_mode lock = options & get_lock ? mode_lock : options & ask_settled ? mode_ask_settled : 0;
+    const io_mode lock = options & get_lock ? mode_lock : 0;
     const int result = read_on(object, forwards, lock, target);
-    if (result >= 0 && (lock == mode_lock || (lock == 0 && object.way.read.empty()))) note_on_way(object);
+    if (result >= 0 && (lock != 0 || object.way.read.empty())) note_on_way(object);
     end_lock_wait();
     object.selection = 0;
     object.o_flags &= ~(ob_no_current | ob_rewritten);

@@ -115,16 +115,6 @@ bool return_from_wait(cisam_node& node, const io_call& call) {
     return true;
 }
 
-// See mode_ask_settled.
-int wait_until_settled(cisam_node& node, const io_call& call) {
-    if (!node.refused) {
-        islockrecords = {node.number};
-        isheld(call.handle, node.number);  // names what else its holder has locked
-        note_refusal(node, node.step, node.number);
-    }
-    return return_from_wait(node, call) ? io_fail(ISERR_NOT_FOUND) : -1;
-}
-
 // See mode_reached.
 int lock_reached(cisam_node& node, const io_call& call) {
     if (node.refused) return return_from_wait(node, call) ? io_fail(ISERR_NOT_FOUND) : -1;
@@ -157,9 +147,8 @@ int find_passed(cisam_node& node, const io_call& call) {
 int cisam_read(cisam_node& node, const io_call& call) {
     int place = read_place(call.mode);
     const bool with_lock = (call.mode & mode_lock) != 0;
-    if (place == ISCURR && (call.mode & mode_reached) && io_key(call))
-        return with_lock ? lock_reached(node, call) : wait_until_settled(node, call);
     if (place == ISCURR && with_lock) {
+        if ((call.mode & mode_reached) && io_key(call)) return lock_reached(node, call);
         if (node.refused) {  // the same step once more
             const int step = node.step;
             if (!return_from_wait(node, call)) return -1;
@@ -170,12 +159,10 @@ int cisam_read(cisam_node& node, const io_call& call) {
     }
     // Reading the current record once more doesn't change how the file has come to it.
     const int step = place == ISCURR ? node.step : place == ISNEXT || place == ISPREV ? place : 0;
-    const bool asks = !with_lock && (call.mode & mode_ask_settled);
-    const bool waits = asks || (with_lock && (place == ISNEXT || place == ISPREV));
-    if (isread(call.handle, call.record, place + (with_lock ? ISLOCK : 0) + (waits ? ISWAIT : 0)) == 0) {
+    const int lock = !with_lock ? 0 : place == ISNEXT || place == ISPREV ? ISLOCK + ISWAIT : ISLOCK;
+    if (isread(call.handle, call.record, place + lock) == 0) {
         set_current(node, call.record, with_lock);
         node.step = step;
-        if (asks && isunsettled) iserrno = ISERR_LOCKED;
         return 0;
     }
     if (iserrno == ISERR_LOCKED && place == ISCURR) return -1;  // the program knows what it knew

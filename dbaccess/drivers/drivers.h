@@ -65,10 +65,6 @@ inline constexpr io_mode mode_lock = 0x8000;       // lock the record read; at o
 // may be new. get_rowid then names, one after the other, the records that lie behind that place by now and
 // may have lain ahead or nowhere when the program passed theirs.
 inline constexpr io_mode mode_reached = 0x2000;
-// With a read without lock: `iserrno` is 107 behind it when somebody else may take back a change of the
-// record. The program may wait for that with mode_current and mode_reached, which fail as with a lock, but
-// leave the record to others. Older servers never tell.
-inline constexpr io_mode mode_ask_settled = 0x4000;
 // For writes to a new in-memory file: the keys are made at once, when something else is done with the file.
 inline constexpr io_mode mode_fill = 0x10000;
 inline constexpr io_mode mode_server = 0x70000000;  // server slot + 1; 0: the default server, if any

@@ -6,7 +6,6 @@
 int iserrno = 0;
 std::int32_t islockholder = 0;
 std::vector<std::int32_t> islockrecords;
-bool isunsettled = false;
 std::int32_t isrecnum = 0;
 const char isversnumber[] = "C-ISAM Version 7.26";
 

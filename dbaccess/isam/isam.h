@@ -49,7 +49,7 @@ inline constexpr int ISEQUAL = 6;
 inline constexpr int ISGREAT = 7;
 inline constexpr int ISGTEQ = 8;
 inline constexpr int ISLOCK = 0x100;  // added to a place: lock the record read
-inline constexpr int ISWAIT = 0x800;  // the caller will wait: see islockrecords and isunsettled
+inline constexpr int ISWAIT = 0x800;  // beside ISLOCK: the caller will wait, see islockrecords
 
 // Options of a change, beside ISLOCK.
 inline constexpr int ISROOM = 0x200;  // sets aside the room that taking it back will need, until isrelease
@@ -93,11 +93,8 @@ struct is_file_info {
 extern int iserrno;
 extern std::int32_t islockholder;  // the process whose lock gave the last ISERR_LOCKED; 0: unknown
 // All records of the file that this process had locked, deleted ones too, when isread with ISWAIT was
-// refused, or isheld.
+// refused.
 extern std::vector<std::int32_t> islockrecords;
-// Without ISLOCK, after isread with ISWAIT: another process has changed the record, still has it locked and
-// may take the change back.
-extern bool isunsettled;
 extern std::int32_t isrecnum;  // the record last found or written; the one wanted by number
 using error_texts = std::array<const char*, ISERR_KEY_LOCKED - ISERR_DUPLICATE + 1>;
 extern const error_texts is_errlist;  // text of error n: is_errlist[n - 100]

@@ -123,12 +123,7 @@ int isread(int number, void* record, int how) {
     if (record == nullptr || how < ISFIRST || how > ISGTEQ) return result(ISERR_ARGUMENT);
     search search = make_search(current_key(*handle), how, record);
     std::uint32_t found = 0;
-    const bool asks = waits && !lock && !handle->file->only_readable;
-    auto look = [&](const page_view& view) {
-        const int error = find_record(*handle, handle->key, view, search, found);
-        isunsettled = asks && error == 0 && is_unsettled(handle->file->control, found);
-        return error;
-    };
+    auto look = [&](const page_view& view) { return find_record(*handle, handle->key, view, search, found); };
     int error = lock ? read_locked(*handle, search, waits, found) : look_consistently(*handle, look);
     if (error != 0) {
         handle->path_state = ~std::uint64_t{0};
@@ -154,7 +149,6 @@ int isheld(int number, std::int32_t record) {
     if (handle->file->only_readable) return result(EACCES);
     if (!control_own(control)) return result(ISERR_LOCKED);
     bool held = locked_elsewhere(control, static_cast<std::uint32_t>(record));
-    if (held) islockrecords = locked_together(control, static_cast<std::uint32_t>(record));
     control_disown(control);
     return result(held ? ISERR_LOCKED : 0);
 }

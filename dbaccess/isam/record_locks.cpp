@@ -41,11 +41,10 @@ lock_table table_of(shared_control& control) {
 
 std::uint64_t* find(const lock_table& table, std::uint32_t number) {
     std::uint64_t at = table.home(number);
-    for (std::uint64_t left = table.mask(); left > 0; left--, at = (at + 1) & table.mask()) {
-        const std::uint64_t word = load_once(table.words[at]);
-        if (word == 0) break;
-        if (word != given_up && static_cast<std::uint32_t>(word) == number) return &table.words[at];
-    }
+    for (std::uint64_t left = table.mask(); left > 0 && table.words[at] != 0;
+         left--, at = (at + 1) & table.mask())
+        if (table.words[at] != given_up && static_cast<std::uint32_t>(table.words[at]) == number)
+            return &table.words[at];
     return nullptr;
 }
 
@@ -143,9 +142,8 @@ void unlock_record(shared_control& control, std::uint32_t number) {
 
 bool locked_elsewhere(shared_control& control, std::uint32_t number) {
     if (control.block->locks == 0) return false;
-    const std::uint64_t* const found = find(table_of(control), number);
-    const std::uint64_t word = found != nullptr ? load_once(*found) : 0;
-    return word != 0 && holder_of(word) != control.me && is_in_the_way(control, word);
+    std::uint64_t* word = find(table_of(control), number);
+    return word != nullptr && holder_of(*word) != control.me && is_in_the_way(control, *word);
 }
 
 std::vector<std::int32_t> locked_together(shared_control& control, std::uint32_t number) {
@@ -162,15 +160,4 @@ std::uint32_t value_lock(int key, std::span<const std::uint8_t> value) {
     std::uint64_t hash = 0xCBF29CE484222325 + static_cast<std::uint64_t>(key);
     for (std::uint8_t byte : value) hash = (hash ^ byte) * 0x100000001B3;
     return static_cast<std::uint32_t>(hash >> 33) | first_value_lock;
-}
-
-std::uint32_t change_lock(std::uint32_t number) {
-    std::uint8_t value[4];
-    put_be32(value, number);
-    return value_lock(0, value);
-}
-
-bool is_unsettled(shared_control& control, std::uint32_t number) {
-    return load_once(control.block->value_locks) != 0 && locked_elsewhere(control, change_lock(number)) &&
-           locked_elsewhere(control, number);
 }

@@ -21,8 +21,3 @@ extern std::int32_t lock_in_the_way;  // the process whose lock was met last; 0:
 
 inline constexpr std::uint32_t first_value_lock = 0x80000000;
 std::uint32_t value_lock(int key, std::span<const std::uint8_t> value);
-
-// Its holder has changed the record and may take that back: a value that no key has.
-std::uint32_t change_lock(std::uint32_t number);
-// Whether another process has that and the record itself. Anybody may ask, at any moment.
-bool is_unsettled(shared_control& control, std::uint32_t number);

@@ -160,15 +160,6 @@ static bool key_reaches(const is_key_desc& key, std::size_t from, std::size_t le
     });
 }
 
-// Whoever passes the record over as it is now would miss what it becomes again when the change is taken back.
-static void show_unsettled(const change_order& how, file_change& change, std::uint32_t number) {
-    if (!(how.options & ISROOM) || change.error != 0) return;
-    const std::uint32_t lock = change_lock(number);
-    const int error = lock_record(change.file->control, lock);
-    if (error == 0) how.handle.locks.insert(lock);
-    if (error != ISERR_LOCKED) change.error = error;  // another's, with the same number, shows it, too
-}
-
 static int rewrite(const change_order& how, std::uint32_t number, const std::uint8_t* record) {
     isam_handle& handle = how.handle;
     isam_file& file = *handle.file;
@@ -189,7 +180,6 @@ static int rewrite(const change_order& how, std::uint32_t number, const std::uin
         take_entry(change, order, key, before, how.locker());
         add_entry(change, order, key, after);
     }
-    show_unsettled(how, change, number);
     bool same_keys = file.control.journal(1)->pages == 0;
     alter_data(change, slot_at(file, number) + from, changed.data(), changed.size(), false);
     int error = commit(how, change, number);

@@ -57,24 +57,12 @@ static bool is_in_place(const sel_state& select, sel_object& object) {
     return true;
 }
 
-static bool locks_rows(const sel_state& select) {
-    return select.has(sel_rowid_mode) && !select.has(sel_of_screen);
-}
-
-// A record that is none of the rows now, but may become one again when somebody takes back a change: when
-// that is settled, reading on brings it. False when it stays open.
-static bool pass_over(sel_object& object) {
-    if (!object.info->unsettled) return true;
-    object.cursor.read_again(get_reached);
-    object.cursor.try_again();
-    return is_absent_record();
-}
-
 static int next_record(sel_state& select, sel_object& object, bool forwards) {
     object_info& info = *object.info;
     // Modes move a screen's object as they like, and its select goes on from there.
     const bool may_move = select.has(sel_of_screen);
-    for (;;) {
+    bool is_new;
+    do {
         if (object.is_null) return io_fail(ISERR_END);
         if (object.cursor.is_spent() && !(may_move && &object == select.objects.front())) {
             release_previous_lock(info);
@@ -88,16 +76,15 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
             iserrno = err_current_changed;
             sel_report_failure(&select);
         }
-        const std::uint32_t ask = locks_rows(select) ? std::uint32_t{ask_settled} : 0;
-        const int result = object.cursor.read(forwards != object.backwards, ask);
+        const int result = object.cursor.read(forwards != object.backwards);
         info.selection = select.owner;
         if (result != 0) return -1;
-        if (was_delivered(object) || has_come_again(select, object)) continue;
+        is_new = !was_delivered(object) && !has_come_again(select, object);
+        if (!is_new) continue;
         note_loop_read(info, object.loop, object.cursor.record());
         if (!select.has(sel_grouped)) object.row_record = info.rowid;
-        if (take_record(select, object)) return 0;
-        if (!pass_over(object)) return -1;
-    }
+    } while (!is_new || !take_record(select, object));
+    return 0;
 }
 
 // --- outer groups
@@ -308,8 +295,9 @@ static int lock_row(sel_state& select) {
 }
 
 static int accept_row(sel_state& select) {
-    if (!row_qualifies(select)) return pass_over(first_object(select)) ? io_fail(ISERR_NOT_FOUND) : -1;
-    if (locks_rows(select) && lock_row(select) != 0) return -1;
+    if (!row_qualifies(select)) return io_fail(ISERR_NOT_FOUND);
+    const bool locks = select.has(sel_rowid_mode) && !select.has(sel_of_screen);
+    if (locks && lock_row(select) != 0) return -1;
     ++select.rows_accepted;
     if (select.has(sel_index_distinct)) first_object(select).cursor.skip_equal(select.distinct_parts);
     return 0;

@@ -71,7 +71,6 @@ extraction::extraction(op_link record)
       next_record(spec) {
     next_record.flags |= index_spec::look_up;
     next_record.flags &= ~index_spec::lock;
-    if (spec.has(index_spec::lock)) next_record.flags |= ask_settled;
     next_record.values = 0;
     keep_current(at_start);
     begin_loop(object, loop);
@@ -122,10 +121,8 @@ bool read_record(extraction& run, const key_spec& spec) {
     return true;
 }
 
-// Without `get_lock` it only waits. False when the record was waited for, or is gone: reading on brings what
-// is there now.
-bool hold_record(extraction& run, std::uint32_t lock) {
-    if (reread(run.object, lock | get_reached, run.read) == 0) return true;
+bool lock_record(extraction& run) {
+    if (reread(run.object, get_lock | get_reached, run.read) == 0) return true;
     run.object.o_flags &= ~std::uint32_t{ob_no_record};
     return false;
 }
@@ -140,16 +137,16 @@ bool next_record(extraction& run) {
     // The first one has nothing to differ from, least of all what the fields held before.
     if (!run.any_record) next.flags &= ~index_spec::different;
     while (read_record(run, next)) {
-        bool wanted = passes(run);
-        if (run.spec.has(index_spec::lock) && (wanted || run.object.unsettled)) {
-            run.finished = false;
-            if (!hold_record(run, wanted ? std::uint32_t{get_lock} : 0)) {
-                if (!is_absent_record()) break;
-                continue;
-            }
-            wanted = passes(run);
+        if (!passes(run)) {
+            if (run.finished) return false;
+            continue;
         }
-        if (wanted) return true;
+        if (!run.spec.has(index_spec::lock)) return true;
+        if (!lock_record(run)) {
+            if (!is_absent_record()) break;
+            continue;  // it was waited for, or is gone: reading on brings what is there now
+        }
+        if (passes(run)) return true;
         if (run.finished) return false;
     }
     run.read_failed = !is_absent_record();

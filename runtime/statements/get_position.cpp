@@ -26,7 +26,7 @@ struct reading {
     std::uint8_t* to;
     const std::uint8_t* same_as;
 
-    std::uint32_t lock() const { return spec.flags & (index_spec::lock | ask_settled); }
+    std::uint32_t lock() const { return spec.flags & index_spec::lock; }
     std::uint32_t direction() const { return spec.has(index_spec::next) ? get_next : get_previous; }
 
     int finish() const {

@@ -37,7 +37,6 @@ class file_model {
   public:
     std::map<int, order_record> records;  // by their numbers
     std::map<int, int> locks, kept;       // numbers, and values of the first key that a transaction has freed
-    std::map<int, int> unsettled;         // numbers of records that one has changed
 
     std::optional<int> find(int index, int key, int number, bool forwards) const {
         const std::pair at(key, number);
@@ -69,7 +68,6 @@ class file_model {
     void release(int me) {
         std::erase_if(locks, [&](const auto& each) { return each.second == me; });
         std::erase_if(kept, [&](const auto& each) { return each.second == me; });
-        std::erase_if(unsettled, [&](const auto& each) { return each.second == me; });
     }
 
   private:
@@ -103,9 +101,6 @@ class clerk_model {
             case 'w': return loop(what, false);
             case 'v': return loop(what, false, false, true);
             case 'z': return loop(what, false, true);
-            case 'a':
-            case 'o': return loop(what, false, false, false, new_ones);
-            case 'h': return loop(what, false, false, false, first_new_ones);
             case 'x': return unlock();
             case 'b': return begin();
             case 't': return leave(false);
@@ -120,7 +115,6 @@ class clerk_model {
 
   private:
     enum where { start, on, before, end };
-    enum which { all, new_ones, first_new_ones };  // a new one has 0 in `n`
 
     file_model* shared;
     int me;
@@ -131,7 +125,6 @@ class clerk_model {
     order_record known;  // the current record as the program has seen it
     bool locked = false, rewritten = false, was_insert = false, looping = false;
     bool in_transaction = false, member = false;
-    which ones = all;  // the loop works on
 
     // On the way through the file: where it began, what it has brought, and what has come back behind.
     std::optional<int> first_key;
@@ -226,13 +219,9 @@ class clerk_model {
         const bool has_come_back = found.has_value();
         if (!found) found = neighbour(forwards);
         if (!found || (only && shared->records.at(*found).key(index) != *only)) return outcome::absent;
-        const bool is_wanted = ones == all || shared->records.at(*found).n == 0;
-        if (is_wanted ? take(*found, lock) == outcome::waits : is_held(shared->unsettled, *found))
-            return wait_for(*found);
-        if (!is_wanted && ones == first_new_ones) return outcome::absent;
+        if (take(*found, lock) == outcome::waits) return wait_for(*found);
         if (!has_come_back) stand(on, *found);
         apart = has_come_back;
-        if (!is_wanted) return read_on(forwards, lock, only);
         if (lock || brought.empty()) brought.insert(*found);
         return outcome::done;
     }
@@ -310,7 +299,6 @@ class clerk_model {
         if (next.k != old.k && is_held(shared->kept, next.k)) return outcome::waits;
         if (member) {
             before_images.emplace_back(*current, old);
-            shared->unsettled[*current] = me;
             if (next.k != old.k) shared->kept[old.k] = me;
         }
         shared->records[*current] = next;
@@ -359,13 +347,11 @@ class clerk_model {
 
     // Adds one to each record in its turn, of the whole file or of one value of the second key, or deletes
     // it.
-    outcome loop(const turn& what, bool same, bool drops = false, bool backwards = false,
-                 which loop_ones = all) {
+    outcome loop(const turn& what, bool same, bool drops = false, bool backwards = false) {
         const int key = order_record{what.k}.key(what.index);
         if (!std::exchange(looping, true)) {
             index = what.index;
             seen.clear();
-            ones = loop_ones;
             at = same ? before : start;
             at_key = key;
             at_number = 0;
@@ -382,7 +368,6 @@ class clerk_model {
             if (result != outcome::done) return result;
         }
         looping = was_insert = false;
-        ones = all;
         current.reset();
         index = 1;
         at = start;

@@ -64,10 +64,6 @@ PROCEDURE do-step
     CASE "W1" SELECT * FROM od FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "V1" SELECT * FROM od ORDER BY k DESCENDING FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "Z1" EXTRACT od LOCK DO drop-one END-EXTRACT DO restart
-    CASE "A1" EXTRACT od WHERE n = 0 LOCK DO count-one END-EXTRACT DO restart
-    CASE "A2" EXTRACT od ON INDEX 2 WHERE n = 0 LOCK DO count-one END-EXTRACT DO restart
-    CASE "H1" EXTRACT od FINISH WHEN n > 0 LOCK DO count-one END-EXTRACT DO restart
-    CASE "O1" SELECT * FROM od WHERE n = 0 FOR UPDATE DETAIL DO count-one END-SELECT DO restart
     CASE "S2" EXTRACT od ON INDEX 2 KEY IS to-s NEXT SAME s LOCK DO count-one END-EXTRACT DO restart
 )";
     const std::pair<const char*, const char*> places[] = {
@@ -241,9 +237,9 @@ std::vector<turn> parse(const std::string& text) {
 }
 
 std::string random_program(std::mt19937& random) {
-    static constexpr std::string_view statements[] = {
-        "g", "G", "G", "G-", "n", "N", "N-", "P",  "P-", "F", "F-", "L", "c", "C",  "u", "u",
-        "m", "m", "d", "d",  "i", "i", "E",  "E-", "S-", "W", "V",  "x", "A", "A-", "H", "O"};
+    static constexpr std::string_view statements[] = {"g",  "G", "G", "G-", "n",  "N", "N-", "P", "P-", "F",
+                                                      "F-", "L", "c", "C",  "u",  "u", "m",  "m", "d",  "d",
+                                                      "i",  "i", "E", "E-", "S-", "W", "V",  "x"};
     std::string text;
     const bool works = random() % 2;
     if (works) text = "b ";
@@ -307,7 +303,7 @@ struct turns : firm {
             std::string("gnpflc").find(static_cast<char>(what.verb | 0x20)) != std::string::npos;
         EXPECT_TRUE(!reads || order_record(got.k, got.n) == model.fields) << got.k << ' ' << got.n;
         EXPECT_EQ(got.seen,
-                  std::string("aehosvwz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
+                  std::string("esvwz").find(static_cast<char>(what.verb | 0x20)) != std::string::npos
                       ? model.seen
                       : "");
         return !HasFailure();
@@ -416,8 +412,7 @@ constexpr std::pair<const char*, const char*> pairs[] = {
     {"G2 m5 x", "Z"},          {"b G2 m5 r", "Z"},           {"b G2 m5 r", "W"},
     {"b G4 m0 r", "V"},        {"b G1 m7 G2 m8 r", "E"},     {"b G1 m7 G2 d r", "N N N N"},
     {"b G4 m0 r", "L P P P"},  {"G1 m6 G4 u", "g4 m1 g1 d"}, {"b G1 G2 u t", "b G2 G1 u t"},
-    {"b G2 u r", "A"},         {"b G1 u G4 m0 r", "A-"},     {"b G2 u t", "H"},
-    {"b G2 u r", "H"},         {"b G2 u m7 r", "O"},         {"b V r", "F- n N-"},
+    {"b V r", "F- n N-"},
 };
 
 struct where_the_file_is : turns, testing::WithParamInterface<bool> {};
