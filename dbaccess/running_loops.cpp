@@ -8,6 +8,7 @@
 
 #include "dbaccess/drivers/memory_files.h"
 #include "dbaccess/layouts.h"
+#include "dbaccess/passed_records.h"
 #include "dbaccess/record_layer.h"
 #include "lib/scoped_value.h"
 
@@ -17,6 +18,7 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.record = nullptr;
     loop.shown = {};
     loop.done.clear();
+    loop.brought.clear();
     loop.deleted = false;
     loop.outer = std::exchange(object.loop, &loop);
     if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
@@ -245,6 +247,40 @@ waiting_loops::~waiting_loops() {
 void lose_waiting_loops(const std::string& file) {
     for (const waiting_loop& each : waiting)
         if (each.file == file) lose_loops(*each.object);
+}
+
+static bool any_brought = false;
+
+void note_brought(const object_info& object, running_loop& loop) {
+    if (object.state != 'I') return;
+    const std::uint32_t number = record_number(object.rowid);
+    if (number >= loop.brought.size()) loop.brought.resize(std::size_t{number} + number / 2 + 1);
+    loop.brought[number] = any_brought = true;
+}
+
+bool was_brought(const object_info& object, const running_loop& loop) {
+    const std::uint32_t number = record_number(object.rowid);
+    return number < loop.brought.size() && loop.brought[number];
+}
+
+void note_new_record(const object_info& object) {
+    if (!any_brought || object.state != 'I') return;
+    any_brought = false;
+    const auto is_same_file = [&](const object_info& other) {
+        return object.layout.record_size == other.layout.record_size &&
+               object.layout.keys.size() == other.layout.keys.size() &&
+               file_identity(object) == file_identity(other);
+    };
+    const auto forget = [&](const object_info& other) {
+        for (running_loop* loop = other.loop; loop; loop = loop->outer) {
+            any_brought = any_brought || !loop->brought.empty();
+            if (was_brought(object, *loop) && is_same_file(other))
+                loop->brought[record_number(object.rowid)] = false;
+        }
+    };
+    for (const db_program* const program : db_programs)
+        for (const object_info& other : program->objects) forget(other);
+    for (const waiting_loop& each : waiting) forget(*each.object);
 }
 
 bool return_to_loop(object_info& object, running_loop& loop) {

@@ -12,6 +12,7 @@
 
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
+#include "dbaccess/running_loops.h"
 #include "lib/program_hooks.h"
 #include "lib/table/table_format.h"
 
@@ -78,6 +79,7 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
         audit(object, io_op::write, record);
         if (object.state != 'I' && object.state != 'D') object.o_flags &= ~(ob_was_insert | ob_no_record);
         object.rowid = isrowid;
+        note_new_record(object);
     }
     count_use(object, &io_counters::inserts);
     return result;

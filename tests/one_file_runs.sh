@@ -147,6 +147,30 @@ PROCEDURE main
 END-PROCEDURE
 END
 check 'a SELECT meets a record once that somebody else moves ahead' "$(PATH=$TALVEN/bin:$PATH run counting)" '1 2 3 4 50'
+program renumbering <<'END'
+#include "dated.inc"
+PROCEDURE main GET dated KEY IS 1 LOCK SET k = 50 UPDATE dated END-PROCEDURE
+END
+program raising <<'END'
+#include "dated.inc"
+OBJECT others LIKE dated
+PROCEDURE main
+  OPEN dated TRUNCATE PERMANENT
+  FOR k = 1 TO 4 SET g = 1 SET d = 0 INSERT dated END-FOR
+  SELECT * FROM dated ORDER BY k FOR UPDATE
+  DETAIL
+    SET d += 1 UPDATE dated
+    IF k = 2 COMMAND "zorspl" PARAMETERS "-b" "renumbering" NO-REFRESH END-IF
+    IF k = 3                                // a new one, though it gets a deleted one's number
+      GET others KEY IS 2 LOCK DELETE others
+      SET k = 9 SET d = 0 INSERT others
+      GET others KEY IS 3
+    END-IF
+  END-SELECT
+  EXTRACT dated MESSAGE str(k) "/" str(d) END-EXTRACT
+END-PROCEDURE
+END
+check 'and so does one that changes them' "$(PATH=$TALVEN/bin:$PATH run raising)" '3/1 4/1 9/1 50/1'
 
 mkdir switched_off
 ln -s "$TALVEN"/* switched_off

@@ -35,9 +35,10 @@ static bool take_record(sel_state& select, sel_object& object) {
 }
 
 static bool was_delivered(sel_object& object) {
-    if (object.loop.done.empty() && !object.loop.deleted) return false;
+    if (object.loop.done.empty() && object.loop.brought.empty() && !object.loop.deleted) return false;
     if (rowid_is_null(object.info->rowid)) get_rowid(*object.info);
-    return is_done(*object.info, object.loop, object.cursor.record());
+    return was_brought(*object.info, object.loop) ||
+           is_done(*object.info, object.loop, object.cursor.record());
 }
 
 // What others have moved ahead. Who changes records himself may want to meet them again, and locks judge each
@@ -178,6 +179,7 @@ static void enter(sel_state& select, std::size_t level, bool at_key) {
     sel_object& object = *select.objects[level];
     object.is_null = false;
     object.loop.done.clear();
+    object.loop.brought.clear();
     object.seen.clear();
     object.changes_at_entry = own_changes;
     object.rows_at_entry = select.rows_accepted;
@@ -297,7 +299,10 @@ static int lock_row(sel_state& select) {
 static int accept_row(sel_state& select) {
     if (!row_qualifies(select)) return io_fail(ISERR_NOT_FOUND);
     const bool locks = select.has(sel_rowid_mode) && !select.has(sel_of_screen);
-    if (locks && lock_row(select) != 0) return -1;
+    if (locks) {
+        if (lock_row(select) != 0) return -1;
+        note_brought(*first_object(select).info, first_object(select).loop);
+    }
     ++select.rows_accepted;
     if (select.has(sel_index_distinct)) first_object(select).cursor.skip_equal(select.distinct_parts);
     return 0;
