@@ -179,14 +179,15 @@ void note_program_move(object_info& object) {
         return;
     }
     loop->way.reset();
-    if (loop->selection != 0)
-        loop->place = running_loop::moved;
-    else if (!has_no_record(object)) {
-        const bool in_part = object.selected && keep_known(object);  // only some fields were read
-        keep_place(object, *loop);
-        note_place(object, *loop, object.rowid, in_part ? object.known.data() : object.record());
-    } else if (object.o_index == loop->index)  // a place on another index says nothing
-        loop->place = running_loop::moved;
+    const bool on_record = !has_no_record(object);
+    if (!on_record && loop->selection == 0 && object.o_index != loop->index)
+        return;  // a place on another index says nothing
+    loop->place = running_loop::moved;
+    loop->deleted = false;
+    if (!on_record || loop->selection != 0) return;
+    const bool in_part = object.selected && keep_known(object);  // only some fields were read
+    keep_place(object, *loop);
+    note_place(object, *loop, object.rowid, in_part ? object.known.data() : object.record());
 }
 
 void note_loop_insert(object_info& object, bool done) {

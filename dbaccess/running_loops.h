@@ -40,7 +40,8 @@ struct running_loop {
     // By number, the records that a SELECT has locked and brought. Each comes once, wherever others move it.
     std::vector<bool> brought;
     // The body has deleted the record read last. What takes its place in the index, from whoever, isn't
-    // behind it: a body that replaces records would meet its own without end.
+    // behind it: a body that replaces records would meet its own without end. Once the loop was moved, what
+    // lies ahead of its new place comes.
     bool deleted = false;
     std::size_t deleted_key = 0;  // a digest of its value in that index
 
