@@ -168,8 +168,8 @@ int update(object_info& object, std::uint32_t options, std::uint8_t* record, std
     return result;
 }
 
-// A transaction refuses to delete what it has read without a lock. But an UPDATE that found another record
-// under the number has left that one locked.
+// Where nobody else comes to the record, or a transaction refuses to delete it without a lock, the driver
+// knows it. But an UPDATE or DELETE that found another one under the number has left that current there.
 static int check_kept(object_info& object) {
     std::uint8_t* const kept = scratch_record();
     if (object.known.empty() || object_io(object, io_op::saved_copy, 0, kept) != 0) return 0;
@@ -179,8 +179,7 @@ static int check_kept(object_info& object) {
 // Nobody's record but the one that the program has read is deleted, also after a wait; and if the program had
 // locked that, until it called another one, only as it was then.
 static int lock_known(object_info& object) {
-    if (!is_open_to_others(object)) return 0;
-    if (!may_release(object)) return check_kept(object);
+    if (!is_open_to_others(object) || !may_release(object)) return check_kept(object);
     if (!keep_known(object)) return 0;
     if (!(object.o_flags & ob_all_keys)) object.o_flags &= ~ob_rewritten;  // the file stays where it stands
     const bool lost_lock = object.lost_lock;
