@@ -88,7 +88,7 @@ void look_for_passed(object_info& object) {
          last = isrowid)
         way.passed.push_back(record_number(isrowid));
     if (!way.passed.empty()) {
-        take_out_numbers(way.read, way.passed);
+        std::erase_if(way.passed, [&](std::uint32_t number) { return has_number(way.read, number); });
         std::ranges::sort(way.passed, std::greater());
         way.passed.erase(std::ranges::unique(way.passed).begin(), way.passed.end());
     }

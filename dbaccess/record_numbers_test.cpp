@@ -14,16 +14,13 @@ TEST(record_numbers, keep_many_numbers_in_little_room) {
         std::uint32_t highest = 5000;
         for (int i = 0; i < 30000; ++i, highest += growth) {
             const std::uint32_t number = random() % highest + 1;
-            add_number(numbers, number);
-            added.insert(number);
+            EXPECT_EQ(add_number(numbers, number), added.insert(number).second) << number;
         }
         EXPECT_LE(numbers.capacity() * sizeof numbers[0], highest / 4 + 8192) << growth;
 
-        std::vector<std::uint32_t> asked, others;
-        for (int i = 0; i < 1000; ++i) asked.push_back(random() % (highest + 100) + 1);
-        for (const std::uint32_t number : asked)
-            if (!added.contains(number)) others.push_back(number);
-        take_out_numbers(numbers, asked);
-        EXPECT_EQ(asked, others) << growth;
+        for (int i = 0; i < 1000; ++i) {
+            const std::uint32_t number = random() % (highest + 100) + 1;
+            EXPECT_EQ(has_number(numbers, number), added.contains(number)) << number;
+        }
     }
 }

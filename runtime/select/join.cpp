@@ -41,13 +41,13 @@ static bool was_delivered(sel_object& object) {
            is_done(*object.info, object.loop, object.cursor.record());
 }
 
-// What others have moved ahead. Who changes records himself may want to meet them again, and locks judge each
-// record as it is when its turn comes.
+// What others have moved ahead would be counted twice. Who changes records himself may want to meet them
+// again, and locks judge each record as it is when its turn comes.
 static bool has_come_again(const sel_state& select, sel_object& object) {
     const object_info& info = *object.info;
     if (info.state != 'I' || select.has(sel_rowid_mode | sel_of_screen)) return false;
     const std::uint32_t number = get_be32(info.rowid.data());
-    return number != 0 && object.changes_at_entry == own_changes && !object.seen.add(number);
+    return number != 0 && object.changes_at_entry == own_changes && !add_number(object.seen, number);
 }
 
 // Whether the object stands, perhaps once more, where the select has left it.
