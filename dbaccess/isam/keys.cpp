@@ -76,12 +76,14 @@ static void copy_part(std::uint8_t* to, const std::uint8_t* from, std::size_t le
     }
 }
 
-// Most keys are one number of four bytes.
+// Most keys are one number of four bytes, or one text.
 void key_value(const is_key_desc& desc, const std::uint8_t* record, std::uint8_t* value) {
     const is_key_part& part = desc.part[0];
     const bool is_number = part.type == INTTYPE || part.type == LONGTYPE;
-    if (desc.parts != 1 || part.length != 4 || !(is_number || part.type == CHARTYPE))
-        return put_parts(desc, record, value);
+    if (desc.parts != 1 || !(is_number || part.type == CHARTYPE)) return put_parts(desc, record, value);
+    if (part.length != 4)
+        return is_number ? put_parts(desc, record, value)
+                         : copy_part(value, record + part.start, static_cast<std::size_t>(part.length));
     std::memcpy(value, record + part.start, 4);
     if (is_number) value[0] ^= 0x80;
 }
