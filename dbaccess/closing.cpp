@@ -68,7 +68,6 @@ int close_file(object_info& object, bool keep_position) {
             if (object.state != 'M') tr_fclose(object.o_fd, object.state);
         }
         object.o_fd = -1;
-        object.lost_lock |= (object.lock_state & lock_record) != 0;
         object.lock_state = 0;
     }
     object.quick_links_key.clear();

@@ -165,8 +165,7 @@ struct object_info {
     } way;
     char state = 0;  // driver letter in use; 0 until the first access
     std::int16_t lock_state = 0;
-    bool lost_lock = false;  // the current record was locked until the file was closed for a while
-    bool busy = false;       // in a call: not to be closed in favour of another file
+    bool busy = false;  // in a call: not to be closed in favour of another file
 
     // The interpreter's own, for one object. The first is freed when the file is closed.
     std::vector<std::uint8_t> quick_links_key;

@@ -97,7 +97,6 @@ static void finish_read(object_info& object, int result, io_mode mode, const rea
         // A transaction may keep the record before locked; what counts is whether this one is.
         object.lock_state &= ~lock_record;
         if (mode & mode_lock) object.lock_state |= lock_record;
-        object.lost_lock = false;
         if (object.audit != 0) hooks.audit_get(&object, target.buffer);
         if (!target.fields.empty()) io_merge(target.wanted, target.buffer, target.fields);
     }

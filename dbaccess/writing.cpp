@@ -176,17 +176,12 @@ static int check_kept(object_info& object) {
     return same_key(object, 1, object.known.data(), kept) ? 0 : io_fail(err_changed_by_another);
 }
 
-// Nobody's record but the one that the program has read is deleted, also after a wait; and if the program had
-// locked that, until it called another one, only as it was then.
+// Nobody's record but the one that the program has read is deleted, also after a wait.
 static int lock_known(object_info& object) {
     if (!is_open_to_others(object) || !may_release(object)) return check_kept(object);
     if (!keep_known(object)) return 0;
     if (!(object.o_flags & ob_all_keys)) object.o_flags &= ~ob_rewritten;  // the file stays where it stands
-    const bool lost_lock = object.lost_lock;
-    if (reread_known(object, get_lock, scratch_record()) != 0) return -1;
-    if (!lost_lock || std::equal(object.known.begin(), object.known.end(), scratch_record())) return 0;
-    object.lost_lock = true;
-    return give_up_record(object, err_changed_by_another);
+    return reread_known(object, get_lock, scratch_record());
 }
 
 int delete_rec(object_info& object) {

@@ -126,18 +126,7 @@ TEST_F(writing, a_program_doesnt_undo_its_own_changes_of_a_locked_record) {
     ASSERT_EQ(read_customer(second, "0001"), 0);
     EXPECT_EQ(amount_of(second), 7) << "the last one counts";
 
-    // A CALL closes the files and frees their locks: then the program doesn't know what it deletes.
-    ASSERT_EQ(read_customer(first, "0001", get_lock), 0);
-    close_file(first, true);
-    ASSERT_EQ(read_customer(second, "0001", get_lock), 0);
-    set_amount(second, 8);
-    ASSERT_EQ(update(second, 0), 0);
-    for (int tries = 2; tries > 0; --tries) {
-        EXPECT_EQ(delete_rec(first), -1);
-        EXPECT_EQ(iserrno, 10011);
-    }
-
-    change_meanwhile(9);
+    change_meanwhile(8);
     EXPECT_EQ(delete_rec(first), 0);
     EXPECT_EQ(read_customer(second, "0001"), -1);
 }
