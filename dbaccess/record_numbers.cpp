@@ -53,3 +53,10 @@ bool has_number(const record_numbers& numbers, std::uint32_t number) {
     if (!holds_bits(numbers)) return std::ranges::binary_search(numbers, number);
     return word_of(number) < numbers.size() && (numbers[word_of(number)] & bit_of(number)) != 0;
 }
+
+void remove_number(record_numbers& numbers, std::uint32_t number) {
+    if (!holds_bits(numbers))
+        std::erase(numbers, number);
+    else if (word_of(number) < numbers.size())
+        numbers[word_of(number)] &= ~bit_of(number);
+}

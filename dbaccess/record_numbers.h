@@ -16,3 +16,4 @@ inline bool add_number(record_numbers& numbers, std::uint32_t number) {
     numbers.push_back(number);
     return true;
 }
+void remove_number(record_numbers& numbers, std::uint32_t number);

@@ -20,6 +20,7 @@ TEST(record_numbers, keep_many_numbers_in_little_room) {
 
         for (int i = 0; i < 1000; ++i) {
             const std::uint32_t number = random() % (highest + 100) + 1;
+            if (i % 4 == 0) remove_number(numbers, number), added.erase(number);
             EXPECT_EQ(has_number(numbers, number), added.contains(number)) << number;
         }
     }

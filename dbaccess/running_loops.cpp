@@ -254,14 +254,8 @@ static bool any_brought = false;
 
 void note_brought(const object_info& object, running_loop& loop) {
     if (object.state != 'I') return;
-    const std::uint32_t number = record_number(object.rowid);
-    if (number >= loop.brought.size()) loop.brought.resize(std::size_t{number} + number / 2 + 1);
-    loop.brought[number] = any_brought = true;
-}
-
-bool was_brought(const object_info& object, const running_loop& loop) {
-    const std::uint32_t number = record_number(object.rowid);
-    return number < loop.brought.size() && loop.brought[number];
+    add_number(loop.brought, record_number(object.rowid));
+    any_brought = true;
 }
 
 void note_new_record(const object_info& object) {
@@ -274,9 +268,9 @@ void note_new_record(const object_info& object) {
     };
     const auto forget = [&](const object_info& other) {
         for (running_loop* loop = other.loop; loop; loop = loop->outer) {
-            any_brought = any_brought || !loop->brought.empty();
-            if (was_brought(object, *loop) && is_same_file(other))
-                loop->brought[record_number(object.rowid)] = false;
+            if (loop->brought.empty()) continue;
+            any_brought = true;
+            if (is_same_file(other)) remove_number(loop->brought, record_number(object.rowid));
         }
     };
     for (const db_program* const program : db_programs)

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "dbaccess/object_info.h"
+#include "dbaccess/record_numbers.h"
 
 struct running_loop {
     enum place_t {
@@ -37,8 +38,8 @@ struct running_loop {
     // before they got another key. A number can come back with another record, so each has a digest of its
     // first key.
     std::map<row_id, std::size_t> done;
-    // By number, the records that a SELECT has locked and brought. Each comes once, wherever others move it.
-    std::vector<bool> brought;
+    // The records that a SELECT has locked and brought. Each comes once, wherever others move it.
+    record_numbers brought;
     // The body has deleted the record read last. What takes its place in the index, from whoever, isn't
     // behind it: a body that replaces records would meet its own without end. Once the loop was moved, what
     // lies ahead of its new place comes.
@@ -79,7 +80,6 @@ inline bool is_done(const object_info& object, const running_loop& loop, const s
     return (loop.deleted || !loop.done.empty()) && is_among_done(object, loop, record);
 }
 void note_brought(const object_info& object, running_loop& loop);
-bool was_brought(const object_info& object, const running_loop& loop);
 // Through whichever object: it may have got a deleted one's number.
 void note_new_record(const object_info& object);
 // Before the loop reads on. False when it can't, with `iserrno`.

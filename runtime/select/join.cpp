@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 
+#include "dbaccess/passed_records.h"
 #include "dbaccess/record_layer.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
@@ -37,7 +38,7 @@ static bool take_record(sel_state& select, sel_object& object) {
 static bool was_delivered(sel_object& object) {
     if (object.loop.done.empty() && object.loop.brought.empty() && !object.loop.deleted) return false;
     if (rowid_is_null(object.info->rowid)) get_rowid(*object.info);
-    return was_brought(*object.info, object.loop) ||
+    return has_number(object.loop.brought, record_number(object.info->rowid)) ||
            is_done(*object.info, object.loop, object.cursor.record());
 }
 
@@ -46,7 +47,7 @@ static bool was_delivered(sel_object& object) {
 static bool has_come_again(const sel_state& select, sel_object& object) {
     const object_info& info = *object.info;
     if (info.state != 'I' || select.has(sel_rowid_mode | sel_of_screen)) return false;
-    const std::uint32_t number = get_be32(info.rowid.data());
+    const std::uint32_t number = record_number(info.rowid);
     return number != 0 && object.changes_at_entry == own_changes && !add_number(object.seen, number);
 }
 
