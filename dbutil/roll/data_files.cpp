@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <map>
 #include <utility>
 
@@ -30,6 +31,15 @@ static bool is_device(const std::string& path) {
     return stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
 }
 
+// Programs reach a file also through links to its folder, or to itself.
+static roll_file* first_name_of(roll_file& file) {
+    static std::map<std::string, roll_file*> first_names;
+    if (file.kind != file_kind::indexed || file.state == file_state::ignored) return &file;
+    std::error_code error;
+    const std::string place = std::filesystem::weakly_canonical(file.path + ".dat", error);
+    return error ? &file : first_names.try_emplace(place, &file).first->second;
+}
+
 roll_file& add_fl(std::string_view name, file_kind kind) {
     const auto [entry, is_new] = files.try_emplace({std::string(name), kind});
     roll_file& file = entry->second;
@@ -44,6 +54,7 @@ roll_file& add_fl(std::string_view name, file_kind kind) {
     file.path = path.value_or(file.name);
     if (!path || file.transient || is_in_temporary_directory(file.path) || !check_db(file.path))
         file.state = file_state::ignored;
+    file.first_name = first_name_of(file);
     return file;
 }
 
@@ -216,35 +227,40 @@ int isam_read(roll_file& file, std::int32_t number, std::vector<std::uint8_t>& r
 // --- record numbers
 
 std::int32_t tr_get_recno(const roll_file& file, std::int32_t logged) {
-    const auto pair = file.numbers.find(logged);
-    return pair == file.numbers.end() ? logged : pair->second;
+    const auto& numbers = file.first_name->numbers;
+    const auto pair = numbers.find(logged);
+    return pair == numbers.end() ? logged : pair->second;
 }
 
 std::int32_t tr_logged_recno(const roll_file& file, std::int32_t here) {
-    const auto pair = std::ranges::find(file.numbers, here, [](const auto& one) { return one.second; });
-    return pair == file.numbers.end() ? here : pair->first;
+    const auto& numbers = file.first_name->numbers;
+    const auto pair = std::ranges::find(numbers, here, [](const auto& one) { return one.second; });
+    return pair == numbers.end() ? here : pair->first;
 }
 
 std::int32_t tr_take_recno(roll_file& file, std::int32_t logged) {
     const std::int32_t here = tr_get_recno(file, logged);
-    file.numbers.erase(logged);
-    if (auto pair = file.displaced.extract(logged)) file.numbers.insert(std::move(pair));
+    roll_file& first = *file.first_name;
+    first.numbers.erase(logged);
+    if (auto pair = first.displaced.extract(logged)) first.numbers.insert(std::move(pair));
     return here;
 }
 
 void tr_map_recno(roll_file& file, std::int32_t logged, std::int32_t here) {
+    auto& numbers = file.first_name->numbers;
     if (here != logged)
-        file.numbers[logged] = here;
-    else if (!file.numbers.empty())
-        file.numbers.erase(logged);
+        numbers[logged] = here;
+    else if (!numbers.empty())
+        numbers.erase(logged);
 }
 
 void tr_map_returned(roll_file& file, std::int32_t logged, std::int32_t here) {
-    if (auto pair = file.numbers.extract(logged)) file.displaced.insert(std::move(pair));
+    roll_file& first = *file.first_name;
+    if (auto pair = first.numbers.extract(logged)) first.displaced.insert(std::move(pair));
     tr_map_recno(file, logged, here);
 }
 
 void tr_free_recnos(roll_file& file) {
-    file.numbers.clear();
-    file.displaced.clear();
+    file.first_name->numbers.clear();
+    file.first_name->displaced.clear();
 }

@@ -18,8 +18,9 @@ enum class file_kind { indexed, plain };
 enum class file_state { active, ignored, failed };
 
 struct roll_file {
-    std::string name;  // as logged
-    std::string path;  // on this machine
+    std::string name;              // as logged
+    std::string path;              // on this machine
+    roll_file* first_name = this;  // or the entry of another name by which the log had it before
     file_kind kind = file_kind::indexed;
     file_state state = file_state::active;
     bool transient = false;  // a temporary file or a device: nobody misses its changes
@@ -31,10 +32,12 @@ struct roll_file {
     std::uint64_t replaced_at = 0;  // where the log last tells that it was built or erased
     std::array<long, record_operations> counts{};
     long errors = 0;
+
+    // These stand with the first name only.
+    //
     // Behind all that transactions have changed which wait for an operator: what returns under another number
     // leaves them theirs.
     std::int32_t unkept_number = 0;
-
     // From logged record numbers to those here, where they differ.
     std::unordered_map<std::int32_t, std::int32_t> numbers;
     // While a record that an undo brought back goes by a number that another one has taken: that one's pair.

@@ -71,12 +71,13 @@ void log_follower::follow_change(const log_record& record, session& writer, file
     transaction* open = writer.current();
     const bool joins = open && record.previous().length != 0;
     if (joins && kind == file_kind::indexed) open->files[record.handle()] = changed ? changed->file : nullptr;
-    if (redo) redo_change(record, changed, holders);
+    dead.own = joins ? open->first : untold_undo::no_transaction;
+    if (redo) redo_change(record, changed, dead);
     const bool is_of_record =
         record.type() != tr_rec_type::add_index && record.type() != tr_rec_type::drop_index;
     if (changed && kind == file_kind::indexed && is_of_record)
-        joins ? holders.note_change({changed->file, record.number()}, open->first)
-              : holders.note_lone_change({changed->file, record.number()});
+        joins ? holders.note_change({changed->file->first_name, record.number()}, open->first)
+              : holders.note_lone_change({changed->file->first_name, record.number()});
 }
 
 void log_follower::follow_name(const log_record& record, file_kind kind, bool builds) {
@@ -118,6 +119,7 @@ void log_follower::follow_filler(const log_record& record, session& writer) {
 void log_follower::forget_transactions() {
     for (auto& [id, writer] : sessions) writer.open.clear();
     holders.forget();
+    dead.forget();
 }
 
 void log_follower::restart() {

@@ -5,6 +5,7 @@
 #include "dbutil/roll/log_records.h"
 #include "dbutil/roll/record_holders.h"
 #include "dbutil/roll/sessions.h"
+#include "dbutil/roll/untold_undo.h"
 
 class log_follower {
   public:
@@ -32,4 +33,5 @@ class log_follower {
 
     shared_log& log;
     log_reader reader;
+    untold_undo dead{log, sessions, holders};
 };

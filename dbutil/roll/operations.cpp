@@ -38,34 +38,34 @@ static int redo_once(const log_record& record, roll_file& file) {
     }
 }
 
-// Removes what dead transactions have with the record's value of a unique key; false when there is nothing.
-static bool clear_way(const log_record& record, roll_file& file, const record_holders& holders) {
+// Takes back a change to which another record owes the value that this one's unique key is to have.
+static bool free_a_key(const log_record& record, roll_file& file, untold_undo& dead) {
     const std::int32_t own = tr_get_recno(file, record.number());
     is_key_desc key{};
     std::vector<std::uint8_t> other(file.record_length);
-    bool cleared = false;
     for (int number = 1; isindexinfo(file.descriptor, &key, number) == 0; ++number) {
-        if (key.flags & ISDUPS) continue;
-        if (isstart(file.descriptor, &key, 0, record.after().data(), ISEQUAL) != 0 ||
+        if ((key.flags & ISDUPS) || isstart(file.descriptor, &key, 0, record.after().data(), ISEQUAL) != 0 ||
             isread(file.descriptor, other.data(), ISNEXT) != 0)
             continue;
         const std::int32_t found = isrecnum;
-        if (found != own && holders.is_held({&file, tr_logged_recno(file, found)}))
-            cleared |= isam_delete(file, found) == 0;
+        if (found != own && dead.take_back_one({file.first_name, tr_logged_recno(file, found)})) return true;
     }
-    return cleared;
+    return false;
 }
 
-// What the log tells was possible. So where a transaction that never ended is in the way, its writer had
-// taken that change back, and died before he could tell the log.
-static int redo_record(const log_record& record, roll_file& file, const record_holders& holders) {
-    const bool is_held = holders.is_held({&file, record.number()});
-    if (is_held && record.type() == tr_rec_type::insert)
-        isam_delete(file, tr_take_recno(file, record.number()));
-    const int error = redo_once(record, file);
-    if (error == ISERR_DUPLICATE && clear_way(record, file, holders)) return redo_once(record, file);
-    if (error != ISERR_NOT_FOUND || !is_held) return error;
-    return record.type() == tr_rec_type::remove ? 0 : redo_insert(record, file);
+static int redo_record(const log_record& record, roll_file& file, untold_undo& dead) {
+    if (const record_id id{file.first_name, record.number()}; dead.is_held_by_others(id)) {
+        const bool inserts = record.type() == tr_rec_type::insert;
+        std::vector<std::uint8_t> room;
+        bool is_there;
+        while ((is_there = stands(file, record.number(), room)) == inserts && dead.take_back_one(id))
+            continue;
+        if (!is_there && !inserts)
+            return record.type() == tr_rec_type::remove ? 0 : redo_insert(record, file);
+    }
+    int error;
+    while ((error = redo_once(record, file)) == ISERR_DUPLICATE && free_a_key(record, file, dead)) continue;
+    return error;
 }
 
 static int write_bytes(const log_record& record, const session_file& open) {
@@ -91,7 +91,7 @@ static void rf_index(const log_record& record, roll_file& file) {
         run_log("*** Error deleting index from '%s' (err=%d)\n", file.path.c_str(), error);
 }
 
-void redo_change(const log_record& record, const session_file* open, const record_holders& holders) {
+void redo_change(const log_record& record, const session_file* open, untold_undo& dead) {
     if (open && open->file->state == file_state::ignored) return;
     roll_file& file = open ? *open->file : unknown_file();
     const roll_operation operation = operation_of(record.type());
@@ -99,7 +99,7 @@ void redo_change(const log_record& record, const session_file* open, const recor
     if (!open_data_file(file)) return count_failure(file, operation);
     if (operation == op_create) return rf_index(record, file);
     if (const int error =
-            file.kind == file_kind::plain ? write_bytes(record, *open) : redo_record(record, file, holders))
+            file.kind == file_kind::plain ? write_bytes(record, *open) : redo_record(record, file, dead))
         report_failure(file, operation, record.number(), error, record.after());
 }
 

@@ -2,12 +2,11 @@
 #pragma once
 
 #include "dbutil/roll/log_records.h"
-#include "dbutil/roll/record_holders.h"
 #include "dbutil/roll/sessions.h"
+#include "dbutil/roll/untold_undo.h"
 
 // IN DE UP UR, TI TU, CI DI; the file is null when the handle is unknown.
-// `holders` are those of the changes before it.
-void redo_change(const log_record& record, const session_file* open, const record_holders& holders);
+void redo_change(const log_record& record, const session_file* open, untold_undo& dead);
 void redo_renumbering(const log_record& record, roll_file& file);  // MR
 void rf_build(const log_record& record, roll_file& file);          // BU TB
 void rem_file(roll_file& file);                                    // ER TE

@@ -3,10 +3,16 @@
 #include <algorithm>
 
 void record_holders::note_change(const record_id& record, std::uint64_t transaction) {
+    if (const auto own = lost.find(transaction); own != lost.end()) own->second.erase(record);
     const auto [holder, is_new] = newest.try_emplace(record, transaction);
     if (!is_new && holder->second == transaction) return;
-    if (!is_new) earlier[record].push_back(std::exchange(holder->second, transaction));
-    changed[transaction].push_back(record);
+    bool is_first = true;
+    if (!is_new) {
+        std::vector<std::uint64_t>& others = earlier[record];
+        is_first = std::erase(others, transaction) == 0;
+        others.push_back(std::exchange(holder->second, transaction));
+    }
+    if (is_first) changed[transaction].push_back(record);
 }
 
 void record_holders::note_lone_change(const record_id& record) {
@@ -28,13 +34,14 @@ void record_holders::note_end(std::uint64_t transaction, bool committed) {
             continue;
         }
         std::vector<std::uint64_t>& list = others->second;
+        const auto place = std::ranges::find(list, transaction);
         if (committed)
-            for (const std::uint64_t other : list) lost[other].insert(record);
-        if (std::uint64_t& holder = newest[record]; holder == transaction) {
-            holder = list.back();
-            list.pop_back();
+            for (auto other = list.begin(); other != place; ++other) lost[*other].insert(record);
+        if (place != list.end()) {
+            list.erase(place);
         } else {
-            std::erase(list, transaction);
+            newest[record] = list.back();
+            list.pop_back();
         }
         if (list.empty()) earlier.erase(others);
     }
@@ -42,6 +49,16 @@ void record_holders::note_end(std::uint64_t transaction, bool committed) {
 
 void record_holders::forget() {
     *this = {};
+}
+
+std::vector<std::uint64_t> record_holders::holders_of(const record_id& record) const {
+    const auto holder = newest.find(record);
+    if (holder == newest.end()) return {};
+    std::vector<std::uint64_t> list{holder->second};
+    if (const auto others = earlier.find(record); others != earlier.end())
+        list.insert(list.end(), others->second.rbegin(), others->second.rend());
+    std::erase_if(list, [&](std::uint64_t one) { return taken_over(one).contains(record); });
+    return list;
 }
 
 const record_ids& record_holders::taken_over(std::uint64_t transaction) const {

@@ -1,6 +1,6 @@
 // Which open transactions have changed a record. A dead program's locks are gone, so others go on with what
 // it has left half done. Once they have committed that the record is theirs, even where it looks as the dead
-// one left it.
+// one left it, until that changes it again: its locks may have ended early.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@
 #include <vector>
 
 struct roll_file;
-using record_id = std::pair<const roll_file*, std::int32_t>;  // by its logged number
+using record_id = std::pair<const roll_file*, std::int32_t>;  // by its file's first name and logged number
 using record_ids = std::set<record_id>;
 
 // A transaction is known by the offset of its BW.
@@ -23,7 +23,8 @@ class record_holders {
     void note_end(std::uint64_t transaction, bool committed);
     void forget();
 
-    bool is_held(const record_id& record) const { return newest.contains(record); }
+    // Whose changes of it nobody has followed for good, the last one first.
+    std::vector<std::uint64_t> holders_of(const record_id& record) const;
     // Those of its records that others have changed after it, for good.
     const record_ids& taken_over(std::uint64_t transaction) const;
 
@@ -34,7 +35,7 @@ class record_holders {
         }
     };
     std::unordered_map<record_id, std::uint64_t, hash> newest;
-    std::map<record_id, std::vector<std::uint64_t>> earlier;  // there is seldom any
+    std::map<record_id, std::vector<std::uint64_t>> earlier;  // there is seldom any; the last one last
     std::unordered_map<std::uint64_t, std::vector<record_id>> changed;
     std::map<std::uint64_t, record_ids> lost;
 };

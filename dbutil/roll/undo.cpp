@@ -120,7 +120,7 @@ class image_undo {
         if (!reached) return;
         const touched_record first{file, change.handle(), change.number(),
                                    tr_get_recno(*file, change.number())};
-        const auto [entry, is_new] = records.try_emplace({file, change.number()}, first);
+        const auto [entry, is_new] = records.try_emplace({file->first_name, change.number()}, first);
         touched_record& record = entry->second;
         if (is_new) record.exists_in_end = change.type() != tr_rec_type::remove;
         record.was_deleted |= change.type() == tr_rec_type::remove;
@@ -135,7 +135,8 @@ class image_undo {
         const log_record change = read_record(log, place, change_room);
         const const_bytes found = read_record(log, record.oldest, oldest_room).before();
         if ((record.settled = std::ranges::equal(now, found))) return;
-        const bool is_anothers = !now.empty() && taken_over.contains({record.file, record.logged});
+        const bool is_anothers =
+            !now.empty() && taken_over.contains({record.file->first_name, record.logged});
         record.on_its_way |= !is_anothers && std::ranges::equal(now, change.after());
         if (record.on_its_way) {
             record.error = set_state(record, change.before());
@@ -171,7 +172,7 @@ class image_undo {
             if (may_be_equal && !copies_are_told && !(copies_are_told = tell_of_copies())) return ENOSPC;
         }
         now.clear();
-        record.here = std::max(record.here, record.file->unkept_number);
+        record.here = std::max(record.here, record.file->first_name->unkept_number);
         return set_state(record, image);
     }
 
@@ -190,7 +191,7 @@ class image_undo {
         };
         const auto is_spoken_for = [&](const auto& entry) {
             const touched_record& one = entry.second;
-            return one.file == &file && one.here == isrecnum && one.returned;
+            return one.file->first_name == file.first_name && one.here == isrecnum && one.returned;
         };
         if (isstart(file.descriptor, &key, 0, image.data(), ISEQUAL) != 0) return 0;
         while (isread(file.descriptor, other.data(), ISNEXT) == 0 &&

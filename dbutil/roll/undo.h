@@ -8,11 +8,9 @@
 // 2. One that stands in a state which the transaction gave it is led back from there, step by step. Every
 //    state on that way is one that the transaction gave it, and unique keys come free in the right order.
 // 3. One that stands otherwise was changed by somebody else, and so was one that others have taken over. It
-// is
-//    left, and that is a failed operation.
+//    is left, and that is a failed operation.
 // 4. But a deleted record whose number has been taken returns under another, unless it is there already.
-// Where
-//    several records can be equal, only the log tells whether one of them may be its copy.
+//    Where several records can be equal, only the log tells whether one of them may be its copy.
 //
 // All calls throw `log_damage` before they change anything when the chain of records is broken.
 #pragma once

@@ -2,20 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <filesystem>
 
 #include "dbaccess/isam/isam.h"
 #include "dbaccess/isam/keys.h"
 #include "dbutil/roll/undo.h"
-
-roll_file* waiting_changes::known_as(roll_file* file) {
-    if (const auto known = first_names.find(file); known != first_names.end()) return known->second;
-    const auto same = std::ranges::find_if(first_names, [&](const auto& other) {
-        std::error_code error;
-        return std::filesystem::equivalent(other.second->path + ".dat", file->path + ".dat", error);
-    });
-    return first_names[file] = same == first_names.end() ? file : same->second;
-}
 
 std::set<waiting_changes::value> waiting_changes::values_of(shared_log& log, const transaction& open) {
     std::set<value> found;
@@ -27,20 +17,20 @@ std::set<waiting_changes::value> waiting_changes::values_of(shared_log& log, con
             if (length < 0 || (key.flags & ISDUPS)) continue;
             std::vector<std::uint8_t> bytes(static_cast<std::size_t>(length));
             key_value(key, record.data(), bytes.data());
-            found.insert({known_as(&file), number, std::move(bytes)});
+            found.insert({file.first_name, number, std::move(bytes)});
         }
     };
     walk_back(log, open, [&](const log_record& change, roll_file* file) {
         if (!file) return;
         std::vector<std::uint8_t> number(sizeof(std::int32_t));
         stlong(change.number(), number.data());
-        found.insert({known_as(file), 0, std::move(number)});
+        found.insert({file->first_name, 0, std::move(number)});
         for (const const_bytes record : {change.before(), change.after()}) add_key_values(*file, record);
     });
     return found;
 }
 
-bool waiting_changes::have_built_on(shared_log& log, const transaction& older) {
+bool waiting_changes::have_built_on(shared_log& log, const transaction& older) const {
     return !values.empty() &&
            std::ranges::any_of(values_of(log, older), [&](const value& one) { return values.contains(one); });
 }

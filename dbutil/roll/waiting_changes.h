@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <set>
 #include <tuple>
 #include <vector>
@@ -13,14 +12,12 @@
 
 class waiting_changes {
   public:
-    bool have_built_on(shared_log& log, const transaction& older);
+    bool have_built_on(shared_log& log, const transaction& older) const;
     void add(shared_log& log, const transaction& waits);
 
   private:
     using value = std::tuple<roll_file*, int, std::vector<std::uint8_t>>;  // of a key, from 1; 0: the number
-    std::set<value> values_of(shared_log& log, const transaction& open);
-    roll_file* known_as(roll_file* file);
+    static std::set<value> values_of(shared_log& log, const transaction& open);
 
     std::set<value> values;
-    std::map<roll_file*, roll_file*> first_names;  // a log may have a file by several
 };

@@ -103,6 +103,10 @@ const undo_case undo_cases[] = {
      {{1, "a1"}, {2, "b1"}}, {{1, "a9"}, {2, "b2"}}, {{1, "a9"}, {2, "b1"}}, "RW EN ", 1},
     {"another has done the same since", "1FO 1BW 1UP1:a1:a2 1IN2:b1 2FO 2BW 2UP1:a2:a3 2UP1:a3:a2 2CW 2UR2:b1",
      {{1, "a1"}}, {{1, "a2"}, {2, "b1"}}, {{1, "a2"}, {2, "b1"}}, "RW EN ", 1},
+    {"another has done so by another name", "1FO 1BW 1UP1:a1:a2 2FOhere/ifile 2BW 2UP1:a2:a3 2UP1:a3:a2 2CW",
+     {{1, "a1"}}, {{1, "a2"}}, {{1, "a2"}}, "RW EN ", 1},
+    {"it has changed again what others had", "1FO 1BW 1UP1:a1:a2 1DE2:b1 2FO 2UR1:a3 2IN2:x1 2DE2:x1 1UP1:a3:a4 1IN2:b2",
+     {{1, "a1"}, {2, "b1"}}, {{1, "a4"}, {2, "b2"}}, {{1, "a1"}, {2, "b1"}}, "RW EN "},
     {"another has rolled that back", "1FO 1BW 1UP1:a1:a2 2FO 2BW 2UP1:a2:a3 2RW",
      {{1, "a1"}}, {{1, "a2"}}, {{1, "a1"}}, "RW EN "},
     {"the number was taken", "1FO 1BW 1DE1:a1 2FO 2IN1:x1",
@@ -113,6 +117,10 @@ const undo_case undo_cases[] = {
      {{1, "a1"}}, {{1, "a3"}}, {{1, "a1"}}, "RW RW EN "},
     {"its writer died while he took it back", "1FO 1BW 1IN1:a1 1DE2:b1 1IN3:c1 2FO 2IN1:a2 2UR2:b2 2IN4:c2",
      {{2, "b1"}}, {{1, "a2"}, {2, "b2"}, {4, "c2"}}, {{1, "a2"}, {2, "b2"}, {4, "c2"}}, "RW EN ", 1},
+    {"others have the key that he gave back", "1FO 1BW 1UP2:b1:k1 2FO 2IN3:k2",
+     {{2, "b1"}}, {{2, "b1"}, {3, "k2"}}, {{2, "b1"}, {3, "k2"}}, "RW EN "},
+    {"others have two keys that he gave back", "1FO 1BW 1UP2:b1:c1 1UP2:c1:k1 2FO 2IN3:k2 2IN4:b2",
+     {{2, "b1"}}, {{2, "c1"}, {3, "k2"}, {4, "b2"}}, {{2, "c1"}, {3, "k2"}, {4, "b2"}}, "RW EN ", 1},
     {"what precedes a close stays", "1FO 1BW 1IN1:a1 1FC 1FO 1IN2:b1",
      {}, {{1, "a1"}, {2, "b1"}}, {{1, "a1"}}, "RW EN "},
     {"the process id came round", "1FO 1BW 1IN1:a1 1FOiother 1BW 1IN1:b1 1CW",
@@ -125,12 +133,15 @@ const undo_case undo_cases[] = {
      {{1, "a1"}}, {{1, "a1"}}, {{1, "a1"}}, "EN "},
     {"its writer chose another number", "1FO 1BW 1DE1:a1 2FO 2IN1:x1 2DE2:b1 2DE3:c1 1RW 1MR1:3 2UR3:a2 2UR1:x2",
      {{1, "a1"}, {2, "b1"}, {3, "c1"}}, {{1, "x2"}, {3, "a2"}}, {{1, "x2"}, {3, "a2"}}, "EN "},
+    {"a place has another's number", "1FO 1BW 1DE1:a1 2FO 2IN1:x1 1RW 1MR1:5 2IN3:c1 3FO 3BW 3DE3:c1 3IN3:d1 3CW",
+     {{1, "a1"}}, {{1, "x1"}, {3, "a1"}, {4, "d1"}}, {{1, "x1"}, {3, "a1"}, {4, "d1"}}, "EN "},
 };
 // clang-format on
 
 }  // namespace
 
 TEST_F(told_log, recovery_and_a_roll_forward_after_it_come_to_the_same_records) {
+    fs::create_symlink(".", "here");
     for (const undo_case& one : undo_cases) {
         SCOPED_TRACE(one.name);
         make_file("ifile", one.crashed);
