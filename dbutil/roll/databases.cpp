@@ -137,19 +137,28 @@ static bool names_log_at_hand(const std::string& log) {
     return std::filesystem::equivalent(log, options.log, error);
 }
 
-// Another log's databases are none of the master's business.
-static bool is_mirrored() {
+// Whether nobody but the log's owner writes in the mirror's first database, and this one is his, too.
+static bool has_same_only_writer(const std::string& first_database) {
+    struct stat log, first, folder;
+    return stat(options.log.c_str(), &log) == 0 && stat(first_database.c_str(), &first) == 0 &&
+           stat(".", &folder) == 0 && ((log.st_mode | first.st_mode) & (S_IWGRP | S_IWOTH)) == 0 &&
+           log.st_uid == first.st_uid && log.st_uid == folder.st_uid;
+}
+
+// Programs log what they do in other databases, too, and those may have logs of their own. They are none of
+// the master's business only where some who write his log have no business, either.
+static bool is_mirrored(const std::string& first_database) {
     if (access(zor_db_file, F_OK) != 0)
         return lies_open() || lies_in_database_of_log(current_directory() + '/');
     const std::string log = log_of_current_directory();
-    return log.empty() || names_log_at_hand(log);
+    return log.empty() || names_log_at_hand(log) || lies_open() || has_same_only_writer(first_database);
 }
 
 static bool is_usable(const std::string& directory) {
     const std::string before = current_directory();
     if (chdir(directory.c_str()) != 0) return options.master.has_value();
     read_control_file();
-    const bool locked = _db_real_lock == db_locked, usable = options.master ? is_mirrored() : locked;
+    const bool locked = _db_real_lock == db_locked, usable = options.master ? is_mirrored(before) : locked;
     if (const int error = usable && !locked ? lock_db() : 0)
         log_error(text_format("Can't lock database '%s' (errno=%d)", directory.c_str(), error));
     if (chdir(before.c_str()) != 0) abort_run(text_format("could not chdir to '%s'", before.c_str()));

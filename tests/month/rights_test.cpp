@@ -434,9 +434,12 @@ TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
 // On the mirror, the folder that is ann's on the master is the super-user's.
 TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) {
     site().as("carl", "rm -f notes.* list && : > ../log/books");
-    site().run("cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log ../own");
-    for (const auto& [program, file] :
-         {std::pair{"door", "ann/door"}, {"sill", "carl/sill"}, {"seat", "../own/seat"}}) {
+    site().run(
+        "cp -a . ../mirror && mkdir ../closed && install -d -o carl -g books ../mirror_log ../own ../hall");
+    for (const auto& [program, file] : {std::pair{"door", "ann/door"},
+                                        {"sill", "carl/sill"},
+                                        {"seat", "../own/seat"},
+                                        {"hall", "../hall/hall"}}) {
         shared_site->write_file(
             "../programs/" + std::string(program) + ".spl", R"(
             FIELD word PIC X(4)
@@ -446,11 +449,12 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
         site().as("carl", "cd ../programs && zorcmp -ln " + std::string(program));
     }
     // On the master, where ann may say what is so.
-    site().as("carl", "touch ~/sill && chmod 666 ~/sill && chmod 777 ../own");
-    site().as("ann", "for program in door sill seat noted; do zorspl -b 0 $program || exit; done");
+    site().as("carl", "touch ~/sill && chmod 666 ~/sill && chmod 777 ../own ../hall");
+    site().as("ann", "for program in door sill seat hall noted; do zorspl -b 0 $program || exit; done");
     site().as("carl",
               R"(echo closed > ~/sill && chmod 600 ~/sill && cd ../own && rm seat && echo closed > seat
-        touch log && printf 'logfile=log\nlogging=yes\n' > .zor_db && chmod 700 .)");
+        touch log && printf 'logfile=log\nlogging=yes\n' > .zor_db && chmod 700 . &&
+        cp .zor_db log ../hall && rm ../hall/hall)");
     site().as("root", "zorcplog");
     terminal root = site().at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
         mount --bind ../mirror_log ../log && mount --bind ../closed ../home/ann &&
@@ -464,7 +468,8 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
     root.wait_for("zorroll.log created");
     root.hang_up();
     root.wait_for_end();
-    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill ../own/seat"), "closed\nclosed\n");
+    EXPECT_EQ(site().run("ls ../closed; cat ../home/carl/sill ../own/seat ../hall/hall"),
+              "closed\nclosed\nopen\n");
 }
 
 TEST_F(rights, nobody_calls_in_the_name_of_another) {
