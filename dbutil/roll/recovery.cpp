@@ -181,10 +181,16 @@ class log_run {
         abort_run("Rollforward aborted! - zorroll.log created");
     }
 
-    // As a whole, and so does an older one on which it may have built.
+    // A roll-forward undoes what it can: it has begun with a backup, and won't come again.
+    bool can_undo_in(roll_file& file) const {
+        return may_change_unwatched(file) && (follower.redo || file.transient || open_data_file(file));
+    }
+
+    // As a whole, and so does an older one on which it may have built. Half undone, it would be undone again
+    // later, over what others have done since.
     bool waits_for_operator(const transaction& open) {
-        const bool refused = std::ranges::count_if(changed_files[&open], [](roll_file* file) {
-                                 return !may_change_unwatched(*file);
+        const bool refused = std::ranges::count_if(changed_files[&open], [this](roll_file* file) {
+                                 return !can_undo_in(*file);
                              }) > 0;
         const bool waits = refused || waiting.have_built_on(log, open);
         if (waits) waiting.add(log, open);

@@ -265,13 +265,16 @@ TEST_F(told_log, a_locked_database_is_restored_also_below_an_open_folder) {
     EXPECT_EQ(found(), (records{{1, "a1"}}));
 }
 
-TEST_F(told_log, a_transaction_stays_open_while_its_file_is_missing) {
-    write_log("1FO 1BW 1IN1:a1");
-    EXPECT_EQ(run("zorroll -c"), 1);
-    EXPECT_EQ(record_types(log), "FO BW IN ");
+TEST_F(told_log, a_transaction_stays_open_as_a_whole_while_one_of_its_files_is_missing) {
+    write_log("1FO 1FO+ 1BW 1IN+1:p1 1IN1:a1");
     make_file("ifile", {{1, "a1"}});
+    EXPECT_EQ(run("zorroll -c"), 1);
+    EXPECT_EQ(record_types(log), "FO FO BW IN IN ");
+    EXPECT_EQ(found(), (records{{1, "a1"}}));
+    make_file("iother", {{1, "p1"}});
     EXPECT_EQ(run("zorroll -c"), 0);
     EXPECT_EQ(found(), records{});
+    EXPECT_EQ(found("iother"), records{});
 }
 
 TEST_F(told_log, only_a_torn_end_is_mended) {
