@@ -140,6 +140,10 @@ TEST_F(crash, the_scan_tells_of_each_database_that_it_leaves) {
     std::ofstream(home + "/lib/zoruser", std::ios::app) << "nobody:9\n";
     EXPECT_EQ(run("zorroll -c"), 0);
     EXPECT_EQ(ledgers::total(), whole_amount);
+    fs::current_path("/");
+    fs::remove_all(data);
+    EXPECT_EQ(run("zorroll -c"), 1);
+    EXPECT_EQ(run(": > $TALVEN/lib/zorutab; zorroll -c"), 0);
 }
 
 TEST_F(crash, a_roll_back_on_a_terminal_wants_the_database_locked) {
