@@ -1,5 +1,8 @@
 #include "dbutil/roll/log_follower.h"
 
+#include <functional>
+#include <string_view>
+
 #include "dbutil/roll/operations.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
@@ -66,6 +69,11 @@ void log_follower::follow_commit(session& writer) {
     writer.open.pop_back();
 }
 
+static std::size_t mark_of(const_bytes content) {
+    const std::string_view text(reinterpret_cast<const char*>(content.data()), content.size());
+    return std::hash<std::string_view>()(text) | 1;
+}
+
 void log_follower::follow_change(const log_record& record, session& writer, file_kind kind) {
     const session_file* changed = writer.get_uf(record, kind);
     transaction* open = writer.current();
@@ -75,9 +83,10 @@ void log_follower::follow_change(const log_record& record, session& writer, file
     if (redo) redo_change(record, changed, dead);
     const bool is_of_record =
         record.type() != tr_rec_type::add_index && record.type() != tr_rec_type::drop_index;
-    if (changed && kind == file_kind::indexed && is_of_record)
-        joins ? holders.note_change({changed->file->first_name, record.number()}, open->first)
-              : holders.note_lone_change({changed->file->first_name, record.number()});
+    if (!changed || kind != file_kind::indexed || !is_of_record) return;
+    const record_id id{changed->file->first_name, record.number()};
+    const std::size_t deleted = record.type() == tr_rec_type::remove ? mark_of(record.before()) : 0;
+    joins ? holders.note_change(id, open->first, deleted) : holders.note_lone_change(id, deleted);
 }
 
 void log_follower::follow_name(const log_record& record, file_kind kind, bool builds) {
@@ -88,7 +97,7 @@ void log_follower::follow_name(const log_record& record, file_kind kind, bool bu
 
 void log_follower::follow_roll_back(const log_record& record, session& writer) {
     const std::optional<transaction> undone = writer.take_rolled_back(record);
-    const record_ids taken_over = undone ? holders.taken_over(undone->first) : record_ids();
+    const taken_records taken_over = undone ? holders.taken_over(undone->first) : taken_records();
     if (undone) holders.note_end(undone->first, false);
     if (!undone || !redo || undone->last.length == 0) return;
     ++totals.tried[op_roll_back];

@@ -2,25 +2,35 @@
 
 #include <algorithm>
 
-void record_holders::note_change(const record_id& record, std::uint64_t transaction) {
+void record_holders::holder::note_change_of_others(std::size_t also_deleted) {
+    returned |= also_deleted != 0 && also_deleted == deleted;
+    deleted = 0;
+}
+
+void record_holders::note_change(const record_id& record, std::uint64_t transaction, std::size_t deleted) {
     if (const auto own = lost.find(transaction); own != lost.end()) own->second.erase(record);
-    const auto [holder, is_new] = newest.try_emplace(record, transaction);
-    if (!is_new && holder->second == transaction) return;
-    bool is_first = true;
-    if (!is_new) {
-        std::vector<std::uint64_t>& others = earlier[record];
-        is_first = std::erase(others, transaction) == 0;
-        others.push_back(std::exchange(holder->second, transaction));
+    const holder changer{transaction, deleted};
+    const auto [entry, is_new] = newest.try_emplace(record, changer);
+    holder& last = entry->second;
+    bool is_first = is_new;
+    if (!is_new && last.transaction != transaction) {
+        last.note_change_of_others(deleted);
+        std::vector<holder>& others = earlier[record];
+        is_first =
+            std::erase_if(others, [&](const holder& one) { return one.transaction == transaction; }) == 0;
+        others.push_back(last);
     }
+    last = changer;
     if (is_first) changed[transaction].push_back(record);
 }
 
-void record_holders::note_lone_change(const record_id& record) {
-    const auto holder = newest.find(record);
-    if (holder == newest.end()) return;
-    lost[holder->second].insert(record);
+void record_holders::note_lone_change(const record_id& record, std::size_t deleted) {
+    const auto last = newest.find(record);
+    if (last == newest.end()) return;
+    last->second.note_change_of_others(deleted);
+    lost[last->second.transaction][record] = last->second.returned;
     if (const auto others = earlier.find(record); others != earlier.end())
-        for (const std::uint64_t other : others->second) lost[other].insert(record);
+        for (const holder& other : others->second) lost[other.transaction][record] = other.returned;
 }
 
 void record_holders::note_end(std::uint64_t transaction, bool committed) {
@@ -33,14 +43,15 @@ void record_holders::note_end(std::uint64_t transaction, bool committed) {
             newest.erase(record);
             continue;
         }
-        std::vector<std::uint64_t>& list = others->second;
-        const auto place = std::ranges::find(list, transaction);
+        std::vector<holder>& list = others->second;
+        const auto place = std::ranges::find(list, transaction, &holder::transaction);
         if (committed)
-            for (auto other = list.begin(); other != place; ++other) lost[*other].insert(record);
+            for (auto other = list.begin(); other != place; ++other)
+                lost[other->transaction][record] = other->returned;
         if (place != list.end()) {
             list.erase(place);
         } else {
-            newest[record] = list.back();
+            newest.at(record) = list.back();
             list.pop_back();
         }
         if (list.empty()) earlier.erase(others);
@@ -52,17 +63,18 @@ void record_holders::forget() {
 }
 
 std::vector<std::uint64_t> record_holders::holders_of(const record_id& record) const {
-    const auto holder = newest.find(record);
-    if (holder == newest.end()) return {};
-    std::vector<std::uint64_t> list{holder->second};
+    const auto last = newest.find(record);
+    if (last == newest.end()) return {};
+    std::vector<std::uint64_t> list{last->second.transaction};
     if (const auto others = earlier.find(record); others != earlier.end())
-        list.insert(list.end(), others->second.rbegin(), others->second.rend());
+        for (auto other = others->second.rbegin(); other != others->second.rend(); ++other)
+            list.push_back(other->transaction);
     std::erase_if(list, [&](std::uint64_t one) { return taken_over(one).contains(record); });
     return list;
 }
 
-const record_ids& record_holders::taken_over(std::uint64_t transaction) const {
-    static const record_ids none;
+const taken_records& record_holders::taken_over(std::uint64_t transaction) const {
+    static const taken_records none;
     const auto found = lost.find(transaction);
     return found == lost.end() ? none : found->second;
 }

@@ -6,27 +6,27 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <set>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 struct roll_file;
 using record_id = std::pair<const roll_file*, std::int32_t>;  // by its file's first name and logged number
-using record_ids = std::set<record_id>;
+using taken_records = std::map<record_id, bool>;  // true: it had returned, and they deleted it again
 
-// A transaction is known by the offset of its BW.
+// A transaction is known by the offset of its BW. `deleted` is a mark of the content, and 0 for a change that
+// deletes nothing.
 class record_holders {
   public:
-    void note_change(const record_id& record, std::uint64_t transaction);
-    void note_lone_change(const record_id& record);  // outside of any transaction
+    void note_change(const record_id& record, std::uint64_t transaction, std::size_t deleted);
+    void note_lone_change(const record_id& record, std::size_t deleted);  // outside of any transaction
     void note_end(std::uint64_t transaction, bool committed);
     void forget();
 
     // Whose changes of it nobody has followed for good, the last one first.
     std::vector<std::uint64_t> holders_of(const record_id& record) const;
     // Those of its records that others have changed after it, for good.
-    const record_ids& taken_over(std::uint64_t transaction) const;
+    const taken_records& taken_over(std::uint64_t transaction) const;
 
   private:
     struct hash {
@@ -34,8 +34,15 @@ class record_holders {
             return std::hash<const void*>()(record.first) + static_cast<std::size_t>(record.second) * 8191;
         }
     };
-    std::unordered_map<record_id, std::uint64_t, hash> newest;
-    std::map<record_id, std::vector<std::uint64_t>> earlier;  // there is seldom any; the last one last
+    struct holder {
+        std::uint64_t transaction;
+        std::size_t deleted;    // until others change the record
+        bool returned = false;  // since they have deleted the same
+
+        void note_change_of_others(std::size_t also_deleted);
+    };
+    std::unordered_map<record_id, holder, hash> newest;
+    std::map<record_id, std::vector<holder>> earlier;  // there is seldom any; the last one last
     std::unordered_map<std::uint64_t, std::vector<record_id>> changed;
-    std::map<std::uint64_t, record_ids> lost;
+    std::map<std::uint64_t, taken_records> lost;
 };

@@ -92,7 +92,7 @@ struct touched_record {
 
 class image_undo {
   public:
-    image_undo(shared_log& from, const transaction& open, const record_ids& not_ours,
+    image_undo(shared_log& from, const transaction& open, const taken_records& not_ours,
                const std::function<bool()>& teller)
         : log(from), taken_over(not_ours), tell_of_copies(teller), has_copies(open.has_copies) {
         check_chain(log, open);
@@ -135,8 +135,9 @@ class image_undo {
         const log_record change = read_record(log, place, change_room);
         const const_bytes found = read_record(log, record.oldest, oldest_room).before();
         if ((record.settled = std::ranges::equal(now, found))) return;
-        const bool is_anothers =
-            !now.empty() && taken_over.contains({record.file->first_name, record.logged});
+        const auto taken = taken_over.find({record.file->first_name, record.logged});
+        if ((record.settled = taken != taken_over.end() && taken->second)) return;
+        const bool is_anothers = !now.empty() && taken != taken_over.end();
         record.on_its_way |= !is_anothers && std::ranges::equal(now, change.after());
         if (record.on_its_way) {
             record.error = set_state(record, change.before());
@@ -220,7 +221,7 @@ class image_undo {
     }
 
     shared_log& log;
-    const record_ids& taken_over;
+    const taken_records& taken_over;
     const std::function<bool()>& tell_of_copies;
     const bool has_copies;  // as the log had it
     bool copies_are_told = has_copies;
@@ -232,7 +233,7 @@ class image_undo {
 
 }  // namespace
 
-undo_result undo_by_images(shared_log& log, const transaction& open, const record_ids& taken_over,
+undo_result undo_by_images(shared_log& log, const transaction& open, const taken_records& taken_over,
                            const std::function<bool()>& tell_of_copies) {
     return image_undo(log, open, taken_over, tell_of_copies).run();
 }

@@ -11,6 +11,7 @@
 //    is left, and that is a failed operation.
 // 4. But a deleted record whose number has been taken returns under another, unless it is there already.
 //    Where several records can be equal, only the log tells whether one of them may be its copy.
+// 5. A deleted record that others have deleted once more had returned before, and stays away.
 //
 // All calls throw `log_damage` before they change anything when the chain of records is broken.
 #pragma once
@@ -30,7 +31,7 @@ struct undo_result {
 
 // `tell_of_copies` is called before a record is brought back under another number where equal ones may stand.
 // False: it can't be told.
-undo_result undo_by_images(shared_log& log, const transaction& open, const record_ids& taken_over,
+undo_result undo_by_images(shared_log& log, const transaction& open, const taken_records& taken_over,
                            const std::function<bool()>& tell_of_copies = {});
 
 // For an RW of the writer's own, which has reversed every change without looking.
