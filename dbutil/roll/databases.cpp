@@ -137,11 +137,12 @@ static bool names_log_at_hand(const std::string& log) {
     return std::filesystem::equivalent(log, options.log, error);
 }
 
-// Whether nobody but the log's owner writes in the mirror's first database, and this one is his, too.
+// Whether nobody but its owner works in the mirror's first database, and the log and this one are his, too.
+// The mirror has made the log, so its group tells nothing.
 static bool has_same_only_writer(const std::string& first_database) {
     struct stat log, first, folder;
     return stat(options.log.c_str(), &log) == 0 && stat(first_database.c_str(), &first) == 0 &&
-           stat(".", &folder) == 0 && ((log.st_mode | first.st_mode) & (S_IWGRP | S_IWOTH)) == 0 &&
+           stat(".", &folder) == 0 && (first.st_mode & (S_IWGRP | S_IWOTH)) == 0 &&
            log.st_uid == first.st_uid && log.st_uid == folder.st_uid;
 }
 

@@ -49,7 +49,7 @@ std::string bare_record(const char* type, char pid = 1) {
 
 struct mirror : firm {
     pid_t machine = 0;  // a process that keeps the other network alive
-    const std::string other = folder.file("other"), second = folder.file("second");
+    const std::string other = folder.file("other"), neighbour = folder.file("neighbour");
 
     void SetUp() override {
         if (unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "needs the super-user";
@@ -95,7 +95,7 @@ struct mirror : firm {
     void set_up_other_machine() {
         ASSERT_EQ(run("mkdir -p ../other/logs; cp -a . ../other/data; chmod 1640 ../other/data/.zor_db"), 0);
         make_installation(other + "/talven");
-        for (const std::string& place : {second, other + "/second"}) {  // a database with a log of its own
+        for (const std::string& place : {neighbour, other + "/neighbour"}) {  // it has a log of its own
             fs::create_directory(place);
             std::ofstream(place + "/.zor_db") << "logfile=" << place << "/log\nlogging=yes\n";
             std::ofstream(place + "/log");
@@ -112,7 +112,8 @@ struct mirror : firm {
                 "-m",
                 "sh",
                 "-c",
-                "cd " + other + " && for f in data second logs talven; do mount --bind $f ../$f; done && " +
+                "cd " + other +
+                    " && for f in data neighbour logs talven; do mount --bind $f ../$f; done && " +
                     "mount --bind passwd /etc/passwd && cd ../data && exec " zorroll_path " -m " +
                     master_address};
     }
@@ -143,7 +144,7 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     confirm(user);
     user.wait_for("Catching Up");
     const auto begin_books = [&] {
-        driver_file file{second + "/text", 9};
+        driver_file file{neighbour + "/text", 9};
         return ledgers(data).create() | file.open(mode_create) | file.open_for_changes() | file.write("new");
     };
     ASSERT_EQ(wait_for(start_program(begin_books)), 0);
@@ -163,7 +164,7 @@ TEST_F(mirror, follows_its_master_through_resets_and_restarts) {
     ASSERT_EQ(run("zorroll -c"), 0);
     EXPECT_EQ(acknowledge_last(user, "Mirroring finished! - zorroll.log created"), 0);
     EXPECT_TRUE(has_same_files());
-    EXPECT_EQ(file_text(other + "/second/text"), "new\n");
+    EXPECT_EQ(file_text(other + "/neighbour/text"), "new\n");
     EXPECT_HOLDS(file_text(other + "/data/.zor_db"),
                  "logging=yes\nlocked=Locked by database mirroring process\n");
     EXPECT_EQ(fs::status(other + "/data/.zor_db").permissions(), fs::perms(0640));  // no mark of a batch job
