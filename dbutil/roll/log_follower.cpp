@@ -85,8 +85,9 @@ void log_follower::follow_change(const log_record& record, session& writer, file
         record.type() != tr_rec_type::add_index && record.type() != tr_rec_type::drop_index;
     if (!changed || kind != file_kind::indexed || !is_of_record) return;
     const record_id id{changed->file->first_name, record.number()};
-    const std::size_t deleted = record.type() == tr_rec_type::remove ? mark_of(record.before()) : 0;
-    joins ? holders.note_change(id, open->first, deleted) : holders.note_lone_change(id, deleted);
+    const std::size_t found = record.before().empty() ? 0 : mark_of(record.before());
+    joins ? holders.note_change(id, open->first, found, record.type() == tr_rec_type::remove)
+          : holders.note_lone_change(id, found);
 }
 
 void log_follower::follow_name(const log_record& record, file_kind kind, bool builds) {

@@ -2,19 +2,20 @@
 
 #include <algorithm>
 
-void record_holders::holder::note_change_of_others(std::size_t also_deleted) {
-    returned |= also_deleted != 0 && also_deleted == deleted;
+void record_holders::holder::note_change_of_others(std::size_t found) {
+    returned |= found != 0 && found == deleted;
     deleted = 0;
 }
 
-void record_holders::note_change(const record_id& record, std::uint64_t transaction, std::size_t deleted) {
+void record_holders::note_change(const record_id& record, std::uint64_t transaction, std::size_t found,
+                                 bool deletes) {
     if (const auto own = lost.find(transaction); own != lost.end()) own->second.erase(record);
-    const holder changer{transaction, deleted};
+    const holder changer{transaction, deletes ? found : 0};
     const auto [entry, is_new] = newest.try_emplace(record, changer);
     holder& last = entry->second;
     bool is_first = is_new;
     if (!is_new && last.transaction != transaction) {
-        last.note_change_of_others(deleted);
+        last.note_change_of_others(found);
         std::vector<holder>& others = earlier[record];
         is_first =
             std::erase_if(others, [&](const holder& one) { return one.transaction == transaction; }) == 0;
@@ -24,10 +25,10 @@ void record_holders::note_change(const record_id& record, std::uint64_t transact
     if (is_first) changed[transaction].push_back(record);
 }
 
-void record_holders::note_lone_change(const record_id& record, std::size_t deleted) {
+void record_holders::note_lone_change(const record_id& record, std::size_t found) {
     const auto last = newest.find(record);
     if (last == newest.end()) return;
-    last->second.note_change_of_others(deleted);
+    last->second.note_change_of_others(found);
     lost[last->second.transaction][record] = last->second.returned;
     if (const auto others = earlier.find(record); others != earlier.end())
         for (const holder& other : others->second) lost[other.transaction][record] = other.returned;

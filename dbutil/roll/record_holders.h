@@ -12,14 +12,14 @@
 
 struct roll_file;
 using record_id = std::pair<const roll_file*, std::int32_t>;  // by its file's first name and logged number
-using taken_records = std::map<record_id, bool>;  // true: it had returned, and they deleted it again
+using taken_records = std::map<record_id, bool>;  // true: it had been deleted, and they found it again
 
-// A transaction is known by the offset of its BW. `deleted` is a mark of the content, and 0 for a change that
-// deletes nothing.
+// A transaction is known by the offset of its BW.
 class record_holders {
   public:
-    void note_change(const record_id& record, std::uint64_t transaction, std::size_t deleted);
-    void note_lone_change(const record_id& record, std::size_t deleted);  // outside of any transaction
+    // `found` is a mark of what the change has found there, and 0 when that was nothing or can't be told.
+    void note_change(const record_id& record, std::uint64_t transaction, std::size_t found, bool deletes);
+    void note_lone_change(const record_id& record, std::size_t found);  // outside of any transaction
     void note_end(std::uint64_t transaction, bool committed);
     void forget();
 
@@ -36,10 +36,10 @@ class record_holders {
     };
     struct holder {
         std::uint64_t transaction;
-        std::size_t deleted;    // until others change the record
-        bool returned = false;  // since they have deleted the same
+        std::size_t deleted;    // its mark, until others change the record
+        bool returned = false;  // since they have found the same there
 
-        void note_change_of_others(std::size_t also_deleted);
+        void note_change_of_others(std::size_t found);
     };
     std::unordered_map<record_id, holder, hash> newest;
     std::map<record_id, std::vector<holder>> earlier;  // there is seldom any; the last one last
