@@ -1,7 +1,5 @@
 #include "daemons/api/api_daemon.h"
 
-#include <fcntl.h>
-#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,7 +11,6 @@
 #include "dbaccess/remote/daemons.h"
 #include "display/process/notices.h"
 #include "lib/descriptor.h"
-#include "lib/site/paths.h"
 #include "lib/terminal_text.h"
 #include "lib/text.h"
 
@@ -119,14 +116,6 @@ pid_t fork_for_connection() {
     return child;
 }
 
-// Whoever owns a process can read and type at the terminal that it has, and this one is the super-user's.
-static void leave_terminal() {
-    if (const file_descriptor terminal("/dev/tty", O_RDWR); terminal) ioctl(terminal.get(), TIOCNOTTY);
-    const file_descriptor nothing("/dev/null", O_RDWR), log(talvenlib + "error.log", O_WRONLY | O_APPEND);
-    for (const int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        if (isatty(file)) dup2((file == STDIN_FILENO || !log ? nothing : log).get(), file);
-}
-
 static bool become_user(const std::string& login) {
     const std::optional<account> user = find_account(login);
     if (!user) {
@@ -136,7 +125,7 @@ static bool become_user(const std::string& login) {
     if (geteuid() != 0 && getuid() == user->user) return true;  // and may not even set the groups that he has
     const int error = become(*user);
     if (error != 0) say("Can't setuid/setgid for '%s' (errno=%d)", login.c_str(), error);
-    leave_terminal();
+    replace_kept_files();
     return error == 0;
 }
 

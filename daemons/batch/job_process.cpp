@@ -39,6 +39,13 @@ static void become_owner(const running_job& job) {
     umask(mask.empty() ? 002 : static_cast<mode_t>(std::strtoul(mask.c_str(), nullptr, 8)) & 0777);
 }
 
+// The programs that work for him show him theirs, and the daemon's may hold secrets.
+static void take_environment(const running_job& job) {
+    clearenv();
+    for (const std::string& entry : job.content.environment) putenv(const_cast<char*>(entry.c_str()));
+    setenv("TALVEN", talvendir.c_str(), 1);
+}
+
 static void write_to(int file) {
     dup2(file, STDOUT_FILENO);
     dup2(file, STDERR_FILENO);
@@ -63,6 +70,7 @@ bool do_as_owner(const running_job& job, const std::function<bool()>& work) {
     const pid_t worker = fork();
     if (worker == 0) {
         become_owner(job);
+        take_environment(job);
         _exit(work() ? 0 : 1);
     }
     int status = -1;

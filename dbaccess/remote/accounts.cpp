@@ -3,16 +3,22 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <grp.h>
+#include <linux/close_range.h>
 #include <pwd.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
+#include <csignal>
 #include <cstdlib>
 #include <functional>
 
 #include "dbaccess/remote/sockets.h"
+#include "lib/descriptor.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
 
@@ -37,10 +43,46 @@ std::vector<gid_t> groups_of(const account& user) {
     return groups;
 }
 
+// What the super-user has at his terminal or in a file that is closed to the user. Pipes only carry it on.
+static bool is_closed_to_user(int file) {
+    struct stat status {};
+    if (isatty(file)) return true;
+    if (fstat(file, &status) != 0 || S_ISFIFO(status.st_mode) || S_ISSOCK(status.st_mode)) return false;
+    const std::string opened = "/proc/self/fd/" + std::to_string(file);
+    return eaccess(opened.c_str(), file == STDIN_FILENO ? R_OK : W_OK) != 0;
+}
+
+// Nobody can look into this process, whose user has changed. But he owns the programs that it runs, and what
+// they have: he could type commands at their terminal, or empty their output. Where this process leads the
+// session, leaving the terminal would hang it up, and no shell of the super-user's reads there.
+static void keep_from_programs() {
+    if (const file_descriptor terminal("/dev/tty", O_RDWR); terminal && getsid(0) != getpid())
+        ioctl(terminal.get(), TIOCNOTTY);
+    for (const int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (is_closed_to_user(file)) fcntl(file, F_SETFD, FD_CLOEXEC);
+    close_range(STDERR_FILENO + 1, UINT_MAX, CLOSE_RANGE_CLOEXEC);
+}
+
 int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups) {
     const bool taken =
         setgroups(groups.size(), groups.data()) == 0 && setgid(group) == 0 && setuid(user) == 0;
-    return taken ? 0 : errno;
+    if (!taken) return errno;
+    if (user != 0) keep_from_programs();
+    return 0;
+}
+
+void replace_kept_files() {
+    const file_descriptor nothing("/dev/null", O_RDWR), log(talvenlib + "error.log", O_WRONLY | O_APPEND);
+    for (const int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(file, F_GETFD) == FD_CLOEXEC)
+            dup2((file == STDIN_FILENO || !log ? nothing : log).get(), file);
+}
+
+pid_t wait_for_users_child(pid_t child, int& status, int options) {
+    const pid_t changed = waitpid(child, &status, options | WUNTRACED);
+    if (changed <= 0 || !WIFSTOPPED(status)) return changed;
+    kill(child, SIGKILL);
+    return waitpid(child, &status, 0);
 }
 
 // The one that root has given a daemon may be his alone.

@@ -21,10 +21,14 @@ std::optional<account> find_account(uid_t user);
 std::vector<gid_t> groups_of(const account& user);  // his own comes first
 
 // Give up root's rights for good: 0, or the error number. `become` also puts the user's name and home in the
-// environment, and takes a temporary directory out of it that is closed to him.
+// environment, and takes a temporary directory out of it that is closed to him. This process keeps its
+// standard files, but programs that it runs get no terminal and nothing that the user couldn't open.
 int take_identity(uid_t user, gid_t group, std::span<const gid_t> groups);
 int become(const account& user, std::size_t most_groups = SIZE_MAX);
 int become(uid_t user);
+void replace_kept_files();  // for such a program: by lib/error.log
+// As `waitpid`, for a child that has become another user: if he stops it, it is killed.
+pid_t wait_for_users_child(pid_t child, int& status, int options = 0);
 
 // With whose rights the super-user works on files that others may have written: the owner of the first place
 // that belongs to anybody else, be it a link or what that leads to.

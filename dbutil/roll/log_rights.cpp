@@ -1,10 +1,17 @@
 #include "dbutil/roll/log_rights.h"
 
 #include <pwd.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
 
 #include "dbaccess/log/control_file.h"
 #include "dbaccess/remote/accounts.h"
 #include "dbutil/roll/run_log.h"
+#include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
@@ -25,7 +32,17 @@ uid_t owner_of_database(const std::string& log) {
     return ordinary_owner({zor_db_file, log, "."});
 }
 
+// bcheck shows him its environment, and this one is the super-user's.
+static void forget_secrets() {
+    std::vector<std::string> names;
+    for (char** entry = environ; *entry; ++entry)
+        if (const std::string name(*entry, std::strcspn(*entry, "=")); is_secret_variable(name))
+            names.push_back(name);
+    for (const std::string& name : names) unsetenv(name.c_str());
+}
+
 void become_owner(uid_t user) {
     if (const int error = become(user))
         abort_run(text_format("Can't work as user %u (errno=%d)", user, error));
+    forget_secrets();
 }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -16,6 +17,7 @@
 #include <vector>
 
 #include "dbaccess/log/control_file.h"
+#include "dbaccess/remote/accounts.h"
 #include "dbutil/roll/databases.h"
 #include "dbutil/roll/log_rights.h"
 #include "dbutil/roll/options.h"
@@ -149,6 +151,7 @@ static void roll_back_log(const std::string& path) {
     become_owner(log.user);
     prctl(PR_SET_PDEATHSIG, SIGTERM);  // a change of the user clears it
     if (getppid() != parent) _exit(EXIT_FAILURE);
+    std::signal(SIGTSTP, SIG_IGN);  // the operator's suspend key is for the other process
     roll_back_log(log.path);
     std::fflush(nullptr);
     _exit(totals.unfinished || totals.any_failed() ? UINT8_MAX : 0);
@@ -160,8 +163,9 @@ static void roll_back_in_other_process(const found_log& log) {
     const pid_t parent = getpid(), child = fork();
     if (child == 0) roll_back_as(log, parent);
     const uninterrupted waiting;
-    int status = -1;                                              // of a child that can't be waited for
-    while (child > 0 && waitpid(child, &status, WNOHANG) == 0) {  // a signal could come just before a wait
+    int status = -1;  // of a child that can't be waited for
+    // Looked at again and again, as a signal could come just before a wait.
+    while (child > 0 && wait_for_users_child(child, status, WNOHANG) == 0) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         serve_signals();
     }

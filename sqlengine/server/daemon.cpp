@@ -1,5 +1,4 @@
 // The server's command line, its start, the accepting of connections, and the end of each of its processes.
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -202,7 +201,7 @@ bool can_open_dictionary(const std::string& name) {
         _exit(0);
     }
     int status = -1;
-    while (waitpid(child, &status, 0) < 0 && errno == EINTR) continue;
+    while (wait_for_users_child(child, status) < 0 && errno == EINTR) continue;
     return status == 0;
 }
 

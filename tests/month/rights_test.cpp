@@ -458,12 +458,22 @@ TEST_F(rights, a_mirror_changes_only_what_the_owner_of_the_database_may_change) 
     site().as("root", "zorcplog");
     terminal root = site().at_terminal("root", R"(unshare -m sh -c 'mount --bind ../mirror ../data &&
         mount --bind ../mirror_log ../log && mount --bind ../closed ../home/ann &&
-        cd ../data && exec zorroll -m localhost')");
+        cd ../data && zorroll -m localhost; true')");
     root.wait_for("Continue? [Y/N]");
     root.type("y\r");
     site().wait_until_true("cmp ../log/books ../mirror_log/books && grep -q root ../mirror/notes.dat");
     site().as("root", "zorcplog -s");
     root.wait_for("Enter Y to re-connect, or N to abort");
+    // The key for his mail starts a program of carl's, who could type there for him.
+    site().run(R"(mv ../bin/zormail ../bin/kept && cat > ../bin/zormail << 'END'
+#!/bin/sh
+{ cut -d ' ' -f 7 /proc/self/stat; ls -l /proc/$$/fd; } > ~/mail && mv ~/mail ~/files_of_mail
+END
+        chmod 755 ../bin/zormail)");
+    root.type("\33[24~");
+    site().wait_until_true("test -e ../home/carl/files_of_mail");
+    site().run("mv ../bin/kept ../bin/zormail");
+    EXPECT_EQ(site().run("grep -e '^[0-9]*$' -e /dev/pts -e pipe: ../home/carl/files_of_mail"), "0\n");
     root.type("n\r");
     root.wait_for("zorroll.log created");
     root.hang_up();
@@ -491,14 +501,17 @@ zornotify $called USR2)");
     carl.wait_for_end();
 }
 
-TEST_F(rights, nobody_can_type_at_the_terminal_where_root_has_started_his_service) {
+TEST_F(rights, nobody_can_type_at_the_terminal_where_root_has_started_his_service_or_empty_its_output) {
     site().write_file("../programs/hello.spl", "API hello END-API");
-    site().as("carl", "cd ../programs && zorcmp -ln hello && echo 6901,,ann,,hello > ~/ports");
-    terminal root = site().at_terminal("root", "zorapiports -x ../home/carl/ports");
+    site().as("carl", R"(cd ../programs && zorcmp -ln hello
+        echo '6901,,ann,,hello $(readlink /proc/self/fd/2 > ~/errors)' > ~/ports)");
+    site().run("install -m 600 /dev/null ../messages");
+    terminal root = site().at_terminal("root", "zorapiports -x ../home/carl/ports 2>> ../messages");
     const std::string process = std::to_string(root.process()),
                       service = "read service < /proc/" + process + "/task/" + process + "/children; ";
     site().wait_until_true(service + "grep -qx zorapi /proc/$service/comm");
     EXPECT_EQ(site().run(service + "cut -d ' ' -f 7 /proc/$service/stat"), "0\n");
+    EXPECT_HOLDS(site().as("ann", "cat ~/errors"), "/lib/error.log\n");
     kill(root.process(), SIGTERM);
     root.wait_for_end();
 }
@@ -509,14 +522,29 @@ TEST_F(rights, nor_where_root_has_started_the_recovery_of_his_files) {
     carl.wait_for("Waiting");
     kill(carl.process(), SIGKILL);
     carl.wait_for_end();
-    site().run(R"(mv ../bin/bcheck ../bin/kept && cat > ../bin/bcheck << 'END'
-#!/bin/sh
-echo terminal $(cut -d ' ' -f 7 /proc/self/stat), $(readlink /proc/$$/fd/0 /proc/$$/fd/2)
-END
+    // He can stop its process, but not the system's start.
+    site().run(R"(mv ../bin/bcheck ../bin/kept && printf '#!/bin/sh\nkill -STOP $PPID' > ../bin/bcheck
         chmod 755 ../bin/bcheck)");
-    site().at_terminal("root", "zorroll -C").wait_for_end();
+    EXPECT_HOLDS(site().run("zorroll -C || echo status $?"), "Recovery was ended by signal 9");
+    site().run(R"(cat > ../bin/bcheck << 'END'
+#!/bin/sh
+echo terminal $(cut -d ' ' -f 7 /proc/self/stat)$BACKUP_KEY, $(readlink /proc/$$/fd/0 /proc/$$/fd/2)
+END
+        true)");
+    site().at_terminal("root", "BACKUP_KEY=4711 zorroll -C").wait_for_end();
     EXPECT_HOLDS(site().run("mv ../bin/kept ../bin/bcheck; cat ../zorroll.log zorroll.log*; true"),
                  "terminal 0, /dev/null pipe:");
+}
+
+TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
+    site().run(R"(mv ../bin/zorsendmail ../bin/kept
+        printf '#!/bin/sh\nenv > ~/all && mv ~/all ~/environment' > ../bin/zorsendmail
+        chmod 755 ../bin/zorsendmail)");
+    site().as("ann", "zorbatch -q c date");
+    site().as("root", "BACKUP_KEY=4711 zorbatch -d");
+    site().wait_until_true("test -e ../home/ann/environment");
+    site().as("root", "zorbatch -s && mv ../bin/kept ../bin/zorsendmail");
+    EXPECT_EQ(site().run("grep -e BACKUP_KEY -e ^MAIL= ../home/ann/environment"), "MAIL=/var/mail/ann\n");
 }
 
 TEST_F(rights, nobody_stops_a_program_by_what_he_has_to_say) {
