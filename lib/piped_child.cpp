@@ -52,6 +52,13 @@ bool piped_child::write(std::string_view bytes) {
     return written;
 }
 
+void piped_child::end_if_stopped() {
+    siginfo_t stopped{};
+    if (child > 0 && waitid(P_PID, static_cast<id_t>(child), &stopped, WSTOPPED | WNOHANG) == 0 &&
+        stopped.si_pid == child)
+        kill(child, SIGKILL);
+}
+
 int piped_child::wait() {
     pipe.close();
     const pid_t running = std::exchange(child, -1);

@@ -25,6 +25,7 @@ class piped_child {
     explicit operator bool() const { return child > 0; }
     int output() const { return pipe.get(); }
     bool write(std::string_view bytes);  // false when the child has gone, which doesn't end this program
+    void end_if_stopped();               // nobody waits for one that its owner has stopped
     int wait();                          // closes the pipe; the wait status, or -1
 
   private:

@@ -1,11 +1,13 @@
 #include "dbutil/roll/data_files.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <filesystem>
 #include <map>
@@ -126,10 +128,14 @@ void close_data_files() {
 static void run_bcheck(const roll_file& file) {
     piped_child bcheck({talvenbin + "bcheck", "-y", file.path}, piped_child::from_all_output);
     if (!bcheck) return run_log("*** Error %d running bcheck\n", errno);
-    read_blocks(bcheck.output(), [](std::string_view text) {
-        run_log("%.*s", static_cast<int>(text.size()), text.data());
-        return true;
-    });
+    constexpr int pause = 1000;  // milliseconds
+    std::array<char, 4096> text;
+    for (ssize_t length = 1; length > 0 || (length < 0 && errno == EINTR);) {
+        pollfd output{bcheck.output(), POLLIN, 0};
+        while (poll(&output, 1, pause) == 0) bcheck.end_if_stopped();
+        length = read(bcheck.output(), text.data(), text.size());
+        if (length > 0) run_log("%.*s", static_cast<int>(length), text.data());
+    }
 }
 
 static constexpr std::array file_parts{".dat", ".idx"};

@@ -529,6 +529,7 @@ TEST_F(rights, nor_where_root_has_started_the_recovery_of_his_files) {
     site().run(R"(cat > ../bin/bcheck << 'END'
 #!/bin/sh
 echo terminal $(cut -d ' ' -f 7 /proc/self/stat)$BACKUP_KEY, $(readlink /proc/$$/fd/0 /proc/$$/fd/2)
+kill -STOP $$
 END
         true)");
     site().at_terminal("root", "BACKUP_KEY=4711 zorroll -C").wait_for_end();
