@@ -43,11 +43,13 @@ std::vector<gid_t> groups_of(const account& user) {
     return groups;
 }
 
-// What the super-user has at his terminal or in a file that is closed to the user. Pipes only carry it on.
+// What the super-user has at his terminal or in a file that is closed to the user. He may write into a pipe,
+// but not read what was meant for others, which is possible at both ends of a socket.
 static bool is_closed_to_user(int file) {
     struct stat status {};
-    if (isatty(file)) return true;
-    if (fstat(file, &status) != 0 || S_ISFIFO(status.st_mode) || S_ISSOCK(status.st_mode)) return false;
+    if (fstat(file, &status) != 0) return false;
+    if (isatty(file) || S_ISSOCK(status.st_mode)) return true;
+    if (S_ISFIFO(status.st_mode)) return file == STDIN_FILENO;
     const std::string opened = "/proc/self/fd/" + std::to_string(file);
     return eaccess(opened.c_str(), file == STDIN_FILENO ? R_OK : W_OK) != 0;
 }

@@ -504,14 +504,15 @@ zornotify $called USR2)");
 TEST_F(rights, nobody_can_type_at_the_terminal_where_root_has_started_his_service_or_empty_its_output) {
     site().write_file("../programs/hello.spl", "API hello END-API");
     site().as("carl", R"(cd ../programs && zorcmp -ln hello
-        echo '6901,,ann,,hello $(readlink /proc/self/fd/2 > ~/errors)' > ~/ports)");
-    site().run("install -m 600 /dev/null ../messages");
-    terminal root = site().at_terminal("root", "zorapiports -x ../home/carl/ports 2>> ../messages");
+        echo '6901,,ann,,hello $(readlink /proc/self/fd/0 /proc/self/fd/2 > ~/files)' > ~/ports)");
+    site().run("install -m 600 /dev/null ../messages; mkfifo ../script");
+    terminal root =
+        site().at_terminal("root", "zorapiports -x ../home/carl/ports <> ../script 2>> ../messages");
     const std::string process = std::to_string(root.process()),
                       service = "read service < /proc/" + process + "/task/" + process + "/children; ";
     site().wait_until_true(service + "grep -qx zorapi /proc/$service/comm");
     EXPECT_EQ(site().run(service + "cut -d ' ' -f 7 /proc/$service/stat"), "0\n");
-    EXPECT_HOLDS(site().as("ann", "cat ~/errors"), "/lib/error.log\n");
+    EXPECT_HOLDS(site().as("ann", "sed 's|/.*/lib|lib|' ~/files"), "/dev/null\nlib/error.log\n");
     kill(root.process(), SIGTERM);
     root.wait_for_end();
 }
