@@ -1,10 +1,11 @@
 #include "language/preprocessor.h"
 
-#include <fstream>
+#include <unistd.h>
 
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
 #include "lib/file_contents.h"
+#include "lib/open_to_others.h"
 
 namespace {
 
@@ -23,6 +24,7 @@ struct source_reader {
     preprocessor& work;
     std::string path;
     int depth;
+    bool is_for_others;  // others may have written it, or what includes it
     std::string text;
     std::size_t at = 0;
     int lines_read = 0;
@@ -39,7 +41,19 @@ struct source_reader {
     void include(std::string_view rest);
 };
 
-void read_source(preprocessor& work, const std::string& path, int depth);
+void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others);
+
+std::string directory_of(const std::string& path) {
+    return path.substr(0, path.rfind('/') + 1);
+}
+
+// Who can write into a directory, or has been let into it, reaches the files beside his own.
+bool is_open_to_writers_of(const std::string& source, const std::string& path) {
+    struct stat status {};
+    const std::string directory = directory_of(path);
+    return stat(path.c_str(), &status) == 0 && lets_others(status, S_IROTH) &&
+           (directory == directory_of(source) || is_reached_by_others(directory + "."));
+}
 
 // The next line without its end and without /* comments */, which may go over several lines.
 std::string source_reader::take_line() {
@@ -95,18 +109,19 @@ void source_reader::include(std::string_view rest) {
         return;
     }
     const std::string name(rest.substr(1, end - 1));
-    std::vector<std::string> places{path.substr(0, path.rfind('/') + 1)};
+    std::vector<std::string> places{directory_of(path)};
     if (name[0] == '/')
         places = {""};
     else
         for (const std::string& directory : work.include_directories) places.push_back(directory + "/");
     for (const std::string& place : places) {
-        if (!std::ifstream(place + name)) continue;
+        if (access((place + name).c_str(), R_OK) != 0) continue;  // opening a pipe would wait
+        if (is_for_others && !is_open_to_writers_of(path, place + name)) continue;
         if (depth == deepest_include) {
             err_msg("Include files nested too deeply", name);
             return;
         }
-        read_source(work, place + name, depth + 1);
+        read_source(work, place + name, depth + 1, is_for_others);
         gw_source = path;
         lineno = lines_read;
         mark_line(lines_read + 1);
@@ -200,17 +215,18 @@ void source_reader::run() {
     }
 }
 
-void read_source(preprocessor& work, const std::string& path, int depth) {
+void read_source(preprocessor& work, const std::string& path, int depth, bool is_for_others) {
     std::optional<std::string> text = file_contents(path);
     if (!text) {
         err_msg("Can't open file", path);
         return;
     }
-    source_reader{work, path, depth, std::move(*text), 0, 0, false, {}}.run();
+    is_for_others = is_for_others || (work.keeps_private_files && !is_users_own_work(path));
+    source_reader{work, path, depth, is_for_others, std::move(*text), 0, 0, false, {}}.run();
 }
 
 }  // namespace
 
 void preprocess(preprocessor& work, const std::string& path) {
-    read_source(work, path, 0);
+    read_source(work, path, 0, false);
 }

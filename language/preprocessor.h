@@ -11,6 +11,9 @@
 struct preprocessor {
     macro_table macros;
     std::vector<std::string> include_directories;
+    // What others may have written includes nothing that is closed to them: messages and results would show
+    // it.
+    bool keeps_private_files = false;
     std::string output;
 };
 

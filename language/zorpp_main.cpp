@@ -1,5 +1,6 @@
 // The preprocessor of 4GL and enquiry sources, started by the compiler and the enquiry runner.
-//   zorpp [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
+//   zorpp [-p] [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output
+// With -p, what others may have written includes no file that is closed to them.
 // Ends with 0 when the output is complete. The error file appears with the first message.
 #include <cstdio>
 #include <string_view>
@@ -13,7 +14,8 @@
 
 namespace {
 
-constexpr char usage[] = "Usage: zorpp [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output";
+constexpr char usage[] =
+    "Usage: zorpp [-p] [-Dname[=value]]... [-Idirectory]... [-o errorfile] source output";
 
 bool define_from_argument(macro_table& macros, std::string definition) {
     const std::size_t equals = definition.find('=');
@@ -27,6 +29,10 @@ bool define_from_argument(macro_table& macros, std::string definition) {
 bool take_options(preprocessor& work, int argc, char** argv, int& next) {
     for (; next < argc && argv[next][0] == '-'; ++next) {
         const std::string_view option = std::string_view(argv[next]).substr(0, 2);
+        if (argv[next] == std::string_view("-p")) {
+            work.keeps_private_files = true;
+            continue;
+        }
         const char* value = argv[next] + option.size();
         if (*value == '\0' && ++next < argc) value = argv[next];
         if (*value == '\0') return false;

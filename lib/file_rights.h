@@ -42,14 +42,3 @@ inline file_descriptor create_for_user_alone(const std::string& path) {
     unlink_rightly_named(path);
     return file_descriptor(open_rightly_named(path, O_RDWR | O_CREAT | O_EXCL, 0600));
 }
-
-// Whether only the user or the super-user can have written the file. Where others may write to its directory
-// they can exchange it.
-inline bool is_users_own_work(const std::string& path) {
-    const auto is_closed = [](const std::string& place, mode_t safe_mode) {
-        struct stat status {};
-        return stat(place.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
-               (!(status.st_mode & (S_IWGRP | S_IWOTH)) || (status.st_mode & safe_mode));
-    };
-    return is_closed(path, 0) && is_closed(path.substr(0, path.rfind('/') + 1) + '.', S_ISVTX);
-}

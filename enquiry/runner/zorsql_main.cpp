@@ -62,7 +62,7 @@ static bool preprocess() {
         run.preprocessed = "Spreproc";
     else if (get_tmp_name_ext(run.preprocessed, "", "", true) != 0)
         fail(file_error_text(runner_text::cant_create, get_tmp_dir()));
-    const arg_vector command{talvenbin + "zorpp", run.filename, run.preprocessed};
+    const arg_vector command{talvenbin + "zorpp", "-p", run.filename, run.preprocessed};
     const int result = _batched ? fexecw(command[0], command)
                                 : run_child(command, DISP_LINES - first_row, DISP_COLS, first_row, 0, 0);
     if (result != 0) show_failure(text_format("%s (%d)", text_of(runner_text::preprocessing_failed), result));

@@ -1,59 +1,22 @@
 #include "reports/convert/reading_limits.h"
 
 #include <fcntl.h>
-#include <grp.h>
 #include <linux/landlock.h>
-#include <pwd.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <filesystem>
-#include <map>
 #include <set>
 #include <utility>
 
 #include "lib/descriptor.h"
+#include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 
 static std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1) + ".";
-}
-
-// Many systems give each user a group of his own, named like him. What he opens to that is open to nobody
-// else.
-static bool find_others(gid_t number) {
-    const passwd* const user = getpwuid(geteuid());
-    const std::string name = user ? user->pw_name : "";
-    const group* const found = getgrgid(number);
-    if (!found || found->gr_name != name) return true;
-    for (char** member = found->gr_mem; *member; ++member)
-        if (*member != name) return true;
-    return false;
-}
-
-static bool has_others(gid_t number) {
-    static std::map<gid_t, bool> known;
-    const auto [place, is_new] = known.try_emplace(number);
-    if (is_new) place->second = find_others(number);
-    return place->second;
-}
-
-static bool lets_others(const struct stat& status, mode_t permission) {
-    const mode_t for_all = permission, for_group = permission << 3;
-    return (status.st_mode & for_all) || ((status.st_mode & for_group) && has_others(status.st_gid));
-}
-
-static bool is_reached_by_others(const std::string& directory) {
-    std::error_code error;
-    struct stat status {};
-    for (std::filesystem::path place = std::filesystem::canonical(directory, error); !error;
-         place = place.parent_path()) {
-        if (stat(place.c_str(), &status) != 0 || !lets_others(status, S_IXOTH)) return false;
-        if (place == place.parent_path()) return true;
-    }
-    return false;
 }
 
 std::vector<std::string> shared_files_beside(const std::vector<std::string>& paths) {

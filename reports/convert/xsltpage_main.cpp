@@ -22,8 +22,8 @@
 #include <vector>
 
 #include "lib/file_contents.h"
-#include "lib/file_rights.h"
 #include "lib/new_file.h"
+#include "lib/open_to_others.h"
 #include "lib/piped_child.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"

@@ -8,6 +8,7 @@
 #include "lib/descriptor.h"
 #include "lib/file_contents.h"
 #include "lib/file_rights.h"
+#include "lib/open_to_others.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"

@@ -382,6 +382,25 @@ TEST_F(rights, nobody_reads_in_the_logs_of_tools_what_others_keep_private) {
     EXPECT_EQ(site().as("ann", "cat unlogged/zorcopy.log $TALVEN/zorroll.log 2> ~/out; true"), "");
 }
 
+// All who may read the folder see messages and results.
+TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
+    site().as("carl", R"(test -e ../programs/firmO4.dat || zordict create $ZORDICT
+        echo earns4711 > ~/wages; chmod 711 ~; chmod 600 ~/wages
+        mkdir -m 700 ~/closed; echo earns4711 > ~/closed/open; chmod 644 ~/closed/open)");
+    site().as("ann", "mkdir asked; cd asked; echo open4711 > shared; mkfifo -m 666 pipe");
+    for (const auto& [included, told] : {std::pair{"~carl/wages", "Can't open include file"},
+                                         {"~carl/closed/open", "Can't open include file"},
+                                         {"pipe", "Can't open file"},
+                                         {"shared", "open4711"}}) {
+        site().as("ann", R"(printf '#include "%s"\n' )" + std::string(included) + " > asked/any.enq");
+        const std::string shown =
+            site().as("carl", "timeout 60 zorsql -b $PWD/asked/any 2>&1; cat asked/*.err *.err; true");
+        EXPECT_HOLDS(shown, told);
+        EXPECT_EQ(shown.find("earns"), shown.npos) << shown;
+    }
+    site().as("carl", "rm -rf asked ~/closed *.err");
+}
+
 TEST_F(rights, a_plain_file_can_be_read_without_the_right_to_write) {
     for (const std::string type : {"TEXT", "CSV", "SEQUENTIAL"}) {
         SCOPED_TRACE(type);

@@ -1,0 +1,16 @@
+// What other users can come at: for texts of theirs that name files, which a program of this user would read.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <string>
+
+// By a file's mode. `permission` as all others have it, such as S_IROTH.
+bool lets_others(const struct stat& status, mode_t permission);
+
+// Can others enter the directory, and all above it?
+bool is_reached_by_others(const std::string& directory);
+
+// Whether only the user or the super-user can have written the file. Where others may write to its directory
+// they can exchange it.
+bool is_users_own_work(const std::string& path);
