@@ -388,6 +388,27 @@ TEST(damaged_files, pass_for_no_files_without_records) {
     }
 }
 
+// Room is reserved for pages and records ahead of their use: by such numbers, all that the disk has.
+TEST(damaged_files, take_no_room_for_what_is_not_there) {
+    scratch_directory directory;
+    const std::string path = directory.file("live");
+    build(path, 100);
+    const int handle = isopen(path, ISINOUT + ISMANULOCK);
+    ASSERT_GE(handle, 0) << iserrno;
+    for (const std::size_t count : {meta_page::pages, meta_page::slots}) {
+        std::fstream index(path + ".idx", std::ios::in | std::ios::out);
+        char whole[4];
+        index.seekg(static_cast<std::streamoff>(page_size + count)).read(whole, sizeof whole);
+        index.seekp(static_cast<std::streamoff>(page_size + count)).write("\0\1\0\0", sizeof whole).flush();
+        EXPECT_EQ(iswrcurr(handle, make_record(1000).data()), -1);
+        EXPECT_EQ(iserrno, ISERR_FORMAT) << count;
+        index.seekp(static_cast<std::streamoff>(page_size + count)).write(whole, sizeof whole).flush();
+    }
+    EXPECT_EQ(iswrcurr(handle, make_record(1000).data()), 0) << iserrno;
+    isclose(handle);
+    EXPECT_EQ(faults_of(path), "");
+}
+
 TEST(damaged_files, are_mended_by_the_next_process_when_one_dies_mending_them) {
     scratch_directory directory;
     std::string broken = directory.file("broken"), path = directory.file("mended");

@@ -123,12 +123,6 @@ static bool rebuild_was_interrupted(const isam_file& file) {
     return get_be32(file.index.bytes + page_size + meta_page::rebuilding) != 0;
 }
 
-static bool sizes_are_sound(isam_file& file) {
-    const std::uint8_t* meta = file.index.bytes + page_size;
-    return covers(file.index, std::size_t{get_be32(meta + meta_page::pages)} * page_size) &&
-           covers(file.data, get_be32(meta + meta_page::slots) * slot_size(file));
-}
-
 // The change that was cut off may have been an insert. More than that is a loss which somebody must be told
 // of.
 static bool records_are_missing(const isam_file& file) {

@@ -272,12 +272,20 @@ int finish_journal(isam_file& file) {
 // Deletes need pages for the free record numbers, and must still work when an insert has filled the disk.
 static constexpr std::uint32_t spare_pages = 4;
 
+bool sizes_are_sound(isam_file& file) {
+    const std::uint8_t* meta = file.index.bytes + page_size;
+    return covers(file.index, std::size_t{load32(meta + meta_page::pages)} * page_size) &&
+           covers(file.data, load32(meta + meta_page::slots) * slot_size(file));
+}
+
 // All that can be refused is refused here, before anything changes.
 static int reserve_room(file_change& change) {
     isam_file& file = *change.file;
     if (storage_descriptor(file.data) < 0 || storage_descriptor(file.index) < 0) return errno;
     control_block& block = *file.control.block;
     const std::uint8_t* old = file.index.bytes + page_size;
+    // Or room would be reserved for what isn't there, up to the whole disk.
+    if (!change.undoes && !sizes_are_sound(file)) return ISERR_FORMAT;
     const std::uint8_t* meta = change.meta != nullptr ? change.meta : old;
     std::uint64_t pages = get_be32(meta + meta_page::pages);
     bool grows = pages > get_be32(old + meta_page::pages);

@@ -29,6 +29,9 @@ inline std::size_t slot_at(const isam_file& file, std::uint32_t number) {
     return (number - 1) * slot_size(file);
 }
 
+// Are the files as long as the index file says?
+bool sizes_are_sound(isam_file& file);
+
 struct file_change;
 
 // The file as it was at one moment: the pages of a valid journal stand in front of those in the file.

@@ -6,6 +6,7 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
@@ -196,6 +197,19 @@ static int fill_with_zeros(int descriptor, std::uint64_t end) {
     return 0;
 }
 
+// A reservation that the disk can't hold takes all the room that is left before it fails. Small ones are
+// spared the question.
+static bool is_beyond_disk(int descriptor, std::uint64_t reserved, std::uint64_t end) {
+    constexpr std::uint64_t small = 0x4000000;
+    struct stat status;
+    struct statvfs disk;
+    if (end - reserved <= small || fstat(descriptor, &status) != 0 || fstatvfs(descriptor, &disk) != 0)
+        return false;
+    constexpr off_t block = 512;  // of st_blocks
+    const auto held = static_cast<std::uint64_t>(std::max(status.st_size, status.st_blocks * block));
+    return end > held + disk.f_bfree * disk.f_frsize;
+}
+
 int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t end, bool grow) {
     if (end <= reserved) return 0;
     int descriptor = storage_descriptor(file);
@@ -203,6 +217,10 @@ int storage_reserve(mapped_file& file, std::uint64_t& reserved, std::uint64_t en
     if (storage_test.disk_full && end > file.size) return ENOSPC;
     std::uint64_t extra = reserved == 0 ? 0 : std::clamp<std::uint64_t>(reserved / 16, 0x4000, 0x400000);
     for (std::uint64_t to : {(end + extra + 0xFFF) & ~std::uint64_t{0xFFF}, end}) {
+        if (is_beyond_disk(descriptor, reserved, to)) {
+            errno = ENOSPC;
+            continue;
+        }
         int done;
         do {
             done = fallocate(descriptor, grow ? 0 : FALLOC_FL_KEEP_SIZE, static_cast<off_t>(reserved),
