@@ -51,6 +51,15 @@ static void note_new_place(object_info& object) {
     }
 }
 
+static void add_sorted_row(sel_state& select) {
+    if (select.sorted.write(select.row) != 0) {
+        message("WARNING: Error %d inserting record into sort file", iserrno);
+        sel_hooks.request_re_sort(true);
+    } else {
+        select.inserted[sel_rowid(&select)] = isrowid;
+    }
+}
+
 int sel_insert(std::uint32_t link) {
     object_info& object = db_current->object(link);
     leave_loop(object);
@@ -65,14 +74,10 @@ int sel_insert(std::uint32_t link) {
     select->flags &= ~(sel_before_first | sel_past_end);
     if (!sorts_records(select)) return 0;
     copy_fl_fields(object, 0, first_object(*select).cursor.record(), object.record());
-    if (!sel_re_validate(select, true)) {
+    if (sel_re_validate(select, true))
+        add_sorted_row(*select);
+    else
         object.selection = 0;
-    } else if (select->sorted.write(select->row) != 0) {
-        message("WARNING: Error %d inserting record into sort file", iserrno);
-        sel_hooks.request_re_sort(true);
-    } else {
-        select->inserted[sel_rowid(select)] = isrowid;
-    }
     iserrno = 0;
     return 0;
 }
@@ -94,6 +99,11 @@ static void remove_sorted_row(sel_state& select) {
     std::fill_n(select.row, rowid_length, 0);
 }
 
+static void rewrite_sorted_row(sel_state& select) {
+    if (select.sorted.rewrite(select.row) != 0)
+        message("WARNING: Error %d updating record in sort file", iserrno);
+}
+
 int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) {
     object_info& object = db_current->object(link);
     if (stands_elsewhere(object)) return io_fail(ISERR_NO_CURRENT);
@@ -104,10 +114,10 @@ int sel_update(std::uint32_t link, std::uint32_t fields, std::uint32_t options) 
     sel_state* const select = select_over(object);
     if (!stands_on_record(select, object)) return 0;
     copy_fl_fields(object, fields, first_object(*select).cursor.record(), object.record());
-    if (!sel_re_validate(select, false))
+    if (sel_re_validate(select, false))
+        rewrite_sorted_row(*select);
+    else
         remove_sorted_row(*select);
-    else if (select->sorted.rewrite(select->row) != 0)
-        message("WARNING: Error %d updating record in sort file", iserrno);
     object.o_flags &= ~ob_scroll_stale;
     iserrno = 0;
     return 0;
@@ -135,6 +145,17 @@ int sel_delete(std::uint32_t link) {
     if (is_sorted_row) remove_sorted_row(*select);
     iserrno = 0;
     return 0;
+}
+
+bool sel_return_undone(std::uint32_t link, sel_state* select) {
+    const row_id changed = sel_rowid(select);
+    if (sel_reread(link, select, false, true) != 0) return false;
+    if (!sorts_records(select)) return true;
+    if (rowid_is_null(changed))
+        add_sorted_row(*select);
+    else if (changed == sel_rowid(select))
+        rewrite_sorted_row(*select);
+    return true;
 }
 
 int sel_ask_re_sort() {

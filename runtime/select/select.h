@@ -142,6 +142,9 @@ int sel_ask_re_sort();
 int sel_insert(std::uint32_t object);
 int sel_update(std::uint32_t object, std::uint32_t fields, std::uint32_t options);
 int sel_delete(std::uint32_t object);
+// After a roll-back, with the object on the record again at which the select stood before the change: reads
+// it into the row and the fields, and takes the change back in the sort file. False when it doesn't qualify.
+bool sel_return_undone(std::uint32_t object, sel_state* select);
 // Whether the first object's record, which has been updated, may stand elsewhere than where the row was read.
 bool sel_may_have_moved(const sel_state* select);
 void sel_lose_record(sel_state* select);  // the row's record is gone, so there is no current row; may be null

@@ -215,6 +215,96 @@ TEST(modes, duplicate_leaves_the_copy_current_and_no_trace_when_refused) {
     }
 }
 
+// A value above 500 is taken back by the program itself.
+TEST(modes, stand_on_their_record_again_when_a_confirmed_change_is_rolled_back) {
+    const std::string file = R"(
+        FIELD n-no PIC 99  n-group PIC 9  n-val PIC 999  told PIC 99
+        OBJECT nums TYPE INDEXED FILE "nums" RECORD n-no n-group n-val END-RECORD
+            KEY n-no UNIQUE  KEY n-group)";
+    const std::string common = R"(
+        MODE tell PROMPT "Tell" PERFORM telling
+        PROCEDURE main
+            OPEN nums CREATE  SET n-group = 1
+            FOR n-no = 1 TO 4 SET n-val = n-no * 11 INSERT nums END-FOR
+            DO numbers
+        END-PROCEDURE
+        PROCEDURE telling
+            SET told += 1
+            DISPLAY concat(str(told), ": ", str(n-no), "=", str(n-val), ".") @ 12,5
+        END-PROCEDURE
+    )";
+    const std::string list = " REVIEW OCCURS 5", review = "REFRESH REVIEW CONTINUE", data = "REFRESH DATA";
+    const std::string screens[][2] = {
+        {"PRIMARY nums" + list + " REVIEW-FROM-START", review},
+        {"PRIMARY nums" + list + " REVIEW-FROM-END", review},
+        {"PRIMARY nums" + list, "CONTINUE"},
+        {"PRIMARY nums" + list, "RE-SELECT CONTINUE"},
+        {"PRIMARY nums ON INDEX 2 SAME n-group" + list, ""},
+        {"SELECT * FROM nums WHERE n-val < 500 ORDER BY n-val" + list, review},
+        {"PRIMARY nums", data},
+        {"PRIMARY nums", data + " CONTINUE"},
+        {"PRIMARY nums", "CONTINUE"},
+        {"PRIMARY nums ON INDEX 2 SAME n-group", ""},
+        {"SELECT * FROM nums WHERE n-val < 500 ORDER BY n-val", data},
+    };
+    screen_program program;
+    program.compile("lose", file + R"(
+        PROCEDURE main PARAMETERS lost PIC 99
+            GET nums KEY IS lost LOCK
+            DELETE nums
+        END-PROCEDURE)");
+    const std::string moves[][2] = {
+        {up + up + up + down, "2=22"}, {"c\r900\ry\r", "2=22"},
+        {"c\r23\ry\r", "2=23"},        {"c9\r900\ry\r", "2=23"},
+        {"d7\r900\ry\r", "2=23"},      {"ry\r", "2=23"},
+        {"c\r900\rn\r", "2=23"},       {"e8\r900\ry\r", "2=23"},
+        {"c\r24\ry\r", "2=24"},        {down, "3=33"},
+        {"c\r900\ry\r" + up, "2=24"},  {"c\r900\ry\r" + down, "3=33"},
+        {"c\r909\ry\r", "4=44"},
+    };
+    for (const auto& [clauses, behind] : screens) {
+        SCOPED_TRACE(clauses + ": " + behind);
+        const std::string roll_back =
+            "TRANSACTION ROLL-BACK IF n-val = 909 CALL \"lose\" PARAMETERS n-no END-IF " + behind;
+        program.run("rm -f nums*");
+        program.compile("main", file + common + "SCREEN numbers " + clauses + R"(
+            ALLOW search correct remove duplicate entry-once tell
+            DETAIL
+                IF SCREEN-MODE = entry-once OR SCREEN-MODE = duplicate TRANSACTION BEGIN END-IF
+                IF SCREEN-MODE = correct OR SCREEN-MODE = remove
+                    TRANSACTION BEGIN
+                    GET nums CURRENT LOCK
+                END-IF
+                ACCEPT n-no @ 4,5
+                ACCEPT n-val @ 4,10
+                CONFIRM WHEN SCREEN-MODE <> tell
+                    CONFIRMED
+                        IF n-val > 500 OR SCREEN-MODE = remove )" +
+                                    roll_back + R"( END-IF
+                        TRANSACTION COMMIT
+                    NOT-CONFIRMED TRANSACTION ROLL-BACK
+                END-CONFIRM
+            END-SCREEN)");
+        terminal user = program.start();
+        user.wait_for("Tell");
+        // A record that has gone leaves no place among equal keys or in a new selection.
+        const bool keeps_place =
+            clauses.find("SAME") == std::string::npos && !behind.starts_with("RE-SELECT");
+        int told = 0;
+        for (const auto& [typed, record] : moves) {
+            if (record == "4=44" && !keeps_place) break;
+            const std::string number = std::to_string(++told) + ": ";
+            if (typed.ends_with("n\r"))
+                expect_message(user, typed, not_updated);
+            else
+                user.type(typed);
+            press(user, "t", number);
+            EXPECT_EQ(user.line(11), "    " + number + record + ".") << typed << "\n" << user.screen();
+            EXPECT_EQ(user.find("90").row, -1) << typed << "\n" << user.screen();
+        }
+    }
+}
+
 TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     const customers shop(1, form());
     terminal first = shop.start(), second = shop.start();

@@ -67,7 +67,10 @@ TEST_F(sample, only_one_of_three_clerks_sells_the_last_drill) {
     for (terminal* user : {&quick, &entering, &correcting}) user->wait_for(menu);
     press(quick, "of1\rled-450\r1\r", question);
     press(entering, "of4\rled-450\r1\r", question);
-    press(correcting, "of2\rlc3\r", question);
+    press(correcting, "of2\rles-005\r1\r", question);
+    press(correcting, "y\r", asks_for_item);
+    press(correcting, cancel, "Remove");
+    press(correcting, up + "c3\r", question);
     press(quick, "y\r", asks_for_item);
 
     expect_message(entering, "y\r", "Meanwhile only 0 are left");
@@ -76,6 +79,7 @@ TEST_F(sample, only_one_of_three_clerks_sells_the_last_drill) {
     expect_message(correcting, "y\r", "Meanwhile only 2 are left");
     correcting.wait_until_gone("447.00");
     press(correcting, "c", asks_for_quantity);
+    EXPECT_EQ(correcting.cursor().row, correcting.find("D-450").row) << correcting.screen();
     expect_no_goods_lost();
 }
 

@@ -180,6 +180,7 @@ static void refresh_input(op_link operation) {
 
 // False when the screen has no record any more.
 static bool read_record_again(op_link routine) {
+    return_after_roll_back(routine);
     object_info* const object = primary_object(routine);
     bool is_there = true;
     if (object) {

@@ -58,14 +58,74 @@ void return_to_current_row(op_link routine, object_info& object, int mode_flags)
         clr_data(routine, 1);
 }
 
+// The rows are as they are in the file.
+static void mark_current_row(op_link routine) {
+    if (has_review(routine)) has_current_row(routine) ? arrowon(routine) : arrowoff(routine);
+    ref_rev = 0;
+}
+
+// --- after a roll-back
+
+void note_start_of_step(object_info& object) {
+    begun_at = {.frame = scr,
+                .roll_backs = times_rolled_back(object),
+                .rowid = object.rowid,
+                .record = as_last_seen(object)};
+}
+
+// The file has the record under its number, and no other one there.
+static bool go_to_start_of_step(object_info& object) {
+    isrowid = begun_at.rowid;
+    if (set_rowid(object, 0, true) != 0) return false;
+    return begun_at.record.empty() || same_key(object, 1, begun_at.record.data(), altrec.data());
+}
+
+void return_after_roll_back(op_link routine) {
+    object_info* const object = primary_object(routine);
+    if (scr != begun_at.frame || !scr->selection || rowid_is_null(begun_at.rowid) ||
+        !has_no_record(*object) || begun_at.roll_backs == times_rolled_back(*object))
+        return;
+    begun_at.is_undone = true;
+    const bool is_there = go_to_start_of_step(*object);
+    if (scr->selection->has(sel_no_row_yet)) {  // selected anew: `redraw_rows` looks for the record
+        if (is_there) put_into_fields(*object, {altrec.data(), altrec.data() + object->layout.record_size});
+        return;
+    }
+    if (is_there && sel_return_undone(table_get(routine, screen_rec::s_primary), scr->selection)) {
+        sel_find(scr->selection, false, true, true);
+        return;
+    }
+    sel_lose_record(scr->selection);
+    if (begun_at.record.empty()) return;
+    put_back(*object, begun_at.record);
+    pos_file(*object, 0, std::vector(begun_at.record).data());
+    object->known = begun_at.record;  // the next one takes its place
+}
+
+bool show_after_roll_back(op_link routine, int mode_flags) {
+    return_after_roll_back(routine);
+    if (!begun_at.is_undone || scr->selection->has(sel_no_row_yet)) return false;
+    if (only_enters(mode_flags)) {
+        scr->flags &= ~frame_stored;
+        if (has_review(routine)) return false;  // the line is free again
+    }
+    if (has_review(routine) && has_current_row(routine) && !ref_rev)
+        show_row(routine);  // no other line has changed
+    else
+        return_to_current_row(routine, *primary_object(routine), mode_flags);
+    mark_current_row(routine);
+    return true;
+}
+
+// ---
+
 bool go_to_copy(op_link routine, int mode_flags) {
     object_info* const object = primary_object(routine);
     const bool has_tried = object && scr->selection && has_no_record(*object) &&
                            has_all(mode_flags, mode_rec::duplicate | mode_rec::process);
     if (!has_tried) return false;
     return_to_current_row(routine, *object, mode_flags);
-    if (has_review(routine)) has_current_row(routine) ? arrowon(routine) : arrowoff(routine);
-    ref_rev = 0;
+    mark_current_row(routine);
     return true;
 }
 
@@ -84,8 +144,8 @@ int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process) && changed &&
         !(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
         message_str(lang_trans(text_not_updated));
-    if (stop == walk_ended && !go_to_copy(routine, mode_flags) && !(mode_flags & mode_rec::correct) &&
-        scr->selection)
+    if (stop == walk_ended && !show_after_roll_back(routine, mode_flags) &&
+        !go_to_copy(routine, mode_flags) && !(mode_flags & mode_rec::correct) && scr->selection)
         return_to_current_row(routine, *object, mode_flags);
     return stop;
 }
@@ -199,6 +259,5 @@ void fin_review(op_link routine, int mode_flags) {
     } else if (changes & ob_deleted) {
         close_gap(routine);
     }
-    has_current_row(routine) ? arrowon(routine) : arrowoff(routine);
-    ref_rev = 0;
+    mark_current_row(routine);
 }

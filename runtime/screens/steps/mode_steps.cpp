@@ -66,6 +66,7 @@ bool prepare(const mode_step& step) {
         if (!take_record(step.routine, step.flags)) return false;
         show_row(step.routine);
     }
+    if (step.object) note_start_of_step(*step.object);
     if (step.object) step.object->o_flags &= ~ob_any_change;
     if (only_enters(step.flags)) make_room_for_entry(step.routine);
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse | frame_stored);
@@ -180,7 +181,7 @@ int behind_last_statement(mode_step& step) {
 }
 
 int finish(const mode_step& step, bool was_declined) {
-    if (!go_to_copy(step.routine, step.flags))
+    if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags))
         has_review(step.routine) ? fin_review(step.routine, step.flags) : follow_record(step.routine);
     if (!was_declined) escape = 0;
     conf_esc = escape;
@@ -188,7 +189,10 @@ int finish(const mode_step& step, bool was_declined) {
 }
 
 int leave_by(const mode_step& step, op_code code) {
-    if ((code == op_continue || code == op_continue_entry) && has_review(step.routine) && scr->mode)
+    const bool is_shown =
+        code != op_break && code != op_exit && show_after_roll_back(step.routine, step.flags);
+    if (!is_shown && (code == op_continue || code == op_continue_entry) && has_review(step.routine) &&
+        scr->mode)
         fin_review(step.routine, step.flags);
     proc_unlock(step.routine, step.flags, false);
     return code;
@@ -225,6 +229,7 @@ int walk(mode_step& step, int stop) {
 }  // namespace
 
 int proc_modes(op_link routine, int mode_flags, op_link start_field) {
+    const scoped_value start(begun_at, {});
     mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
     const int result = prepare(step) ? walk(step, first_stop(step, start_field)) : backed_out;
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))

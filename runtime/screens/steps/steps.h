@@ -25,6 +25,23 @@ int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
 // Shows the current row again, or the next one where somebody has removed its record.
 void return_to_current_row(op_link routine, object_info& object, int mode_flags);
 
+// The record at which the running step has begun. A roll-back leaves the object without a current record, but
+// the user is still there.
+struct start_of_step {
+    const scr_frame* frame = nullptr;
+    std::uint32_t roll_backs = 0;  // of the object, by then
+    row_id rowid{};
+    std::vector<std::uint8_t> record;
+    bool is_undone = false;  // the step, by a roll-back
+};
+inline start_of_step begun_at;
+void note_start_of_step(object_info& object);
+// Where the step's change was rolled back: goes to that record as it is in the file now.
+void return_after_roll_back(op_link routine);
+// The same at the step's end, and shows it, or the next one where it has gone. False when there is nothing to
+// be shown by this.
+bool show_after_roll_back(op_link routine, int mode_flags);
+
 // After Duplicate has tried to insert: makes the copy the current record, or the one that it was made from
 // where the file has refused it. False when it hasn't tried.
 bool go_to_copy(op_link routine, int mode_flags);
