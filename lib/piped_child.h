@@ -12,7 +12,7 @@ class piped_child {
     enum pipe_end {
         to_input,         // what it prints is thrown away
         from_output,      // its error output is this program's
-        from_all_output,  // with that; the child has no terminal, which its owner could use
+        from_all_output,  // and its error output; it has no terminal, which its owner could use
     };
 
     // The program is the first argument: a path, or a name along PATH. False afterwards, with `errno` set,

@@ -20,16 +20,14 @@ bool terminal_is_utf8() {
 }
 
 std::string terminal_text(std::string_view text) {
-    const auto is_high_control = [](unsigned char byte) {
-        return byte >= 0x80 && byte < 0xA0 && _multi_byte_data != 'D';
-    };
-    const bool is_utf8 = terminal_is_utf8();
+    const auto is_high_control = [](unsigned char byte) { return byte >= 0x80 && byte < 0xA0; };
+    const bool is_utf8 = _multi_byte_data == 'M' || terminal_is_utf8();
     std::string shown;
     for (std::size_t at = 0; at < text.size(); ++at) {
         const auto byte = static_cast<unsigned char>(text[at]);
         const bool begins_control = byte == 0xC2 && at + 1 < text.size() && is_high_control(text[at + 1]);
-        const bool is_obeyed =
-            byte < ' ' || byte == 0x7F || (is_utf8 ? begins_control : is_high_control(byte));
+        const bool is_obeyed = byte < ' ' || byte == 0x7F ||
+                               (is_utf8 ? begins_control : is_high_control(byte) && _multi_byte_data != 'D');
         shown += is_obeyed ? '?' : text[at];
         at += is_utf8 && begins_control;
     }

@@ -48,10 +48,8 @@ std::string name_of_process(pid_t process) {
     const std::optional sessions = read_session_table();
     for (const utab_entry& session : sessions.value_or(std::vector<utab_entry>()))
         if (session.pid == process) name = session.user + ", " + session.tty + ", ";
-    struct stat status;
-    const std::string running = "/proc/" + std::to_string(process);
-    if (const passwd* owner =
-            name.empty() && stat(running.c_str(), &status) == 0 ? getpwuid(status.st_uid) : nullptr)
-        name = owner->pw_name + std::string(", ");
+    struct stat running;
+    if (name.empty() && stat(("/proc/" + std::to_string(process)).c_str(), &running) == 0)
+        if (const passwd* const owner = getpwuid(running.st_uid)) name = owner->pw_name + std::string(", ");
     return text_format(" (%sprocess %d)", name.c_str(), process);
 }

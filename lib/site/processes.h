@@ -1,4 +1,4 @@
-// Whether a process id that a file names still means the process that it meant. Ids come round.
+// Processes that files and locks name by their ids.
 #pragma once
 
 #include <sys/types.h>
@@ -6,7 +6,7 @@
 #include <ctime>
 #include <string>
 
-// The process runs, and did so already at that time, such as when the file was written.
+// The process runs, and did so already at that time, such as when the file was written. Ids come round.
 bool process_predates(pid_t process, const timespec& time);
 
 // " (ann, pts/3, process 4711)": whom to ask, and what an operator may end. Without a session only the

@@ -538,10 +538,7 @@ TEST_F(rights, nobody_can_type_at_the_terminal_where_root_has_started_his_servic
 
 TEST_F(rights, nor_where_root_has_started_the_recovery_of_his_files) {
     site().as("carl", ": > ../log/books; rm -f notes.* && zorspl -b 0 noted");
-    terminal carl = site().at_terminal("carl", "zorspl undone");
-    carl.wait_for("Waiting");
-    kill(carl.process(), SIGKILL);
-    carl.wait_for_end();
+    kill_at_work("carl", "zorspl undone");
     // He can stop its process, but not the system's start.
     site().run(R"(mv ../bin/bcheck ../bin/kept && printf '#!/bin/sh\nkill -STOP $PPID' > ../bin/bcheck
         chmod 755 ../bin/bcheck)");

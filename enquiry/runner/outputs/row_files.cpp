@@ -146,8 +146,9 @@ class filter_output final : public row_output {
         std::fflush(stdout);
     }
     void write(const std::uint8_t* row) override {
-        const std::string_view line = lines.line_of(row), words = line.substr(0, line.size() - 2);
-        if (write_all(STDOUT_FILENO, is_terminal ? terminal_text(words) + "\r\n" : std::string(line))) return;
+        const std::string_view line = lines.line_of(row);
+        if (is_terminal ? write_all(STDOUT_FILENO, terminal_lines(line)) : write_all(STDOUT_FILENO, line))
+            return;
         std::fprintf(stderr, "%s\n", file_error_text(runner_text::error_writing_to, "stdout").c_str());
         tidy_up(-1);
     }

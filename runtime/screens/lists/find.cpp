@@ -61,10 +61,11 @@ struct given_parts {
     // Without a typed one the record shown is meant.
     int leading() const {
         if (typed.empty()) return sel_whole_key;
-        int parts = 0, place = 0;
-        for (const sel_item* const item : scr->selection->order) {
+        int parts = 0;
+        for (int place = 0; const sel_item* const item : scr->selection->order) {
             const op_link field = item->field.field;
-            const bool follows = parts == place++ && std::ranges::count(fixed, field) != 0;
+            const bool follows = parts == place && std::ranges::count(fixed, field) != 0;
+            ++place;
             if (follows || std::ranges::count(typed, field) != 0) parts = place;
         }
         return parts;
