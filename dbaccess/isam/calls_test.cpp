@@ -620,7 +620,7 @@ TEST_F(indexed_file, is_read_to_its_end_by_who_sees_no_changes) {
         if (!has_control) std::filesystem::remove(path + ".lok");
         const shared<std::atomic<int>> step;
         const pid_t child = start_child([&] {
-            if (seteuid(65534) != 0) return 1;
+            if (seteuid(65534) != 0) return *step.data = 1;  // which the parent waits for
             const int own = isopen(path, ISINPUT + ISMANULOCK);
             int records = 0;
             const auto count = [&] { return isread(own, buffer.data(), ISNEXT) == 0 && ++records > 0; };

@@ -176,7 +176,8 @@ bool wait_for_setup(shared_control& control, byte_mode mode);
 // See rule 11. `guarded` is the index file.
 inline constexpr char gate_ending[] = ".gate";
 extern int gate_patience;  // milliseconds for readers to leave `setup`, which they need while they come
-// Takes `setup` alone, or for changes, where readers keep that for so many milliseconds, what stands for it.
+// Takes `setup` alone. Where readers have kept it for so many milliseconds, who comes for changes takes it in
+// the gate.
 bool wait_for_setup_or_gate(shared_control& control, mapped_file& guarded, int patience, bool for_changes);
 // Under it: comes in beside other writers, or as the first. False when somebody has the files for himself.
 bool join_writers(shared_control& control, bool exclusive, bool& first);

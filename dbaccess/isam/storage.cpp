@@ -198,12 +198,13 @@ static int fill_with_zeros(int descriptor, std::uint64_t end) {
 }
 
 // A reservation that the disk can't hold takes all the room that is left before it fails. Small ones are
-// spared the question.
+// spared the question. Where a file system doesn't tell its size, only the reservation shows.
 static bool is_beyond_disk(int descriptor, std::uint64_t reserved, std::uint64_t end) {
     constexpr std::uint64_t small = 0x4000000;
     struct stat status;
     struct statvfs disk;
-    if (end - reserved <= small || fstat(descriptor, &status) != 0 || fstatvfs(descriptor, &disk) != 0)
+    if (end - reserved <= small || fstat(descriptor, &status) != 0 || fstatvfs(descriptor, &disk) != 0 ||
+        disk.f_blocks == 0)
         return false;
     constexpr off_t block = 512;  // of st_blocks
     const auto held = static_cast<std::uint64_t>(std::max(status.st_size, status.st_blocks * block));

@@ -15,7 +15,6 @@
 #include <climits>
 #include <csignal>
 #include <cstdlib>
-#include <functional>
 
 #include "dbaccess/remote/sockets.h"
 #include "lib/descriptor.h"
@@ -119,8 +118,8 @@ uid_t ordinary_owner(std::initializer_list<std::string> places) {
 }
 
 void log_refused_login(const std::string& daemon, int connection, std::string name, const std::string& why) {
-    const auto is_plain = [](char c) { return c >= ' ' && c <= '~'; };
-    std::ranges::replace_if(name, std::not_fn(is_plain), '?');
+    std::ranges::replace_if(
+        name, [](char c) { return c < ' ' || c > '~'; }, '?');
     socket_ends ends{};
     get_socket_ends(connection, ends);
     error_log().add(daemon,
