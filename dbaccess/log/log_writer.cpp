@@ -14,6 +14,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -218,7 +219,16 @@ static std::optional<file_writers> writers_of(const log_namer& namer) {
     return std::nullopt;
 }
 
+// Finding out who may write a file takes a few descriptors, and looks like a refusal where there are none.
+static int check_spare_descriptors() {
+    std::array<file_descriptor, 5> spare;
+    for (file_descriptor& one : spare)
+        if (one = file_descriptor("/", O_PATH); !one) return errno;
+    return 0;
+}
+
 bool tr_may_be_named_by(const log_namer& namer) {
+    if (check_spare_descriptors() != 0) vclose();
     const auto writers = writers_of(namer);
     return writers && writers->may_all_write(_trans_def->fd);
 }
@@ -231,6 +241,7 @@ static int open_once(trans_def& log) {
         return 0;
     }
     const bool is_named = !log.namer.path.empty();
+    if (const int error = is_named ? check_spare_descriptors() : 0) return error;
     const auto namers = is_named ? writers_of(log.namer) : std::nullopt;
     if (is_named && !namers) return EPERM;
     if (!log.shared) log.shared = std::make_shared<shared_log>();

@@ -132,7 +132,7 @@ static void run_bcheck(const roll_file& file) {
     std::array<char, 4096> text;
     for (ssize_t length = 1; length > 0 || (length < 0 && errno == EINTR);) {
         pollfd output{bcheck.output(), POLLIN, 0};
-        while (poll(&output, 1, pause) == 0) bcheck.end_if_stopped();
+        while (poll(&output, 1, pause) <= 0) bcheck.end_if_stopped();
         length = read(bcheck.output(), text.data(), text.size());
         if (length > 0) run_log("%.*s", static_cast<int>(length), text.data());
     }
