@@ -384,7 +384,7 @@ TEST_F(rights, nobody_reads_in_the_logs_of_tools_what_others_keep_private) {
 
 // All who may read the folder see messages and results.
 TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
-    site().as("carl", R"(test -e ../programs/firmO4.dat || zordict create $ZORDICT
+    site().as("carl", R"(rm -f ../programs/firm*; zordict create $ZORDICT
         echo earns4711 > ~/wages; chmod 711 ~; chmod 600 ~/wages
         mkdir -m 700 ~/closed; echo earns4711 > ~/closed/open; chmod 644 ~/closed/open)");
     site().as("ann", "mkdir asked; cd asked; echo open4711 > shared; mkfifo -m 666 pipe");
