@@ -305,6 +305,49 @@ TEST(modes, stand_on_their_record_again_when_a_confirmed_change_is_rolled_back) 
     }
 }
 
+// The file is closed for it, and has no current record behind an insert.
+TEST(modes, stand_on_a_new_record_also_when_its_confirmation_calls_a_program) {
+    const std::string file = R"(
+        FIELD n-no PIC 99  told PIC 99
+        OBJECT nums TYPE INDEXED FILE "nums" RECORD n-no END-RECORD KEY n-no UNIQUE)";
+    screen_program program;
+    program.compile("notes", "PROCEDURE main END-PROCEDURE");
+    for (const std::string list : {" REVIEW OCCURS 5", ""}) {
+        SCOPED_TRACE(list);
+        program.run("rm -f nums*");
+        program.compile("main", file + R"(
+            MODE tell PROMPT "Tell" PERFORM telling
+            PROCEDURE main
+                OPEN nums CREATE
+                FOR n-no = 10 TO 40 STEP 10 INSERT nums END-FOR
+                DO numbers
+            END-PROCEDURE
+            PROCEDURE telling
+                SET told += 1
+                DISPLAY concat(str(told), ": ", str(n-no), ".") @ 12,5
+            END-PROCEDURE
+            SCREEN numbers PRIMARY nums)" +
+                                    list + R"(
+            ALLOW search entry-once duplicate tell
+            DETAIL
+                ACCEPT n-no @ 4,5
+                CONFIRM WHEN SCREEN-MODE <> tell
+                    CONFIRMED CALL "notes"
+                END-CONFIRM
+            END-SCREEN)");
+        terminal user = program.start();
+        user.wait_for("Tell");
+        int told = 0;
+        for (const auto& [typed, number] :
+             {std::pair{"e25\ry\r", "25"}, {"e5\ry\r", "5"}, {"e50\ry\r", "50"}, {"d35\ry\r", "35"}}) {
+            user.type(typed);
+            const std::string count = std::to_string(++told) + ": ";
+            press(user, "t", count);
+            EXPECT_EQ(user.line(11), "    " + count + number + ".") << typed << "\n" << user.screen();
+        }
+    }
+}
+
 TEST(modes, a_second_clerk_waits_and_both_changes_are_kept) {
     const customers shop(1, form());
     terminal first = shop.start(), second = shop.start();
