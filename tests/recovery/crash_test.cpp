@@ -28,25 +28,34 @@ struct crash : firm {
         EXPECT_EQ(wait_for(program), SIGKILL);
     }
 
-    // Some of them in the middle of a roll-back, and the next ones go on with what they have left.
-    void crash_programs_one_by_one(std::mt19937& random) {
-        for (int turn = 0; turn < 6; ++turn) {
-            shared<std::atomic<long>> done;
-            std::vector<pid_t> programs;
-            while (programs.size() < 3)
-                programs.push_back(
-                    start_program([&, seed = random()] { return ledgers(data).work(seed, -1, done.data); }));
-            for (const long enough = 20 + random() % 60; *done.data < enough;) usleep(200);
-            for (const pid_t program : programs) end(program);
-        }
-    }
-    void crash_eight_programs(std::mt19937& random) {
+    // Programs that work until they are ended, once they have taken so many steps together.
+    std::vector<pid_t> start_busy_programs(std::size_t count, long steps, std::mt19937& random) {
+        const std::string said = folder.file("said");
         shared<std::atomic<long>> done;
         std::vector<pid_t> programs;
-        while (programs.size() < 8)
-            programs.push_back(
-                start_program([&, seed = random()] { return ledgers(data).work(seed, -1, done.data); }));
-        for (const long enough = 100 + random() % 400; *done.data < enough;) usleep(200);
+        std::fflush(stdout);
+        while (programs.size() < count)
+            programs.push_back(start_program([&, seed = random()] {
+                dup2(fileno(std::freopen(said.c_str(), "a", stdout)), STDERR_FILENO);
+                const int failed = ledgers(data).work(seed, -1, done.data);
+                std::fflush(stdout);
+                return failed;
+            }));
+        for (; *done.data < steps; usleep(200)) {
+            if (std::ranges::none_of(programs, has_ended)) continue;
+            for (const pid_t program : programs) kill(program, SIGKILL);
+            for (const pid_t program : programs) wait_for(program);
+            throw std::runtime_error("A program has ended at work: " + file_text(said));
+        }
+        return programs;
+    }
+    // Some of them in the middle of a roll-back, and the next ones go on with what they have left.
+    void crash_programs_one_by_one(std::mt19937& random) {
+        for (int turn = 0; turn < 6; ++turn)
+            for (const pid_t program : start_busy_programs(3, 20 + random() % 60, random)) end(program);
+    }
+    void crash_eight_programs(std::mt19937& random) {
+        const std::vector<pid_t> programs = start_busy_programs(8, 100 + random() % 400, random);
         for (const pid_t program : programs) kill(program, SIGSTOP);
         for (const pid_t program : programs) waitpid(program, nullptr, WUNTRACED);
         for (const pid_t program : programs) end(program);

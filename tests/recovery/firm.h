@@ -121,22 +121,27 @@ struct ledgers {
         return iserrno == ISERR_NOT_FOUND && to.write(account(payee, amount)) == 0;
     }
 
-    // For ever with a count below 0.
+    // For ever with a count below 0, unless something fails.
     int work(std::uint32_t seed, long count, std::atomic<long>* done = nullptr) {
         std::mt19937 random(seed);
-        int result = 0;
-        for (driver_file* file : all()) result |= file->open_for_changes();
-        while (result == 0 && count-- != 0) {
-            result |= begin_work();
+        bool failed = false;
+        const auto check = [&](const char* step, int result) {
+            if (result != 0) std::fprintf(stderr, "%s: error %d\n", step, iserrno);
+            failed |= result != 0;
+        };
+        for (driver_file* file : all()) check("open", file->open_for_changes());
+        while (!failed && count-- != 0) {
+            check("begin", begin_work());
             const bool moved = move_amount(random) && (random() % 2 || move_amount(random));
-            result |= lines.write(std::to_string(random())) | fixed.write(std::to_string(random()));
+            check("write a line", lines.write(std::to_string(random())));
+            check("write", fixed.write(std::to_string(random())));
             if (random() % 4 == 0 && fixed.call(io_op::read, mode_first | mode_lock) == 0)
-                result |= fixed.rewrite(std::to_string(random()));
-            result |= moved && random() % 5 != 0 ? commit_work() : roll_back_work();
+                check("rewrite", fixed.rewrite(std::to_string(random())));
+            check("end", moved && random() % 5 != 0 ? commit_work() : roll_back_work());
             for (driver_file* file : {&left, &right, &fixed}) file->call(io_op::release);
             if (done) ++*done;
         }
-        return result != 0;
+        return failed;
     }
 };
 

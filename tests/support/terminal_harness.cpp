@@ -139,10 +139,14 @@ void terminal::spoil(std::string_view bytes) {
     vterm_input_write(model, bytes.data(), bytes.size());
 }
 
-bool terminal::has_ended() const {
+bool has_ended(pid_t child) {
     siginfo_t info{};
     return waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
            info.si_pid != 0;
+}
+
+bool terminal::has_ended() const {
+    return ::has_ended(child);
 }
 
 void terminal::wait_until(const std::function<bool()>& condition, const std::string& what) {

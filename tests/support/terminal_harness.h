@@ -29,6 +29,8 @@ struct terminal_cell {
     friend bool operator==(const terminal_cell&, const terminal_cell&) = default;
 };
 
+bool has_ended(pid_t child);  // without taking its status from those that wait for it
+
 class terminal {
   public:
     explicit terminal(const std::vector<std::string>& command, const terminal_options& options = {});
