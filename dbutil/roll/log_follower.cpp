@@ -1,8 +1,5 @@
 #include "dbutil/roll/log_follower.h"
 
-#include <functional>
-#include <string_view>
-
 #include "dbutil/roll/operations.h"
 #include "dbutil/roll/options.h"
 #include "dbutil/roll/roll_screen.h"
@@ -69,9 +66,10 @@ void log_follower::follow_commit(session& writer) {
     writer.open.pop_back();
 }
 
-static std::size_t mark_of(const_bytes content) {
-    const std::string_view text(reinterpret_cast<const char*>(content.data()), content.size());
-    return std::hash<std::string_view>()(text) | 1;
+static record_holders::change_kind kind_of(tr_rec_type change) {
+    return change == tr_rec_type::insert   ? record_holders::insertion
+           : change == tr_rec_type::remove ? record_holders::deletion
+                                           : record_holders::update;
 }
 
 void log_follower::follow_change(const log_record& record, session& writer, file_kind kind) {
@@ -85,9 +83,8 @@ void log_follower::follow_change(const log_record& record, session& writer, file
         record.type() != tr_rec_type::add_index && record.type() != tr_rec_type::drop_index;
     if (!changed || kind != file_kind::indexed || !is_of_record) return;
     const record_id id{changed->file->first_name, record.number()};
-    const std::size_t found = record.before().empty() ? 0 : mark_of(record.before());
-    joins ? holders.note_change(id, open->first, found, record.type() == tr_rec_type::remove)
-          : holders.note_lone_change(id, found);
+    joins ? holders.note_change(id, open->first, kind_of(record.type()))
+          : holders.note_lone_change(id, kind_of(record.type()));
 }
 
 void log_follower::follow_name(const log_record& record, file_kind kind, bool builds) {
@@ -113,6 +110,8 @@ void log_follower::follow_renumbering(const log_record& record, session& writer)
     roll_file* file = undone != writer.undone_files.end() ? undone->second : nullptr;
     if (const session_file* open = file ? nullptr : writer.get_uf(record, file_kind::indexed))
         file = open->file;
+    const auto number = static_cast<std::int32_t>(get(record.head(), tr_map_record::new_number));
+    if (file && number > 0) holders.note_lone_change({file->first_name, number}, record_holders::insertion);
     if (!redo) return;
     if (file)
         redo_renumbering(record, *file);

@@ -2,20 +2,19 @@
 
 #include <algorithm>
 
-void record_holders::holder::note_change_of_others(std::size_t found) {
-    returned |= found != 0 && found == deleted;
-    deleted = 0;
+void record_holders::holder::note_change_of_others(change_kind kind) {
+    returned |= deleted && kind != insertion;
+    deleted = false;
 }
 
-void record_holders::note_change(const record_id& record, std::uint64_t transaction, std::size_t found,
-                                 bool deletes) {
+void record_holders::note_change(const record_id& record, std::uint64_t transaction, change_kind kind) {
     if (const auto own = lost.find(transaction); own != lost.end()) own->second.erase(record);
-    const holder changer{transaction, deletes ? found : 0};
+    const holder changer{transaction, kind == deletion};
     const auto [entry, is_new] = newest.try_emplace(record, changer);
     holder& last = entry->second;
     bool is_first = is_new;
     if (!is_new && last.transaction != transaction) {
-        last.note_change_of_others(found);
+        last.note_change_of_others(kind);
         std::vector<holder>& others = earlier[record];
         is_first =
             std::erase_if(others, [&](const holder& one) { return one.transaction == transaction; }) == 0;
@@ -25,10 +24,10 @@ void record_holders::note_change(const record_id& record, std::uint64_t transact
     if (is_first) changed[transaction].push_back(record);
 }
 
-void record_holders::note_lone_change(const record_id& record, std::size_t found) {
+void record_holders::note_lone_change(const record_id& record, change_kind kind) {
     const auto last = newest.find(record);
     if (last == newest.end()) return;
-    last->second.note_change_of_others(found);
+    last->second.note_change_of_others(kind);
     lost[last->second.transaction][record] = last->second.returned;
     if (const auto others = earlier.find(record); others != earlier.end())
         for (const holder& other : others->second) lost[other.transaction][record] = other.returned;

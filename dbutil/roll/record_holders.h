@@ -17,9 +17,9 @@ using taken_records = std::map<record_id, bool>;  // true: it had been deleted, 
 // A transaction is known by the offset of its BW.
 class record_holders {
   public:
-    // `found` is a mark of what the change has found there, and 0 when that was nothing or can't be told.
-    void note_change(const record_id& record, std::uint64_t transaction, std::size_t found, bool deletes);
-    void note_lone_change(const record_id& record, std::size_t found);  // outside of any transaction
+    enum change_kind { insertion, update, deletion };
+    void note_change(const record_id& record, std::uint64_t transaction, change_kind kind);
+    void note_lone_change(const record_id& record, change_kind kind);  // outside of any transaction
     void note_end(std::uint64_t transaction, bool committed);
     void forget();
 
@@ -36,10 +36,10 @@ class record_holders {
     };
     struct holder {
         std::uint64_t transaction;
-        std::size_t deleted;    // its mark, until others change the record
-        bool returned = false;  // since they have found the same there
+        bool deleted;           // until others change what has that number
+        bool returned = false;  // since they have found a record there that nobody else had inserted
 
-        void note_change_of_others(std::size_t found);
+        void note_change_of_others(change_kind kind);
     };
     std::unordered_map<record_id, holder, hash> newest;
     std::map<record_id, std::vector<holder>> earlier;  // there is seldom any; the last one last
