@@ -1,6 +1,26 @@
+#include "tests/support/log_model.h"
 #include "tests/support/test_program.h"
 
+namespace {
+
 class closing : public record_layer {};
+
+// Takes all descriptors but some.
+struct few_descriptors {
+    std::vector<int> taken;
+
+    explicit few_descriptors(int left) {
+        for (int fd = dup(0); fd >= 0; fd = dup(0)) taken.push_back(fd);
+        for (; left > 0; --left, taken.pop_back()) close(taken.back());
+    }
+    ~few_descriptors() {
+        for (const int fd : taken) close(fd);
+    }
+    few_descriptors(const few_descriptors&) = delete;
+    few_descriptors& operator=(const few_descriptors&) = delete;
+};
+
+}  // namespace
 
 TEST_F(closing, the_file_used_longest_ago_gives_its_descriptor) {
     test_program program({"a", "b", "c", "d"});
@@ -50,23 +70,45 @@ TEST_F(closing, changes_and_their_undoing_get_the_descriptors_of_other_files) {
     }
     ASSERT_EQ(begin_trans(), 0);
     vclose();
-    std::vector<int> taken;
-    for (int fd = dup(0); fd >= 0; fd = dup(0)) taken.push_back(fd);
-    for (int i = 0; i < 2; ++i, taken.pop_back()) close(taken.back());
     int failures = 0;
-    for (auto& object : program.objects) {
-        failures += read_customer(object, "0001", get_lock) != 0;
-        failures += delete_rec(object) != 0;
-        set_customer(object, "0003");
-        failures += insert(object, 0) != 0;
+    {
+        const few_descriptors scarce(2);
+        for (auto& object : program.objects) {
+            failures += read_customer(object, "0001", get_lock) != 0;
+            failures += delete_rec(object) != 0;
+            set_customer(object, "0003");
+            failures += insert(object, 0) != 0;
+        }
+        failures += rollback_trans() != 0;
     }
-    failures += rollback_trans() != 0;
-    for (const int fd : taken) close(fd);
     EXPECT_EQ(failures, 0);
     for (auto& object : program.objects) {
         EXPECT_EQ(read_customer(object, "0001"), 0);
         EXPECT_EQ(read_customer(object, "0003"), -1);
     }
+}
+
+// Who may write the control file must be found out before.
+TEST_F(closing, a_log_that_the_control_file_names_gets_the_descriptors_of_files) {
+    test_program program({"a", "b", "c", "d"});
+    for (auto& object : program.objects) {
+        create(object);
+        fill(object, {"0001"});
+    }
+    std::ofstream{"log"};
+    std::ofstream(".zor_db") << "logfile=log\nlogging=yes\n";
+    ASSERT_EQ(zor_db(), 0);
+    int failures = 0;
+    {
+        const few_descriptors none(0);
+        for (auto& object : program.objects) {
+            set_customer(object, "0002");
+            failures += insert(object, 0) != 0;
+        }
+    }
+    EXPECT_EQ(failures, 0);
+    EXPECT_EQ(settle_log("log"), 0);
+    EXPECT_EQ(record_types("log"), "FO IN FO IN FO IN FO IN ");
 }
 
 TEST_F(closing, a_file_that_has_grown_gets_a_descriptor_to_be_read_on) {
@@ -87,15 +129,14 @@ TEST_F(closing, a_file_that_has_grown_gets_a_descriptor_to_be_read_on) {
     object_info& customers = program.objects[0];
     ASSERT_EQ(readkey(customers, get_first), 0);
     vclose();
-    std::vector<int> taken;
-    for (int fd = dup(0); fd >= 0; fd = dup(0)) taken.push_back(fd);
-    other.turn();
     int records = 0;
-    while (nextprev(customers, get_next) == 0) ++records;
-    const int error = iserrno;
-    for (const int fd : taken) close(fd);
+    {
+        const few_descriptors none(0);
+        other.turn();
+        while (nextprev(customers, get_next) == 0) ++records;
+    }
     EXPECT_EQ(records, 1000);
-    EXPECT_EQ(error, ISERR_END);
+    EXPECT_EQ(iserrno, ISERR_END);
 }
 
 TEST_F(closing, the_end_of_a_run_undoes_an_open_transaction) {
