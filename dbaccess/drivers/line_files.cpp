@@ -39,21 +39,10 @@ void put_line_rowid(std::int64_t offset) {
     put_be64(isrowid.data(), static_cast<std::uint64_t>(offset));
 }
 
-int get_line_rowid(int fd) {
-    const std::int64_t offset = io_seek(fd, 0, SEEK_CUR);
-    put_line_rowid(std::max<std::int64_t>(offset, 0));
-    return offset < 0 ? -1 : 0;
-}
-
-int set_line_rowid(int fd) {
-    const auto offset = static_cast<std::int64_t>(get_be64(isrowid.data()));
-    return offset >= 0 && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
-}
-
 struct known_end {
     // How long the file was when this process has last written a line to it, and when that was.
     std::int64_t size = -1, tick = 0;
-    // Where the program has placed itself behind the last line: reading back returns that line.
+    // Where the program stands behind the last line, not on it: reading back returns that line.
     std::int64_t passed = -1;
 };
 std::vector<known_end> known_ends;  // by descriptor
@@ -62,6 +51,22 @@ known_end& known_end_of(int fd) {
     fd = std::max(fd, 0);
     known_ends.resize(std::max(known_ends.size(), static_cast<std::size_t>(fd) + 1));
     return known_ends[fd];
+}
+
+// The identifier of a place behind the last line says so in the byte that follows the offset.
+constexpr std::size_t passed_mark = 8;
+
+int get_line_rowid(int fd) {
+    const std::int64_t offset = io_seek(fd, 0, SEEK_CUR);
+    put_line_rowid(std::max<std::int64_t>(offset, 0));
+    isrowid[passed_mark] = offset >= 0 && offset == known_end_of(fd).passed;
+    return offset < 0 ? -1 : 0;
+}
+
+int set_line_rowid(int fd) {
+    const auto offset = static_cast<std::int64_t>(get_be64(isrowid.data()));
+    known_end_of(fd).passed = isrowid[passed_mark] != 0 ? offset : -1;
+    return offset >= 0 && io_seek(fd, offset, SEEK_SET) == offset ? 0 : -1;
 }
 
 bool ends_line(int fd, std::int64_t place) {
@@ -92,7 +97,8 @@ int read_forward(int fd, const std::int64_t start, std::size_t room, std::string
         if (count < 0) return io_fail(errno);  // not the end of the file
         if (count == 0 && place == start) {
             // Others may have appended since: their lines are read in their turn.
-            io_seek(fd, std::min(start, io_seek(fd, 0, SEEK_END)), SEEK_SET);
+            const std::int64_t end = std::min(start, io_seek(fd, 0, SEEK_END));
+            known_end_of(fd).passed = io_seek(fd, end, SEEK_SET);
             return io_fail(ISERR_END);
         }
         if (count == 0) {
@@ -259,7 +265,7 @@ int io_text_file(const io_call& call) {
         case io_op::info: return file_info(call, 0);
         case io_op::get_rowid: return get_line_rowid(call.handle);
         case io_op::read_rowid:
-        case io_op::set_rowid: known_end_of(call.handle).passed = -1; return set_line_rowid(call.handle);
+        case io_op::set_rowid: return set_line_rowid(call.handle);
         case io_op::exists: return plain_file_exists(call);
         case io_op::temp_name: return plain_file_temp_name(call, 'T');
         default: return io_refuse();

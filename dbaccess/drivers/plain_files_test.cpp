@@ -57,6 +57,7 @@ TEST_F(plain_files, reading_goes_the_same_ways_through_records_and_lines) {
         {io_op::read, mode_current, "two "},  {io_op::read, mode_previous, "one "},
         {io_op::read, mode_previous, "110"},  {io_op::read, mode_next, "one "},
         {io_op::read, mode_last, "four"},     {io_op::read, mode_next, "110"},
+        {io_op::read, mode_previous, "four"}, {io_op::read, mode_next, "110"},
         {io_op::position, mode_last, ""},     {io_op::read, mode_previous, "four"},
         {io_op::read, mode_previous, "thre"}, {io_op::position, mode_first, ""},
         {io_op::read, mode_next, "one "},     {io_op::read, mode_first, "one "},
@@ -138,16 +139,18 @@ TEST_F(plain_files, lines_come_in_their_order_while_others_are_appended) {
     };
     for (int step = 0; step < 20000; ++step) {
         const std::uint32_t what = random() % 200;
-        if (passed == lines.size()) {
+        const bool was_at_end = passed == lines.size();
+        if (was_at_end) {
             EXPECT_EQ(read(io_text, reader, mode_next, length), "110");
             for (std::uint32_t more = random() % 900 + 1; more > 0; --more) {  // some are longer than a block
                 lines.emplace_back(random() % 300 == 0 ? 30000 : random() % 80, 'a' + random() % 26);
                 ASSERT_EQ(write(io_text, writer, lines.back()), 0);
             }
         }
-        if (what == 0 && passed > 1)
-            expect(mode_previous, passed - 2);
-        else if (what == 1 && passed > 0)
+        const std::size_t back = was_at_end ? 1 : 2;
+        if (what == 0 && passed >= back)
+            expect(mode_previous, passed - back);
+        else if (what == 1 && passed > 0 && !was_at_end)
             expect(mode_current, passed - 1);
         else
             expect(mode_next, passed);
