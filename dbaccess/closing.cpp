@@ -12,11 +12,13 @@
 
 void save_place(object_info& object) {
     if (object.place == object_info::sought) object.rowid = {};
-    if (object.place != object_info::at_record) return;  // nothing was read since the last open
-    if (!has_no_record(object)) {
+    if (object.place != object_info::at_record) return;             // nothing was read since the last open
+    const bool was_insert = (object.o_flags & ob_was_insert) != 0;  // the file stands on the new record
+    if (!has_no_record(object) || was_insert) {
         if (!object.keys.empty()) keep_known(object);
-        if (object_io(object, io_op::get_rowid, 0, scratch_record()) == 0) object.rowid = isrowid;
-        return;
+        const bool is_there = object_io(object, io_op::get_rowid, 0, scratch_record()) == 0;
+        if (is_there) object.rowid = isrowid;
+        if (is_there || !was_insert) return;
     }
     object.rowid = {};
     object.known.clear();

@@ -133,7 +133,8 @@ struct object_info {
     running_loop* loop = nullptr;     // the innermost EXTRACT or SELECT that reads the object
     std::optional<std::string> name;  // set at run time; else the layout's
     scroll_log* scroll = nullptr;
-    std::uint32_t stamp = 0;  // io_sequence at the last use
+    std::uint32_t stamp = 0;       // io_sequence at the last use
+    std::uint32_t roll_backs = 0;  // that have left it without a current record; only good to be compared
     std::uint32_t o_flags = ob_no_record;
     io_counters count;
     std::vector<is_key_desc> keys;  // of an indexed file, once it was opened

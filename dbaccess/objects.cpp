@@ -196,6 +196,7 @@ void restore_position(object_info& object) {
             if (!keyed) object.place = object_info::at_record;
             return;
         }
+        if (object.o_flags & ob_was_insert) return;  // seen last, but not current
         object.o_flags &= ~ob_no_record;
         if (object.scroll && scroll_hooks.add) scroll_hooks.add(*object.scroll, object.rowid);
         return;
@@ -243,6 +244,7 @@ static int open_new(object_info& object, std::uint32_t flags, io_mode keep) {
     object.o_index = 1;
     object.selection = 0;
     object.rowid = {};
+    object.o_flags &= ~ob_was_insert;
     forget_place(object);
     return object.o_fd;
 }
@@ -278,6 +280,7 @@ static void set_name(object_info& object, std::string_view text) {
         remove_file(object);
     object.name = name;
     object.rowid = {};
+    object.o_flags &= ~ob_was_insert;
 }
 
 // A name that nobody else uses, from the driver or the system.
@@ -335,7 +338,7 @@ static int do_open(object_info& object, std::optional<std::string_view> name, st
         return -1;
     }
     constexpr std::uint32_t lasting =
-        ob_read_only | ob_temporary | ob_extracted | ob_in_select | ob_no_suffix;
+        ob_read_only | ob_temporary | ob_extracted | ob_in_select | ob_no_suffix | ob_was_insert;
     const std::uint32_t before = object.o_flags & lasting;
     object.o_flags = before | ob_scroll_stale | ob_no_record | (flags & kept_open_flags);
     object.stamp = io_sequence++;

@@ -74,8 +74,6 @@ void join_transaction(object_info& object);
 // Whether locks are given back now: not inside a transaction that keeps them.
 bool may_release(const object_info& object);
 void release_previous_lock(object_info& object);
-// How often a roll-back has left the object without a current record; only good to be compared.
-std::uint32_t times_rolled_back(const object_info& object);
 
 io_mode io_lock_mode(std::uint32_t options);
 // Fields outside the list of the last keyed read can't be read on or updated: -1 and `err_not_selected`.

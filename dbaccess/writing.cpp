@@ -193,7 +193,8 @@ int delete_rec(object_info& object) {
         if (reread_known(object, get_lock, altrec.data()) != 0) return -1;
         result = waiting_io(object, io_op::remove, 0, altrec.data());
     }
-    object.o_flags = (object.o_flags | ob_at_start) & ~ob_rewritten;
+    const bool is_gone = result >= 0 || is_absent_record();  // a refused one stays current
+    if (is_gone) object.o_flags = (object.o_flags | ob_at_start) & ~ob_rewritten;
     const int error = iserrno;
     release_previous_lock(object);
     iserrno = error;

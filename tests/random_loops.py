@@ -220,7 +220,7 @@ class Model:
         of = self.objects[name]
         if not self.has_current(of) or (self.before and self.kind == "INDEXED" and not of.held):
             self.printed.append("no delete")
-            of.current = None
+            of.current = of.current if self.has_current(of) else None
             return
         self.remove(of.current)
         for loop in of.loops:

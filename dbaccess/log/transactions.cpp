@@ -1,6 +1,5 @@
 // Transactions over the local indexed files and every connected server, and the record locks that they keep.
 #include <cerrno>
-#include <unordered_map>
 
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/record_layer.h"
@@ -106,13 +105,6 @@ int begin_trans(const trans_objects& which, bool release_locks) {
     return 0;
 }
 
-static std::unordered_map<const object_info*, std::uint32_t> lost_records;
-
-std::uint32_t times_rolled_back(const object_info& object) {
-    const auto found = lost_records.find(&object);
-    return found == lost_records.end() ? 0 : found->second;
-}
-
 // Members leave the transaction, and what it kept locked is free again.
 static void leave_transaction(bool undone) {
     releases_locks = false;
@@ -124,7 +116,7 @@ static void leave_transaction(bool undone) {
         if (member && undone) {
             object.o_flags |= ob_no_record;
             object.rowid = {};
-            ++lost_records[&object];
+            ++object.roll_backs;
         }
     });
 }

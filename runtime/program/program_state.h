@@ -230,10 +230,7 @@ struct scr_frame {
     std::vector<std::uint8_t> locals = memory_for_locals();
     op_link field = 0;  // the ACCEPT being entered
     std::int16_t review_line = 0;
-    std::int16_t line_after_entry = 0;  // for the row that is current when the user ends an entry
-    // What the screen has inserted last. The file's object has no current record behind that, and is on
-    // another one when its file was closed meanwhile for a CALL.
-    std::vector<std::uint8_t> inserted;
+    std::int16_t line_after_entry = 0;     // for the row that is current when the user ends an entry
     std::vector<std::string> review_rows;  // what tells them apart, by line; empty where it isn't known
     int row = 0, column = 0;               // added to the routine's positions
     std::uint32_t flags = 0;

@@ -43,8 +43,7 @@ void return_to_current_row(op_link routine, object_info& object, int mode_flags)
     sel_state* const select = scr->selection;
     const bool moved = select->has(sel_rowid_mode) && object.rowid != sel_rowid(select);
     if ((scr->flags & frame_resort) && sel_ask_re_sort()) return;
-    const bool is_on_new = (object.o_flags & ob_was_insert) != 0 && !scr->inserted.empty();
-    const std::vector<std::uint8_t> last_seen = is_on_new ? scr->inserted : as_last_seen(object);
+    const std::vector<std::uint8_t> last_seen = as_last_seen(object);
     bool found = reread_row(routine, false) && !is_replaced(object, last_seen);
     if (found)
         sel_reset_log(table_get(routine, screen_rec::s_primary), select);
@@ -68,10 +67,8 @@ static void mark_current_row(op_link routine) {
 // --- after a roll-back
 
 void note_start_of_step(object_info& object) {
-    begun_at = {.frame = scr,
-                .roll_backs = times_rolled_back(object),
-                .rowid = object.rowid,
-                .record = as_last_seen(object)};
+    begun_at = {
+        .frame = scr, .roll_backs = object.roll_backs, .rowid = object.rowid, .record = as_last_seen(object)};
 }
 
 // The file has the record under its number, and no other one there.
@@ -84,10 +81,9 @@ static bool go_to_start_of_step(object_info& object) {
 void return_after_roll_back(op_link routine) {
     object_info* const object = primary_object(routine);
     if (scr != begun_at.frame || !scr->selection || rowid_is_null(begun_at.rowid) ||
-        !has_no_record(*object) || begun_at.roll_backs == times_rolled_back(*object))
+        !has_no_record(*object) || begun_at.roll_backs == object->roll_backs)
         return;
     begun_at.is_undone = true;
-    scr->inserted.clear();
     const bool is_there = go_to_start_of_step(*object);
     if (scr->selection->has(sel_no_row_yet)) {  // selected anew: `redraw_rows` looks for the record
         if (is_there) put_into_fields(*object, {altrec.data(), altrec.data() + object->layout.record_size});

@@ -118,10 +118,7 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
     switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
         case mode_rec::entry:
         case mode_rec::duplicate | mode_rec::correct:
-            scr->inserted.clear();
-            if (!succeeded(sel_insert(object), object, text_cant_insert)) return false;
-            scr->inserted = as_last_seen(object_at(object));
-            return true;
+            return succeeded(sel_insert(object), object, text_cant_insert);
         case mode_rec::correct:
         case mode_rec::correct | mode_rec::entry: return correct_record(routine, object, mode_flags);
         case mode_rec::remove: {
