@@ -2,6 +2,10 @@
 
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+
 #include "language/compile_messages.h"
 #include "language/scanner_state.h"
 #include "lib/file_contents.h"
@@ -47,12 +51,27 @@ std::string directory_of(const std::string& path) {
     return path.substr(0, path.rfind('/') + 1);
 }
 
-// Who can write into a directory, or has been let into it, reaches the files beside his own.
-bool is_open_to_writers_of(const std::string& source, const std::string& path) {
+// Where a file really lies, whatever links lead there.
+std::string real_directory_of(const std::string& path) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    if (const fs::path real = fs::canonical(path, error); !error) return directory_of(real.string());
+    if (fs::is_symlink(path, error)) return "";  // to nothing, or to what this user can't reach
+    return (fs::canonical(directory_of(path) + '.', error) / "").string();
+}
+
+// Why a file can't be included; none if it can. Who has written `source` learns no more than he can find out
+// by himself: what lies beside his own file, or where others are let in.
+std::string obstacle(const std::string& source, const std::string& path, bool is_for_others) {
+    if (is_for_others) {
+        const std::string directory = real_directory_of(path);
+        if (!is_reached_by_others(directory) && (directory.empty() || directory != real_directory_of(source)))
+            return "missing, or closed to others";
+    }
     struct stat status {};
-    const std::string directory = directory_of(path);
-    return stat(path.c_str(), &status) == 0 && lets_others(status, S_IROTH) &&
-           (directory == directory_of(source) || is_reached_by_others(directory + "."));
+    if (access(path.c_str(), R_OK) != 0 || stat(path.c_str(), &status) != 0)  // opening a pipe would wait
+        return std::strerror(errno);
+    return !is_for_others || lets_others(status, S_IROTH) ? "" : "closed to others";
 }
 
 // The next line without its end and without /* comments */, which may go over several lines.
@@ -114,9 +133,13 @@ void source_reader::include(std::string_view rest) {
         places = {""};
     else
         for (const std::string& directory : work.include_directories) places.push_back(directory + "/");
+    const std::string missing = std::strerror(ENOENT);
+    std::string reason;
     for (const std::string& place : places) {
-        if (access((place + name).c_str(), R_OK) != 0) continue;  // opening a pipe would wait
-        if (is_for_others && !is_open_to_writers_of(path, place + name)) continue;
+        if (const std::string found = obstacle(path, place + name, is_for_others); !found.empty()) {
+            if (reason.empty() && found != missing) reason = " (" + found + ')';
+            continue;
+        }
         if (depth == deepest_include) {
             err_msg("Include files nested too deeply", name);
             return;
@@ -127,7 +150,7 @@ void source_reader::include(std::string_view rest) {
         mark_line(lines_read + 1);
         return;
     }
-    err_msg("Can't open include file", name);
+    err_msg("Can't open include file" + reason, name);
 }
 
 void source_reader::conditional_directive(std::string_view name, std::string_view rest) {

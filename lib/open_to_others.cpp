@@ -48,5 +48,10 @@ bool is_users_own_work(const std::string& path) {
         return stat(place.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
                (!lets_others(status, S_IWOTH) || (status.st_mode & safe_mode));
     };
-    return is_closed(path, 0) && is_closed(path.substr(0, path.rfind('/') + 1) + '.', S_ISVTX);
+    const auto is_in_closed_directory = [&](const std::string& name) {
+        return is_closed(name.substr(0, name.rfind('/') + 1) + '.', S_ISVTX);
+    };
+    std::error_code error;
+    const std::string real_path = std::filesystem::canonical(path, error).string();
+    return !error && is_closed(path, 0) && is_in_closed_directory(path) && is_in_closed_directory(real_path);
 }

@@ -12,5 +12,5 @@ bool lets_others(const struct stat& status, mode_t permission);
 bool is_reached_by_others(const std::string& directory);
 
 // Whether only the user or the super-user can have written the file. Where others may write to its directory
-// they can exchange it.
+// they can exchange it; also where the file lies to which a link leads.
 bool is_users_own_work(const std::string& path);

@@ -387,14 +387,28 @@ TEST_F(rights, an_enquiry_includes_nothing_that_is_closed_to_its_author) {
     site().as("carl", R"(rm -f ../programs/firm*; zordict create $ZORDICT
         echo earns4711 > ~/wages; chmod 711 ~; chmod 600 ~/wages
         mkdir -m 700 ~/closed; echo earns4711 > ~/closed/open; chmod 644 ~/closed/open)");
-    site().as("ann", "mkdir asked; cd asked; echo open4711 > shared; mkfifo -m 666 pipe");
-    for (const auto& [included, told] : {std::pair{"~carl/wages", "Can't open include file"},
-                                         {"~carl/closed/open", "Can't open include file"},
-                                         {"pipe", "Can't open file"},
-                                         {"shared", "open4711"}}) {
-        site().as("ann", R"(printf '#include "%s"\n' )" + std::string(included) + " > asked/any.enq");
+    site().as("ann", R"(mkdir asked; cd asked; echo open4711 > shared; mkfifo -m 666 pipe
+        touch private; chmod 600 private)");
+    site().as("carl", "ln -s $PWD/asked/any.enq ~/closed/");
+    const struct {
+        std::string included, told, asked = "$PWD/asked/any", author = "ann";
+    } cases[] = {
+        {"~carl/wages", "include file (closed to others)"},
+        {"~carl/none", "include file - "},
+        {"~carl/closed/open", "include file (missing, or closed to others)"},
+        {"~carl/closed/none", "include file (missing, or closed to others)"},
+        {"open", "include file (missing, or closed to others)", "~/closed/any"},
+        {"~carl/closed/open", "include file (missing, or closed to others)", "~/closed/any", "carl"},
+        {"private", "include file (Permission denied)"},
+        {"pipe", "Can't open file"},
+        {"shared", "open4711"},
+    };
+    for (const auto& [included, told, asked, author] : cases) {
+        SCOPED_TRACE(included);
+        site().as(author, R"(cd asked; rm -f any.enq; printf '#include "%s"\n' )" + included +
+                              " > any.enq; chmod 644 any.enq");
         const std::string shown =
-            site().as("carl", "timeout 60 zorsql -b $PWD/asked/any 2>&1; cat asked/*.err *.err; true");
+            site().as("carl", "timeout 60 zorsql -b " + asked + " 2>&1; cat asked/*.err *.err; true");
         EXPECT_HOLDS(shown, told);
         EXPECT_EQ(shown.find("earns"), shown.npos) << shown;
     }
