@@ -184,16 +184,35 @@ bool file_writers::add(int file) {
     return known;
 }
 
-bool file_writers::add_file_and_folder(const std::string& path) {
-    const auto add_folder = [this](const std::string& name) {
-        const file_descriptor folder(name.substr(0, name.rfind('/') + 1) + '.', O_PATH);
-        return folder && add(folder.get());
-    };
+// Calls `visit` for each folder in which a name of the path, or of a link on it, is looked up; `is_last`
+// where that name leads to no further folder. False at the first that can't be opened, or for which that says
+// so.
+static bool follow_path(const std::string& path, const std::function<bool(int folder, bool is_last)>& visit) {
+    namespace fs = std::filesystem;
+    constexpr int most_links = 40;
     std::error_code failure;
-    const bool is_link = std::filesystem::is_symlink(path, failure);
-    const std::string real_path = is_link ? std::filesystem::canonical(path, failure).string() : path;
-    const file_descriptor file(path, O_PATH);
-    return !failure && file && add(file.get()) && add_folder(path) && (!is_link || add_folder(real_path));
+    std::string way = fs::absolute(path, failure);
+    int links = 0;
+    for (std::size_t slash = 0; !failure && slash != way.npos && links <= most_links;) {
+        const std::string folder = way.substr(0, slash + 1);
+        const file_descriptor place(folder, O_PATH | O_DIRECTORY);
+        slash = way.find('/', slash + 1);
+        if (!place || !visit(place.get(), slash == way.npos)) return false;
+        const std::string name = way.substr(0, slash);
+        if (!fs::is_symlink(name, failure)) continue;
+        const std::string rest = slash == way.npos ? "" : way.substr(slash);
+        way = (folder / fs::read_symlink(name, failure)).string() + rest;
+        slash = 0;
+        ++links;
+    }
+    return !failure && links <= most_links;
+}
+
+bool file_writers::add_file_and_folder(const std::string& path) {
+    file_descriptor file(path, O_PATH);
+    if (!file || !add(file.get())) return false;
+    file.close();
+    return follow_path(path, [this](int folder, bool is_last) { return !is_last || add(folder); });
 }
 
 bool file_writers::may_all_write(int file) const {
@@ -208,23 +227,8 @@ bool file_writers::may_all_write(int file) const {
 }
 
 bool may_all_write_who_replace(int file, const std::string& path) {
-    namespace fs = std::filesystem;
-    constexpr int most_links = 40;
-    std::error_code failure;
-    std::string way = fs::absolute(path, failure);
-    int links = 0;
-    for (std::size_t slash = 0; !failure && slash != way.npos && links <= most_links;) {
-        const std::string folder = way.substr(0, slash + 1);
-        const file_descriptor place(folder, O_PATH | O_DIRECTORY);
+    return follow_path(path, [file](int folder, bool) {
         file_writers replacing;
-        if (!place || !replacing.add(place.get()) || !replacing.may_all_write(file)) return false;
-        slash = way.find('/', slash + 1);
-        const std::string name = way.substr(0, slash);
-        if (!fs::is_symlink(name, failure)) continue;
-        const std::string rest = slash == way.npos ? "" : way.substr(slash);
-        way = (folder / fs::read_symlink(name, failure)).string() + rest;
-        slash = 0;
-        ++links;
-    }
-    return !failure && links <= most_links;
+        return replacing.add(folder) && replacing.may_all_write(file);
+    });
 }

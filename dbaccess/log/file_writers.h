@@ -26,6 +26,7 @@ class file_writers {
     // Any descriptor will do, also one that can't read (O_PATH). Of a folder: who may exchange what lies
     // there. False when it can't be told.
     bool add(int file);
+    // Also who may exchange a link that the path ends with, or one that this leads to.
     bool add_file_and_folder(const std::string& path);
 
     // The super-user always may. Groups are compared by their ids, not by who belongs to them.

@@ -55,6 +55,7 @@ TEST(file_writers, all_who_can_get_at_one_file_can_or_cannot_write_another) {
         place log, file;
         bool expected;
         uid_t in_log_list = 0, in_file_list = 0;
+        mode_t door = 0;  // a folder with a link to the log, to which another link leads
     } cases[] = {
         {"a common group", {owner, firm, 0660, 0770}, {colleague, firm, 0660, 0770}, true},
         {"a file that the group may only read", {owner, firm, 0660, 0770}, {owner, firm, 0640, 0770}, false},
@@ -88,8 +89,16 @@ TEST(file_writers, all_who_can_get_at_one_file_can_or_cannot_write_another) {
          true,
          colleague,
          colleague},
+        {"a link on the way that others can exchange",
+         {owner, firm, 0600, 0700},
+         {owner, firm, 0600, 0770},
+         false,
+         0,
+         0,
+         0770},
+        {"one that they can't", {owner, firm, 0600, 0700}, {owner, firm, 0600, 0770}, true, 0, 0, 0750},
     };
-    for (const auto& [what, log, file, expected, in_log_list, in_file_list] : cases) {
+    for (const auto& [what, log, file, expected, in_log_list, in_file_list, door] : cases) {
         SCOPED_TRACE(what);
         std::string top = testing::TempDir() + "writers.XXXXXX";
         ASSERT_NE(mkdtemp(top.data()), nullptr);
@@ -98,8 +107,15 @@ TEST(file_writers, all_who_can_get_at_one_file_can_or_cannot_write_another) {
         make(top + "/data/wages", file);
         if (in_log_list != 0) let_write(top + "/log/books", in_log_list);
         if (in_file_list != 0) let_write(top + "/data/wages", in_file_list);
+        std::string way = top + "/log/books";
+        for (const std::string folder : {"/door", "/hall"}) {
+            if (door == 0) break;
+            make(top + folder + "/old", {owner, firm, 0600, folder == "/door" ? door : 0750});
+            std::filesystem::create_symlink(way, top + folder + "/link");
+            way = top + folder + "/link";
+        }
         file_writers writers;
-        EXPECT_TRUE(writers.add_file_and_folder(top + "/log/books"));
+        EXPECT_TRUE(writers.add_file_and_folder(way));
         EXPECT_EQ(writers.may_all_write(file_descriptor(top + "/data/wages", O_PATH).get()), expected);
         std::filesystem::remove_all(top);
     }
