@@ -208,6 +208,14 @@ static bool enter(isam_file& file, bool exclusive, bool& first) {
     return join_writers(control, exclusive, first);
 }
 
+// Others can't change it from now on; or nobody does, but the locks of some who may only read it could let
+// them in: then the view tells, as it does to those.
+static bool is_left_alone(const isam_file& file) {
+    const bool is_controlled = file.control.file.descriptor >= 0;
+    return keep_unchanged(file.index) ||
+           (!is_used_for_changes(file.index) && !(is_controlled && others_change_files(file.control)));
+}
+
 // Of who only reads too, in milliseconds.
 static constexpr int patience_with_readers = 100;
 
@@ -216,7 +224,7 @@ static int join(isam_file& file, file_use use, bool exclusive) {
     bool first = false;
     if (int error = map_parts(file, use == file_use::change && maps_can_be_written(file))) return error;
     if (!enter(file, exclusive, first)) return ISERR_LOCKED;
-    if (use == file_use::check && !keep_unchanged(file.index)) return ISERR_LOCKED;
+    if (use == file_use::check && !is_left_alone(file)) return ISERR_LOCKED;
     // Not before: somebody could have been adding an index.
     if (int error = read_head(file, use)) return error;
     if (file.only_readable) return watch(file, use, exclusive);

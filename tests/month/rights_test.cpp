@@ -608,6 +608,12 @@ for file in files: fcntl.lockf(file, fcntl.LOCK_SH)
 input("Kept")')");
     ann.wait_for("Kept");
     EXPECT_EQ(site().as("carl", "timeout 60 zorspl -b 0 noted 2>&1; echo \"<$?>\""), "<0>\n");
+    EXPECT_HOLDS(site().as("carl", "bcheck notes 2>&1; true"), "good");
+    terminal carl = site().at_terminal("carl", "zorspl undone");
+    carl.wait_for("Waiting");
+    EXPECT_HOLDS(site().as("carl", "bcheck notes 2>&1; true"), "locked");
+    kill(carl.process(), SIGTERM);
+    carl.wait_for_end();
     ann.type("\r");
     ann.wait_for_end();
     EXPECT_HOLDS(site().as("carl", "bcheck notes; ls notes.*; rm notes.*"), "good");
