@@ -110,18 +110,25 @@ TEST_F(indexed_file, a_damaged_one_neither_seems_shorter_nor_leads_in_circles) {
         ASSERT_EQ(pread(part.get(), &sound, 1, static_cast<off_t>(at)), 1);
         isclose(handle);
         ASSERT_EQ(pwrite(part.get(), &byte, 1, static_cast<off_t>(at)), 1);
-        reopen();
-        int steps = 0;
-        for (const auto& [end, way] : {std::pair{ISFIRST, ISNEXT}, {ISLAST, ISPREV}}) {
-            bool reads = isstart(handle, &by_name, 0, nullptr, end) == 0;
-            for (steps = 0; reads; reads = isread(handle, buffer.data(), way) == 0) ASSERT_LE(steps++, 20);
-            EXPECT_EQ(iserrno, ISERR_FORMAT) << way;
+        for (const bool may_only_read : {false, true}) {
+            const file_descriptor control(path + ".lok", O_RDONLY);
+            struct flock all = {};
+            all.l_type = F_RDLCK;  // makes the next one a mere reader, too
+            ASSERT_EQ(may_only_read ? fcntl(control.get(), F_OFD_SETLK, &all) : 0, 0);
+            reopen(ISINPUT + ISMANULOCK);
+            int steps = 0;
+            for (const auto& [end, way] : {std::pair{ISFIRST, ISNEXT}, {ISLAST, ISPREV}}) {
+                bool reads = isstart(handle, &by_name, 0, nullptr, end) == 0;
+                for (steps = 0; reads; reads = isread(handle, buffer.data(), way) == 0)
+                    ASSERT_LE(steps++, 20);
+                EXPECT_EQ(iserrno, ISERR_FORMAT) << way;
+            }
+            buffer = {};  // as programs do that come back to the file
+            for (steps = 0; isstart(handle, &by_name, 0, buffer.data(), ISGREAT) == 0 &&
+                            isread(handle, buffer.data(), ISNEXT) == 0;)
+                ASSERT_LE(steps++, 20);
+            isclose(handle);
         }
-        buffer = {};  // as programs do that come back to the file
-        for (steps = 0; isstart(handle, &by_name, 0, buffer.data(), ISGREAT) == 0 &&
-                        isread(handle, buffer.data(), ISNEXT) == 0;)
-            ASSERT_LE(steps++, 20);
-        isclose(handle);
         ASSERT_EQ(pwrite(part.get(), &sound, 1, static_cast<off_t>(at)), 1);
         reopen();
     }

@@ -43,6 +43,7 @@ struct isam_handle {
     tree path_tree = {};
     tree_path path = {};
     std::uint64_t path_state = 0;
+    std::uint64_t seen_state = 0;  // the state at the last search, also of who must search each time
 
     // How many records it has read in a row, from one end of its index on, while the file's state was the
     // same.

@@ -100,6 +100,7 @@ int locate_by_key(isam_handle& handle, int key, const page_view& view, const sea
     // Who may only read the file can miss its changes, and must look for his place each time.
     const bool stays = sound && path.levels > 0 && !handle.file->only_readable;
     handle.path_state = stays ? view.state : no_state;
+    handle.seen_state = view.state;
     if (!sound) return ISERR_FORMAT;
     bool by_value = search.how == ISEQUAL || search.how == ISGREAT || search.how == ISGTEQ;
     if (path.levels == 0) return by_value ? not_found(handle.path_tree, path) : ISERR_END;

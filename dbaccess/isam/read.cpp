@@ -48,14 +48,13 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
     std::uint32_t found = 0;
     int error = look_consistently(
         *handle, [&](const page_view& view) { return find_record(*handle, order, view, search, found); });
-    const std::uint64_t state = handle->path_state;
     if (error != 0 || how == ISLAST) handle->path_state = ~std::uint64_t{0};
     if (error != 0 && error != ISERR_END && error != ISERR_NOT_FOUND) return result(error);
     handle->key = order;
     handle->place = by_value ? place::gap : place::start;
     handle->number = search.number + (how == ISGREAT);
     handle->before_read.known = false;
-    handle->scan = {how == ISFIRST ? ISNEXT : how == ISLAST ? ISPREV : 0, 0, state};
+    handle->scan = {how == ISFIRST ? ISNEXT : how == ISLAST ? ISPREV : 0, 0, handle->seen_state};
     if (error == 0) {
         handle->place = place::before;
         handle->number = found;
@@ -95,8 +94,8 @@ static void move_on(isam_handle& handle, std::uint32_t found) {
 static void count_scan(isam_handle& handle, int how) {
     auto& scan = handle.scan;
     if (how == ISFIRST || how == ISLAST)
-        scan = {how == ISFIRST ? ISNEXT : ISPREV, 1, handle.path_state};
-    else if (how == scan.how && scan.state == handle.path_state)
+        scan = {how == ISFIRST ? ISNEXT : ISPREV, 1, handle.seen_state};
+    else if (how == scan.how && scan.state == handle.seen_state)
         ++scan.count;
     else
         scan.how = 0;
