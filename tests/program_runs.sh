@@ -374,6 +374,20 @@ END
     check "and so does the log at $ending" "$(reported | tail -n 1)" "$failure"
 done
 
+program cut <<'END'
+FIELD i PIC 99
+OBJECT books TYPE ISAM FILE "books" RECORD i END-RECORD KEY IS i
+PROCEDURE main
+  OPEN books TRUNCATE PERMANENT INSERT books
+  COMMAND "truncate" PARAMETERS "-s" "0" "books.dat"
+  GET books FIRST
+END-PROCEDURE
+END
+ASAN_OPTIONS=${ASAN_OPTIONS:-}:handle_sigbus=0 run -b cut
+lost="'$work/books.dat' was cut short while it was in use, or its disk fails"
+check 'the user hears why a file ends his program' "$status $(grep -c "^$lost" <<< "$output")" '135 1'
+check 'and so does the log' "$(grep -c "^$lost" "$TALVEN/lib/error.log")" 1
+
 program silent <<'END'
 FIELD i PIC 99
 OBJECT kept TYPE ISAM FILE "kept" RECORD i END-RECORD KEY IS i

@@ -34,6 +34,17 @@ isam_file& remember_file(std::unique_ptr<isam_file> file) {
     return *open_files.emplace_back(std::move(file));
 }
 
+std::string isfileat(const void* address) {
+    const auto holds = [address](const std::span<std::uint8_t> map) {
+        return std::less_equal<>()(map.data(), address) && std::less<>()(address, map.data() + map.size());
+    };
+    for (const std::unique_ptr<isam_file>& file : open_files)
+        for (const mapped_file* part : {&file->index, &file->data, &file->control.file})
+            if (holds({part->bytes, part->mapped}) || std::ranges::any_of(part->outgrown, holds))
+                return part->path;
+    return {};
+}
+
 std::string control_name(const std::string& path) {
     std::error_code error;
     std::filesystem::path index = path + ".idx";

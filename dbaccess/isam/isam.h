@@ -184,6 +184,10 @@ int iswrrec(int handle, std::int32_t number, const void* record, int options = 0
 // All record locks of the handle; with `values` also the values and the room that it keeps.
 int isrelease(int handle, bool values = true);
 
+// Which open file the program reads at this address, for a handler of SIGBUS: somebody has cut it short, or
+// its disk fails. Empty: none.
+std::string isfileat(const void* address);
+
 // Closes descriptors that can be opened again when they are needed. Returns how many became free.
 int vclose();
 

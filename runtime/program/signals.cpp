@@ -8,6 +8,7 @@
 #include <string>
 
 #include "curses/curses.h"
+#include "dbaccess/isam/isam.h"
 #include "display/client/client_info.h"
 #include "display/display.h"
 #include "display/kept_message.h"
@@ -16,6 +17,7 @@
 #include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
+#include "lib/terminal_text.h"
 #include "lib/values/value_stack.h"
 #include "runtime/program/errors.h"
 #include "runtime/program/program_end.h"
@@ -109,15 +111,36 @@ void end_on_signal() {
 static std::string crash_log;
 static char crash_text[256];
 
-static void fatal_signal(int signal_number) {
+static void end_at_once(int signal_number, std::string_view reason) {
     const int log = open(crash_log.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
     if (log >= 0) {
         crash_text[std::strlen(crash_text) - 3] = static_cast<char>('0' + signal_number / 10);
         crash_text[std::strlen(crash_text) - 2] = static_cast<char>('0' + signal_number % 10);
-        if (write(log, crash_text, std::strlen(crash_text)) >= 0) close(log);
+        if (write(log, crash_text, std::strlen(crash_text)) >= 0 &&
+            write(log, reason.data(), reason.size()) >= 0)
+            close(log);
     }
     install(signal_number, SIG_DFL);
     raise(signal_number);
+}
+
+static void fatal_signal(int signal_number) {
+    end_at_once(signal_number, {});
+}
+
+// Whoever may write a data file can take its pages from under a program. That interrupts nothing but the
+// reading or writing of a record, so that there is time to leave the screen and to tell the user.
+static void lose_page(int signal_number, siginfo_t* fault, void*) {
+    const std::string path = fault->si_code == BUS_ADRERR ? isfileat(fault->si_addr) : "";
+    if (path.empty()) return end_at_once(signal_number, {});
+    constexpr unsigned longest = 5;  // for a terminal that takes nothing
+    install(SIGALRM, SIG_DFL);
+    alarm(longest);
+    const std::string reason =
+        terminal_text("'" + path + "' was cut short while it was in use, or its disk fails") + '\n';
+    tmp_end_disp_int();
+    std::fputs(reason.c_str(), stderr);
+    end_at_once(signal_number, reason);
 }
 
 // Routines that call each other without end use up the stack: the handler needs one of its own.
@@ -144,7 +167,12 @@ void trap_sigs() {
     for (const int signal_number : fatal_signals) {
         struct sigaction current {};
         sigaction(signal_number, nullptr, &current);
-        if (current.sa_handler == SIG_DFL) install(signal_number, fatal_signal);  // a sanitizer has its own
+        if (current.sa_handler != SIG_DFL) continue;  // a sanitizer has its own
+        install(signal_number, fatal_signal);
+        if (signal_number != SIGBUS) continue;
+        current.sa_sigaction = lose_page;
+        current.sa_flags = SA_ONSTACK | SA_SIGINFO;
+        sigaction(signal_number, &current, nullptr);
     }
     install(SIGINT, note_interrupt);
     serve_noted_signals = [] {
