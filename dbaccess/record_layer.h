@@ -24,8 +24,6 @@ void need_keys(object_info& object);
 bool is_local(const object_info& object);
 int refuse_locked();  // the end of a change while the database is locked or read-only
 
-extern std::uint32_t own_changes;  // counts those that this process makes in indexed files
-
 // What an object remembers of the flags of its open.
 inline constexpr std::uint32_t ob_manner_of_open = ob_exclusive | ob_read_only | ob_local | ob_temporary;
 inline constexpr std::uint32_t kept_open_flags = ob_manner_of_open | ob_in_trans;

@@ -55,8 +55,10 @@ bool has_number(const record_numbers& numbers, std::uint32_t number) {
 }
 
 void remove_number(record_numbers& numbers, std::uint32_t number) {
-    if (!holds_bits(numbers))
-        std::erase(numbers, number);
-    else if (word_of(number) < numbers.size())
-        numbers[word_of(number)] &= ~bit_of(number);
+    if (holds_bits(numbers)) {
+        if (word_of(number) < numbers.size()) numbers[word_of(number)] &= ~bit_of(number);
+        return;
+    }
+    const auto place = std::ranges::lower_bound(numbers, number);
+    if (place != numbers.end() && *place == number) numbers.erase(place);
 }

@@ -80,13 +80,18 @@ void give_up_kept_places(object_info& object) {
 
 // --- loops
 
+static running_loop* bringing = nullptr;  // also those of programs that wait
+
+static void take_out(running_loop*& first, running_loop* running_loop::*next, const running_loop& loop) {
+    for (running_loop** link = &first; *link; link = &((*link)->*next))
+        if (*link == &loop) return void(*link = loop.*next);
+}
+
 void end_loop(object_info& object, running_loop& loop) {
     close_memory(object, loop.kept);
-    for (running_loop** link = &object.loop; *link; link = &(*link)->outer)
-        if (*link == &loop) {
-            *link = loop.outer;
-            return;
-        }
+    take_out(object.loop, &running_loop::outer, loop);
+    if (loop.brings) take_out(bringing, &running_loop::next_bringing, loop);
+    loop.brings = false;
 }
 
 static std::size_t digest_of_key(const is_key_desc& key, const std::uint8_t* record) {
@@ -250,32 +255,28 @@ void lose_waiting_loops(const std::string& file) {
         if (each.file == file) lose_loops(*each.object);
 }
 
-static bool any_brought = false;
-
-void note_brought(const object_info& object, running_loop& loop) {
-    if (object.state != 'I') return;
-    add_number(loop.brought, record_number(object.rowid));
-    any_brought = true;
+[[gnu::noinline]] static std::uint64_t digest_of_name(const object_info& object) {
+    return std::hash<std::string>()(file_identity(object));
 }
 
-void note_new_record(const object_info& object) {
-    if (!any_brought || object.state != 'I') return;
-    any_brought = false;
-    const auto is_same_file = [&](const object_info& other) {
-        return object.layout.record_size == other.layout.record_size &&
-               object.layout.keys.size() == other.layout.keys.size() &&
-               file_identity(object) == file_identity(other);
-    };
-    const auto forget = [&](const object_info& other) {
-        for (running_loop* loop = other.loop; loop; loop = loop->outer) {
-            if (loop->brought.empty()) continue;
-            any_brought = true;
-            if (is_same_file(other)) remove_number(loop->brought, record_number(object.rowid));
-        }
-    };
-    for (const db_program* const program : db_programs)
-        for (const object_info& other : program->objects) forget(other);
-    for (const waiting_loop& each : waiting) forget(*each.object);
+static std::array<std::uint64_t, 2> indexed_file(const object_info& object) {
+    if (is_local(object)) return isidentity(object.o_fd);
+    return {0, digest_of_name(object)};
+}
+
+bool begin_bringing(const object_info& object, running_loop& loop) {
+    if (object.state != 'I' || (object.o_flags & ob_all_keys)) return false;
+    loop.brings = true;
+    loop.brought_from = indexed_file(object);
+    loop.next_bringing = std::exchange(bringing, &loop);
+    return true;
+}
+
+void note_other_record(const object_info& object) {
+    if (!bringing || object.state != 'I') return;
+    const auto file = indexed_file(object);
+    for (running_loop* loop = bringing; loop; loop = loop->next_bringing)
+        if (loop->brought_from == file) remove_number(loop->brought, record_number(object.rowid));
 }
 
 bool return_to_loop(object_info& object, running_loop& loop) {

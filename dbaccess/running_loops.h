@@ -9,6 +9,7 @@
 // 4. Nothing is looked up before the loop reads on: what another loop has left current stays current.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -17,6 +18,7 @@
 
 #include "dbaccess/object_info.h"
 #include "dbaccess/record_numbers.h"
+#include "lib/bytes.h"
 
 struct running_loop {
     enum place_t {
@@ -38,8 +40,11 @@ struct running_loop {
     // before they got another key. A number can come back with another record, so each has a digest of its
     // first key.
     std::map<row_id, std::size_t> done;
-    // The records that a SELECT has locked and brought. Each comes once, wherever others move it.
+    // The records that a SELECT has brought, and their file. Each comes once, wherever it is moved.
     record_numbers brought;
+    bool brings = false;  // such records: their file is known, and the loop is in the list of those that do
+    std::array<std::uint64_t, 2> brought_from{};
+    running_loop* next_bringing = nullptr;
     // The body has deleted the record read last. What takes its place in the index, from whoever, isn't
     // behind it: a body that replaces records would meet its own without end. Once the loop was moved, what
     // lies ahead of its new place comes.
@@ -79,9 +84,15 @@ bool is_among_done(const object_info& object, const running_loop& loop, const st
 inline bool is_done(const object_info& object, const running_loop& loop, const std::uint8_t* record) {
     return (loop.deleted || !loop.done.empty()) && is_among_done(object, loop, record);
 }
-void note_brought(const object_info& object, running_loop& loop);
-// Through whichever object: it may have got a deleted one's number.
-void note_new_record(const object_info& object);
+bool begin_bringing(const object_info& object, running_loop& loop);  // false when its records have no numbers
+// A SELECT is about to bring the record read last. False when it has done so before.
+inline bool note_brought(const object_info& object, running_loop& loop) {
+    if (!loop.brings && !begin_bringing(object, loop)) return true;
+    return add_number(loop.brought, get_be32(loop.rowid.data()));
+}
+// The object has inserted or deleted its current record: the number doesn't stand for one that a loop has
+// brought, whichever object that reads.
+void note_other_record(const object_info& object);
 // Before the loop reads on. False when it can't, with `iserrno`.
 bool return_to_loop(object_info& object, running_loop& loop);
 // The loop will go on behind a record that it has read before.

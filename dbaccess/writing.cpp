@@ -16,8 +16,6 @@
 #include "lib/program_hooks.h"
 #include "lib/table/table_format.h"
 
-std::uint32_t own_changes = 0;
-
 // The log comes to know the file before its first change.
 static int log_open(object_info& object) {
     if (!tr_permanent() || !is_local(object)) return 0;
@@ -35,7 +33,6 @@ static int log_open(object_info& object) {
 static int prepare_change(object_info& object) {
     if (log_open(object) != 0) return -1;
     join_transaction(object);
-    own_changes += object.state == 'I';
     if (object.o_index < 1) object.o_index = 1;
     errno = iserrno = 0;
     return 0;
@@ -79,7 +76,7 @@ int insert(object_info& object, std::uint32_t options, std::uint8_t* record) {
         audit(object, io_op::write, record);
         if (object.state != 'I' && object.state != 'D') object.o_flags &= ~(ob_was_insert | ob_no_record);
         object.rowid = isrowid;
-        note_new_record(object);
+        note_other_record(object);
     }
     count_use(object, &io_counters::inserts);
     return result;
@@ -200,6 +197,7 @@ int delete_rec(object_info& object) {
     iserrno = error;
     if (result >= 0) {
         note_change(object, ob_deleted);
+        note_other_record(object);
         audit(object, io_op::remove, altrec.data());
     }
     count_use(object, &io_counters::deletes);

@@ -133,20 +133,46 @@ program moving <<'END'
 #include "dated.inc"
 PROCEDURE main GET dated KEY IS 1 LOCK SET d = 50 UPDATE dated END-PROCEDURE
 END
-program counting <<'END'
+program adding <<'END'
 #include "dated.inc"
+PROCEDURE main SET k = 9 SET g = 1 SET d = 50 INSERT dated END-PROCEDURE
+END
+# Nothing comes twice, whoever moves it ahead; what is new there comes, also under a deleted one's number.
+all='SELECT * FROM dated WHERE g = 1 ORDER BY g, d'
+somebody='COMMAND "zorspl" NO-REFRESH PARAMETERS "-b"'
+move='GET twin KEY IS 1 LOCK SET twin.d = 50 UPDATE twin'
+remove='GET twin KEY IS 1 LOCK DELETE twin'
+while IFS='|' read -r select step wanted; do
+    program counting <<END
+#include "dated.inc"
+FIELD c PIC 9  FIELD many PIC 99  FIELD steps PIC 9
+OBJECT twin LIKE dated NO-JOINS
+OBJECT noted TYPE INDEXED FILE "noted" RECORD c END-RECORD KEY c
+OBJECT kinds LIKE noted NO-JOINS
 PROCEDURE main
   OPEN dated TRUNCATE PERMANENT
+  OPEN noted TRUNCATE PERMANENT
+  FOR c = 1 TO 2 INSERT noted END-FOR
   FOR k = 1 TO 4 SET g = 1 SET d = k INSERT dated END-FOR
-  SELECT k, d FROM dated WHERE g = 1 ORDER BY g, d
+  $select
   DETAIL
-    MESSAGE str(k)
-    IF k = 2 COMMAND "zorspl" PARAMETERS "-b" "moving" NO-REFRESH END-IF
+    MESSAGE str(d) "/" str(many)
+    IF d = 2 AND steps = 0 SET steps = 1 SET c = 3 INSERT noted $step END-IF
   END-SELECT
-  GET dated KEY IS 1 MESSAGE str(d)
 END-PROCEDURE
 END
-check 'a SELECT meets a record once that somebody else moves ahead' "$(PATH=$TALVEN/bin:$PATH run counting)" '1 2 3 4 50'
+    check "$select with $step" "$(PATH=$TALVEN/bin:$PATH run counting)" "$wanted"
+done <<END
+$all|$somebody "moving"|1/0 2/0 3/0 4/0
+$all|$move|1/0 2/0 3/0 4/0
+$all|SELECT * FROM dated DETAIL SET many += 1 END-SELECT $move|1/0 2/0 3/4 4/4
+$all|$remove SET twin.k = 9 SET twin.g = 1 SET twin.d = 50 INSERT twin|1/0 2/0 3/0 4/0 50/0
+$all|$remove $somebody "adding"|1/0 2/0 3/0 4/0 50/0
+$all FOR UPDATE|$move|1/0 2/0 3/0 4/0
+$all FOR UPDATE|$remove $somebody "adding"|1/0 2/0 3/0 4/0 50/0
+SELECT d, kinds.c FROM dated, kinds WHERE g = 1 ORDER BY g, d|$move|1/0 1/0 2/0 2/0 2/0 3/0 3/0 3/0 4/0 4/0 4/0
+SELECT g, d, many = COUNT(*) FROM dated WHERE g = 1 GROUP BY g, d|$move|1/1 2/1 3/1 4/1
+END
 program renumbering <<'END'
 #include "dated.inc"
 PROCEDURE main GET dated KEY IS 1 LOCK SET k = 50 UPDATE dated END-PROCEDURE
@@ -170,7 +196,7 @@ PROCEDURE main
   EXTRACT dated MESSAGE str(k) "/" str(d) END-EXTRACT
 END-PROCEDURE
 END
-check 'and so does one that changes them' "$(PATH=$TALVEN/bin:$PATH run raising)" '3/1 4/1 9/1 50/1'
+check 'a SELECT changes each record once' "$(PATH=$TALVEN/bin:$PATH run raising)" '3/1 4/1 9/1 50/1'
 
 mkdir switched_off
 ln -s "$TALVEN"/* switched_off

@@ -165,6 +165,12 @@ std::array<int, 2> isfiles(int handle) {
     return {storage_descriptor(opened->file->data), storage_descriptor(opened->file->index)};
 }
 
+std::array<std::uint64_t, 2> isidentity(int handle) {
+    const isam_handle* const opened = find_handle(handle);
+    if (opened == nullptr) return {};
+    return {opened->file->index.device, opened->file->index.inode};
+}
+
 int iscleanup() {
     for (std::size_t handle = 0; handle < handles.size(); handle++)
         if (handles[handle] && handles[handle]->fork == times_forked) isclose(static_cast<int>(handle));

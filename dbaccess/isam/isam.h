@@ -130,6 +130,9 @@ int isopen(const std::string& path, int mode);
 int isclose(int handle);
 // The descriptors of its data and its index, good until the next call.
 std::array<int, 2> isfiles(int handle);
+// The same for all handles on a file, whichever name has led to it; no other file has it as long as this one
+// exists.
+std::array<std::uint64_t, 2> isidentity(int handle);
 int iscleanup();  // closes every file
 // With `unseen` it needs no descriptor, and doesn't ask whether the file is in use.
 int iserase(const std::string& path, is_witness* witness = nullptr, bool unseen = false);

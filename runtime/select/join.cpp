@@ -36,19 +36,9 @@ static bool take_record(sel_state& select, sel_object& object) {
 }
 
 static bool was_delivered(sel_object& object) {
-    if (object.loop.done.empty() && object.loop.brought.empty() && !object.loop.deleted) return false;
+    if (object.loop.done.empty() && !object.loop.deleted) return false;
     if (rowid_is_null(object.info->rowid)) get_rowid(*object.info);
-    return has_number(object.loop.brought, record_number(object.info->rowid)) ||
-           is_done(*object.info, object.loop, object.cursor.record());
-}
-
-// What others have moved ahead would be counted twice. Who changes records himself may want to meet them
-// again, and locks judge each record as it is when its turn comes.
-static bool has_come_again(const sel_state& select, sel_object& object) {
-    const object_info& info = *object.info;
-    if (info.state != 'I' || select.has(sel_rowid_mode | sel_of_screen)) return false;
-    const std::uint32_t number = record_number(info.rowid);
-    return number != 0 && object.changes_at_entry == own_changes && !add_number(object.seen, number);
+    return is_done(*object.info, object.loop, object.cursor.record());
 }
 
 // Whether the object stands, perhaps once more, where the select has left it.
@@ -81,7 +71,7 @@ static int next_record(sel_state& select, sel_object& object, bool forwards) {
         const int result = object.cursor.read(forwards != object.backwards);
         info.selection = select.owner;
         if (result != 0) return -1;
-        is_new = !was_delivered(object) && !has_come_again(select, object);
+        is_new = !was_delivered(object);
         if (!is_new) continue;
         note_loop_read(info, object.loop, object.cursor.record());
         if (!select.has(sel_grouped)) object.row_record = info.rowid;
@@ -181,8 +171,6 @@ static void enter(sel_state& select, std::size_t level, bool at_key) {
     object.is_null = false;
     object.loop.done.clear();
     object.loop.brought.clear();
-    object.seen.clear();
-    object.changes_at_entry = own_changes;
     object.rows_at_entry = select.rows_accepted;
     for (const sel_item* const item : std::span(object.key_items).first(object.limited_parts))
         if (item->source)
@@ -290,19 +278,24 @@ void continue_from_record(sel_state& select) {
 }
 
 // A row that is to be changed is locked, and what the record holds then must qualify, too. Where somebody has
-// moved it along the index meanwhile, reading on brings it.
+// moved it along the index meanwhile, reading on brings it. None that the loop has brought is waited for.
 static int lock_row(sel_state& select) {
+    const running_loop& loop = first_object(select).loop;
+    if (has_number(loop.brought, record_number(loop.rowid))) return io_fail(ISERR_NOT_FOUND);
     if (read_current_record(select, get_lock | get_reached) == 0) return 0;
     if (iserrno == ISERR_NOT_FOUND) first_object(select).cursor.try_again();
     return -1;
 }
 
-static int accept_row(sel_state& select) {
+// The records from that level on were read since the last row. Of these only the first can have come before:
+// the others are read anew for it.
+static int accept_row(sel_state& select, std::size_t first_new) {
     if (!row_qualifies(select)) return io_fail(ISERR_NOT_FOUND);
-    const bool locks = select.has(sel_rowid_mode) && !select.has(sel_of_screen);
-    if (locks) {
-        if (lock_row(select) != 0) return -1;
-        note_brought(*first_object(select).info, first_object(select).loop);
+    if (!select.has(sel_of_screen)) {
+        if (select.has(sel_rowid_mode) && lock_row(select) != 0) return -1;
+        for (sel_object* const object : std::span(select.objects).subspan(first_new))
+            if (!object->is_null && !note_brought(*object->info, object->loop))
+                return io_fail(ISERR_NOT_FOUND);
     }
     ++select.rows_accepted;
     if (select.has(sel_index_distinct)) first_object(select).cursor.skip_equal(select.distinct_parts);
@@ -313,7 +306,7 @@ int join_fetch(sel_state& select, bool forwards) {
     select.row = select.joined_row.data();
     evaluate_conditions(select, true);
     const std::size_t count = select.objects.size();
-    std::size_t level = select.join_begun ? count - 1 : 0;
+    std::size_t level = select.join_begun ? count - 1 : 0, first_new = level;
     bool at_key = !select.join_begun && select.has(sel_key_start);
     if (!select.join_begun) begin_join(select);
     for (;;) {
@@ -321,7 +314,7 @@ int join_fetch(sel_state& select, bool forwards) {
         select.failed = object.info;
         if (next_record(select, object, forwards) == 0) {
             at_key = at_key && stands_at_start_key(select, object);
-            ++level;
+            first_new = std::min(first_new, level++);
         } else if (iserrno != ISERR_END) {
             return -1;
         } else if (needs_null_row(select, object, at_key)) {
@@ -336,7 +329,7 @@ int join_fetch(sel_state& select, bool forwards) {
             continue;
         }
         --level;
-        if (accept_row(select) == 0) return 0;
+        if (accept_row(select, first_new) == 0) return 0;
         if (iserrno != ISERR_NOT_FOUND) return -1;
     }
 }

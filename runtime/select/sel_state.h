@@ -10,7 +10,6 @@
 #include <map>
 #include <vector>
 
-#include "dbaccess/record_numbers.h"
 #include "dbaccess/running_loops.h"
 #include "lib/table/table_format.h"
 #include "runtime/select/accumulator.h"
@@ -98,9 +97,7 @@ struct sel_object {
     bool is_null = false;            // stands in the row with empty values
     std::int64_t rows_at_entry = 0;  // `rows_accepted` when its group was entered
     row_id row_record{};             // of the row that was delivered last
-    record_numbers seen;             // since its group was entered: see has_come_again
-    std::uint32_t changes_at_entry = 0;
-    running_loop loop;  // not over the object of a screen: its modes move that as they like
+    running_loop loop;               // not over the object of a screen: its modes move that as they like
 };
 
 struct sel_aggr {
