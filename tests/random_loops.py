@@ -61,6 +61,7 @@ class Loop:
         self.left = False  # its object was used since the last record was read
         self.replaced = {}  # what was read into its row: the values before and after
         self.done = {}  # the first keys of records that don't come any more
+        self.brought = set()  # by a SELECT: these don't come either, wherever they are moved
 
 
 class Opened:
@@ -116,6 +117,12 @@ class Model:
         of.born = self.born.get(number)
         self.read(record, by)
 
+    def forget(self, number):
+        """It stands for another record from now on, or for none."""
+        for of in self.objects.values():
+            for loop in of.loops:
+                loop.brought.discard(number)
+
     def put(self, record):
         """A new record; its number."""
         self.arrived += 1
@@ -125,10 +132,12 @@ class Model:
         elif self.unused:
             number = self.unused.pop()
         self.records[number], self.arrivals[number], self.born[number] = record, self.arrived, self.arrived
+        self.forget(number)
         return number
 
     def remove(self, number):
         del self.records[number]
+        self.forget(number)
         if self.kind == "MEMORY":
             self.unused.append(number)
 
@@ -306,7 +315,7 @@ class Model:
         ahead = []
         for number, record in self.records.items():
             key = self.key(number, loop.index)
-            if loop.done.get(number) == record["k"]:
+            if loop.done.get(number) == record["k"] or number in loop.brought:
                 continue
             if loop.place is None or (key < loop.place if loop.backwards else
                                       key >= loop.place if loop.beside else key > loop.place):
@@ -407,6 +416,8 @@ class Model:
                     if number is None:
                         break
                     record = dict(self.records[number])
+                    if self.kind == "INDEXED":
+                        loop.brought.add(number)
                 elif not rows:
                     break
                 else:
