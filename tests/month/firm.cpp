@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <regex>
 #include <stdexcept>
 
 #include "lib/file_contents.h"
@@ -103,6 +104,14 @@ std::string firm::as(const std::string& user, const std::string& line) const {
 
 terminal firm::at_terminal(const std::string& user, const std::string& line) const {
     return terminal(login(user, "exec env " + line), {.environment = environment(), .patience = patience});
+}
+
+std::string firm::handbook_commands(const std::string& page, const std::string& first) const {
+    const std::string text = file_contents(source_folder "/docs/operator/" + page).value_or("");
+    const std::size_t start = text.find('\n' + first);
+    if (start == text.npos) throw std::runtime_error(page + " has no " + first);
+    const std::string commands = text.substr(start, text.find("\n```", start) - start) + '\n';
+    return std::regex_replace(commands, std::regex("/srv/firm|/opt/talven"), installation.string());
 }
 
 void firm::wait_until_true(const std::string& line) const {

@@ -22,6 +22,8 @@ class firm : public screen_program {
     // A shell line as it follows the user's login, in the data directory. Like `run` otherwise.
     std::string as(const std::string& user, const std::string& line) const;
     terminal at_terminal(const std::string& user, const std::string& line) const;
+    // What a page of the handbook prints, from the line that begins so to the end of the example.
+    std::string handbook_commands(const std::string& page, const std::string& first) const;
     void wait_until_true(const std::string& line) const;  // of root's shell line
 
     std::string processes_left() const;  // after they had time to end

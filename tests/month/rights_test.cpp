@@ -361,7 +361,7 @@ TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
     EXPECT_HOLDS(notes(), "new") << "no half of a transaction is undone";
     EXPECT_HOLDS(prices(), "new");
 
-    site().as("carl", "echo locked=Repair >> .zor_db");
+    site().as("carl", "chmod g-w . && echo locked=Repair >> .zor_db");
     terminal carl = site().at_terminal("carl", "zorroll -b");
     carl.wait_for("Continue?");
     carl.type("y\r");
@@ -370,7 +370,7 @@ TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
     EXPECT_EQ(carl.wait_for_end(), 0) << carl.screen();
     EXPECT_HOLDS(notes(), open_door);
     EXPECT_HOLDS(prices(), open_door);
-    site().as("carl", "sed -i /locked/d .zor_db; : > ../log/books; rm -f notes.* prices.*");
+    site().as("carl", "sed -i /locked/d .zor_db; chmod g+w .; : > ../log/books; rm -f notes.* prices.*");
 }
 
 TEST_F(rights, nobody_reads_in_the_logs_of_tools_what_others_keep_private) {
@@ -785,4 +785,56 @@ while client.recv(4096): client.send(bytes([0, 0, 0, 0, 0, 1, 0]))
 END)");
     site().wait_until_true("[ -e ../home/ann/ready ]");
     EXPECT_HOLDS(site().run(reads), "Permission denied");
+}
+
+TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_others) {
+    const std::string bashrc = "alias ll=ls\n", shows = "\ncat ~/.bashrc";
+    const auto carl_types = [](const std::string& page, const std::string& first, const std::string& then) {
+        return site().as("carl", "exec 2> ~/out; (" + site().handbook_commands(page, first) + ")" + then);
+    };
+    site().as("carl", "echo 'alias ll=ls' > ~/.bashrc; rm -f notes.*; cp .zor_db ~/kept");
+    const auto lay_links = [](const std::string& names) {
+        site().as("ann", "for name in " + names + "; do ln -sf ~carl/.bashrc $name; done");
+    };
+
+    lay_links(".zor_db ../log/books");
+    EXPECT_EQ(carl_types("transaction_log.md", "set -C", shows), bashrc);
+    site().as("carl", "rm .zor_db ../log/books");
+    EXPECT_EQ(carl_types("transaction_log.md", "set -C", "\ncmp .zor_db ~/kept && stat -c %a ../log/books"),
+              "660\n");
+
+    lay_links("customers.csv");
+    site().as("carl", "cd ../programs" + site().handbook_commands("installing.md", "cd ../data") + "true");
+    EXPECT_EQ(site().as("carl", "cat ~/.bashrc; rm *.csv"), bashrc);
+
+    site().as("carl", "zorspl -b 0 noted");
+    const std::string backups = "\nls ~/backup-*; stat -c %a . ../log/books", backup = "backup=~/";
+    site().as("ann", ": > ./-tx.dat");
+    lay_links("x.dat");
+    EXPECT_EQ(carl_types("recovery.md", backup, backups + "; rm x.dat"), "./x.dat\n2770\n660\n");
+    site().as("ann", "mv ../log/books ../log/moved");
+    lay_links("../log/books");
+    EXPECT_EQ(carl_types("recovery.md", backup, shows), bashrc);
+    site().as("carl", "rm -r ~/backup-*; mv ../log/moved ../log/books");
+    EXPECT_EQ(carl_types("recovery.md", backup, backups + "; cat ../log/books"),
+              "-tx.dat\nnotes.dat\nnotes.idx\n2770\n660\n");
+
+    site().as("carl", "zorspl -b 0 wages");
+    lay_links(".zor_db notes.idx");
+    EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", shows), bashrc);
+    EXPECT_EQ(
+        site().as("ann",
+                  "test -w notes.dat && cmp .zor_db ~carl/kept && stat -c %a . && grep -c 4711 notes.dat"),
+        "2770\n1\n");
+    site().as("carl", "rm -r ~/backup-* notes.* ./-tx.dat; : > ../log/books");
+}
+
+TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
+    const std::string registers = site().handbook_commands("installing.md", "for user in carl ann") +
+                                  "stat -c '%U %a' ../diary/[ac]* ../lib";
+    site().run("rm -rf ../diary/ann ../diary/carl");
+    site().as("bob", "mkdir ../diary/ann; ln -s ../lib ../diary/carl");
+    EXPECT_HOLDS(site().run(registers), "bob 770\nbob 777\nroot 755\n");
+    site().run("rm -r ../diary/ann ../diary/carl");
+    EXPECT_HOLDS(site().run(registers), "ann 700\ncarl 700\nroot 755\n");
 }
