@@ -2,10 +2,11 @@
 // transaction log their changes go.
 #include "dbaccess/log/control_file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <cerrno>
-#include <fstream>
+#include <sstream>
 #include <string>
 #include <string_view>
 
@@ -16,6 +17,7 @@
 #include "lib/file_rights.h"
 #include "lib/letter_case.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -77,8 +79,9 @@ static void set_lock(std::int16_t state, std::string_view reason) {
     _db_lck_reason = reason.substr(0, reason_length);
 }
 
-// Acts on one line; false when it is wrong, which has been shown.
-static bool read_line(std::string_view line, log_settings& log) {
+// Acts on one line; false when it is wrong, which has been shown. What stands there is not: a colleague may
+// have given a private file this name, and messages can end in a log that he reads.
+static bool read_line(std::string_view line, int number, log_settings& log) {
     const std::size_t equals = line.find('=');
     const std::string symbol = lower_case(trimmed(line.substr(0, equals)));
     const std::string_view value = equals == line.npos ? "" : trimmed(line.substr(equals + 1));
@@ -96,8 +99,10 @@ static bool read_line(std::string_view line, log_settings& log) {
     else {
         const bool logging = symbol == "logging";
         if (logging && read_logging(value, log.on)) return true;
-        format_message2(logging ? "%s: illegal value for symbol '%s'" : "%s: unknown symbol '%s'",
-                        zor_db_file, symbol.c_str());
+        if (logging)
+            format_message2("%s: illegal value for symbol 'logging'", zor_db_file);
+        else
+            format_message2("%s: unknown symbol in line %d", zor_db_file, number);
         ackmsg();
         return false;
     }
@@ -159,23 +164,24 @@ int zor_db() {
     _db_lck_user.clear();
     if (use_network == 1) return server_lock_state();
 
-    struct stat status {};  // a pipe or a device might never come to an end
-    if (stat(zor_db_file, &status) == 0 && !S_ISREG(status.st_mode))
-        return refuse_changes(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
-    constexpr off_t longest = 1 << 16;  // nor does a file without end fit into the memory
-    if (stat(zor_db_file, &status) == 0 && status.st_size > longest) return refuse_changes(EFBIG);
-    errno = 0;
-    std::ifstream file(zor_db_file);
+    const file_descriptor file(open_rightly_named(zor_db_file, O_RDONLY | O_NONBLOCK | O_NOCTTY));
     if (!file && errno == ENOENT) {
         free_trans_def();
         return 0;
     }
     if (!file) return errno == EMFILE && zor_db_quiet ? -1 : refuse_changes(errno);
+    struct stat status {};  // a pipe or a device might never come to an end
+    if (fstat(file.get(), &status) != 0) return refuse_changes(errno);
+    if (!S_ISREG(status.st_mode)) return refuse_changes(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
+    constexpr std::size_t longest = 1 << 16;  // nor does a file without end fit into the memory
+    std::string text;
+    if (!read_blocks(file.get(), [&](std::string_view block) { return (text += block).size() <= longest; }))
+        return refuse_changes(text.size() > longest ? EFBIG : errno);
     log_settings log;
     bool good = true;
-    errno = 0;
-    for (std::string line; std::getline(file, line);) good = read_line(line, log) && good;
-    if (!file.eof() || file.bad()) return refuse_changes(errno);
+    int number = 0;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) good = read_line(line, ++number, log) && good;
     if (_db_locked && !_db_lck_user.empty() && _db_lck_user == user_name) _db_locked = 0;
     return use_log(log, status) == 0 && good ? 0 : -1;
 }

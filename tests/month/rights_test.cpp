@@ -184,12 +184,13 @@ TEST_F(rights, a_log_is_named_only_by_those_who_may_write_it) {
         printf 'logfile=%s\nlogging=yes\n' ~carl/privlog > sub/.zor_db)");
     const std::string goes_on = "cd ~/priv && NEXT=$place zorspl -b 0 goes_on 2>&1; ",
                       tells_of_sub = "grep -ac /sub/notes ~/privlog; true";
-    for (const char* settings : {"true", "ln -sf ~carl/more/.zor_db sub"})
+    for (const auto& [settings, refusal] :
+         {std::pair{"true", "120"}, {"ln -sf ~carl/more/.zor_db sub", "(errno=13)"}})
         for (const std::string program : {"cd sub; zorspl -b 0 noted 2>&1; ", goes_on.c_str()}) {
             SCOPED_TRACE(settings + (": " + program));
             site().as("ann", settings);
             const std::string told = site().as("carl", "place=$PWD/sub; " + program + tells_of_sub);
-            EXPECT_HOLDS(told, "120");
+            EXPECT_HOLDS(told, refusal);
             EXPECT_TRUE(told.ends_with("\n0\n")) << told;
         }
     EXPECT_EQ(site().as("carl", "place=~/more; " + goes_on + "grep -ac next ~/more/notes.dat"), "1\n");
@@ -837,4 +838,18 @@ TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
     EXPECT_HOLDS(site().run(registers), "bob 770\nbob 777\nroot 755\n");
     site().run("rm -r ../diary/ann ../diary/carl");
     EXPECT_HOLDS(site().run(registers), "ann 700\ncarl 700\nroot 755\n");
+}
+
+TEST_F(rights, a_private_file_in_place_of_the_settings_of_a_database_is_shown_to_nobody) {
+    site().as("carl", "cp .zor_db ~/kept; umask 077; echo earns4711 | tee ~/wages > wages");
+    for (const char* exchange :
+         {"ln -sf ~carl/wages .zor_db", "mv -f wages .zor_db", "rm .zor_db; mkfifo -m 666 .zor_db"}) {
+        SCOPED_TRACE(exchange);
+        site().as("ann", exchange);
+        // As messages of a service, these would stand in lib/error.log.
+        const std::string told = site().as("carl", "timeout 60 zorspl -b 0 noted 2>&1; true");
+        EXPECT_HOLDS(told, ".zor_db");
+        EXPECT_EQ(told.find("earns"), told.npos) << told;
+    }
+    site().as("carl", "rm .zor_db; mv ~/kept .zor_db");
 }
