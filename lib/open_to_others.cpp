@@ -55,3 +55,19 @@ bool is_users_own_work(const std::string& path) {
     const std::string real_path = std::filesystem::canonical(path, error).string();
     return !error && is_closed(path, 0) && is_in_closed_directory(path) && is_in_closed_directory(real_path);
 }
+
+bool is_open_to_readers_of(const struct stat& other, const std::string& path) {
+    const auto lets_them = [&](const std::filesystem::path& place, mode_t permission) {
+        struct stat status {};
+        if (stat(place.c_str(), &status) != 0) return false;
+        const bool lets_group = (status.st_mode & permission << 3) && status.st_gid == other.st_gid;
+        return (status.st_mode & permission) ||
+               (!(other.st_mode & S_IROTH) && (lets_group || !(other.st_mode & S_IRGRP)));
+    };
+    std::error_code error;
+    std::filesystem::path place = std::filesystem::canonical(path, error);
+    bool is_open = !error && lets_them(place, S_IROTH);
+    for (; is_open && place != place.parent_path(); is_open = lets_them(place, S_IXOTH))
+        place = place.parent_path();
+    return is_open;
+}

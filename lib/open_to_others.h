@@ -14,3 +14,6 @@ bool is_reached_by_others(const std::string& directory);
 // Whether only the user or the super-user can have written the file. Where others may write to its directory
 // they can exchange it; also where the file lies to which a link leads.
 bool is_users_own_work(const std::string& path);
+
+// Whether all who may read the one file, by its mode, may also read the file of that path.
+bool is_open_to_readers_of(const struct stat& other, const std::string& path);

@@ -14,6 +14,8 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/scroll_log.h"
 #include "display/display.h"
+#include "lib/open_to_others.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
@@ -34,6 +36,7 @@ std::int16_t _in_error = 0, _fatal_error = 0, _fatal_io = 0;
 static di_window* window = nullptr;
 static int window_row = 0;
 static std::ofstream log_stream;
+static bool log_shows_all = true;
 static bool rolled_back = false;
 
 // --- sinks ---
@@ -50,7 +53,8 @@ static void need_window() {
 static void error_line(int level, const std::string& text) {
     if (window && (_batched || window_row + 1 < window->height))
         disp_text(window, 0, window_row++, level * 8, text);
-    if (log_stream.is_open()) log_stream << std::string(level, '\t') << text << '\n' << std::flush;
+    if (log_stream.is_open() && log_shows_all)
+        log_stream << std::string(level, '\t') << text << '\n' << std::flush;
     mail_error_text(std::string(4 * level, ' ') + text + '\n');
 }
 
@@ -61,13 +65,17 @@ static std::string now_text() {
     return std::string(text, std::min<std::size_t>(std::char_traits<char>::length(text), 24));
 }
 
+static std::string log_name() {
+    return nettalvenlib + "error.log";
+}
+
 static std::string report_header() {
     const char* const terminal = ttyname(STDERR_FILENO);
     return "USER: " + user_name + ", TTY: " + (terminal ? terminal : "") + ", TIME: " + now_text() + '\n';
 }
 
 static void open_log() {
-    const std::string name = nettalvenlib + "error.log";
+    const std::string name = log_name();
     log_stream.open(name, std::ios::app | std::ios::binary);
     if (!log_stream.is_open()) {
         message("Can't open error log file '%s' (errno=%d)", name.c_str(), errno);
@@ -184,8 +192,17 @@ static void await_acknowledgement() {
 
 // --- the kinds of error ---
 
+// More people read the log than some files.
+static bool log_may_show_keys(const object_info& object) {
+    struct stat log {};
+    if (!is_reached_by_others(nettalvenlib + '.')) return true;
+    return object.layout.file_type == 'I' && stat(log_name().c_str(), &log) == 0 &&
+           is_open_to_readers_of(log, vername(object) + ".dat");
+}
+
 static void print_error_key(const object_info& object) {
     error_line(1, "KEY IS:");
+    const scoped_value<bool> shown(log_shows_all, log_may_show_keys(object));
     for (const object_key& key : object.layout.keys) {
         if (key.number != object.o_index) continue;
         for (const object_key_part& part : key.parts) {
