@@ -69,7 +69,7 @@ std::string preprocessed;
 
 bool preprocess(const source_paths& paths) {
     std::vector<std::string> arguments = release_macros();
-    arguments.insert(arguments.begin(), talvendir + "bin/zorpp");
+    arguments.insert(arguments.begin(), {talvendir + "bin/zorpp", "-p"});  // others may read the messages
     for (const std::string& directory : cmp_options.include_directories)
         arguments.push_back("-I" + directory);
     arguments.insert(arguments.end(), {"-o", paths.errors, filename, preprocessed});

@@ -25,6 +25,7 @@ void start_evaluator(const operand_supplier& operands, const program_values& val
     enquiry_functions = calculating_functions;
     enquiry_functions[fn_line_no] = enquiry_functions[fn_page_no] = values.report != nullptr;
     fn_hooks.allowed = &enquiry_functions;
+    fn_hooks.hides_secrets = true;  // another user may have written the enquiry, and may read the list
     fn_hooks.unknown_function = unknown_function;
     if (values.field) fn_hooks.get_fld_info = values.field;
     if (values.report) fn_hooks.report = values.report;

@@ -58,7 +58,7 @@ struct running_mode {
 
 struct function_hooks {
     const function_set* allowed = nullptr;  // none: all functions
-    bool hides_secrets = false;             // the environment is not the user's own: see is_secret_variable
+    bool hides_secrets = false;             // somebody else asks, or sees the answer: see is_secret_variable
     void (*unknown_function)(int code);     // ends the run; the default reports a miscellaneous error
 
     // `of_row`: inside a selection, the value in its current row.

@@ -874,3 +874,25 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
     }
     site().run("chmod 666 ../lib/error.log; rm notes.*");
 }
+
+TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
+    site().as("carl", R"(rm -f ../programs/own*; zordict create ../programs/own
+        zordict load ../programs/own ../programs/noted.op6; zorspl -b 0 noted
+        chmod 711 ~; umask 077; echo earns4711 > ~/wages)");
+    site().as("ann", R"(mkdir asked; touch Sextract; chmod 666 Sextract
+        echo '#include "../../home/carl/wages"' > asked/any.spl
+        echo 'select words secret = get-env("DB_PASSWORD") from notes' > asked/any.enq)");
+    const std::string enquires = "export ZORDICT=$TALVEN/programs/own DB_PASSWORD=earns4711; zorsql ";
+    const std::pair<std::string, std::string> cases[] = {{"zorcmp -ln asked/any", "Can't open include file"},
+                                                         {enquires + "-l $PWD/asked/any", open_door},
+                                                         {enquires + "-b -x $PWD/asked/any", "Recognised"}};
+    for (const auto& [command, expected] : cases) {
+        const std::string told = site().as("carl", command + " 2>&1; cat Sextract");
+        EXPECT_HOLDS(told, expected);
+        EXPECT_EQ(told.find("earns"), told.npos) << told;
+        EXPECT_EQ(site().as("ann", "cat asked/* Sextract 2> ~/out | grep -ac -e earns -e root::; true"),
+                  "0\n");
+    }
+    EXPECT_HOLDS(site().as("carl", "cat Sextract; rm -r asked Sextract Spreproc ../programs/own* notes.*"),
+                 open_door);
+}

@@ -1,5 +1,4 @@
 // Rows into files: the extract for the generators, and lines of text for other programs.
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +10,7 @@
 #include "enquiry/common/result_size.h"
 #include "enquiry/runner/outputs/row_output.h"
 #include "enquiry/runner/runner_texts.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -68,7 +68,7 @@ class extract_output final : public row_output {
   public:
     extract_output(const xtr_columns& columns, const std::string& name)
         : length(record_length(columns)),
-          opened(name, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, 0600),
+          opened(create_for_user_alone(name)),
           file(name, opened.get()) {
         file.write(xtr_heading(columns, length));
     }
