@@ -3,10 +3,13 @@
 // Makes the HTML page of a report into lines of text: with marks for attributes and page breaks
 // (text_page.h), or with -t plain, with form feeds, in the code of the site's data. After a failure an
 // earlier text stays.
+#include <fcntl.h>
+
 #include <cstdio>
 #include <fstream>
 
 #include "lib/new_file.h"
+#include "lib/rightful_names.h"
 #include "lib/site/settings.h"
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
@@ -16,7 +19,8 @@
 static std::string convert(const std::string& html_name, const std::string& text_name, bool plain) {
     if (html_name.empty()) return "Can't find html file name";
     const std::string unreadable = "Can't open " + html_name + " to read.";
-    std::ifstream html(html_name);
+    const file_descriptor found(open_rightly_named(html_name, O_RDONLY));
+    std::ifstream html("/proc/self/fd/" + std::to_string(found.get()));
     if (!html) return unreadable;
     if (text_name.empty()) return "Can't find txt file name.";
     named_output text;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "lib/descriptor.h"
+#include "lib/rightful_names.h"
 #include "lib/site/settings.h"
 #include "lib/standard_files.h"
 #include "lib/terminal_text.h"
@@ -22,7 +23,7 @@ static bool read_arguments(int argc, char** argv, const char*& form, const char*
 }
 
 static bool open_given(const char* program, const char* name, file_descriptor& file) {
-    if (!name || (file = file_descriptor(name, O_RDONLY))) return true;
+    if (!name || (file = file_descriptor(open_rightly_named(name, O_RDONLY)))) return true;
     std::fprintf(stderr, "%s: Can't open '%s' (errno=%d)\r\n", program, name, errno);
     return false;
 }

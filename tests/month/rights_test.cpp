@@ -881,11 +881,15 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         chmod 711 ~; umask 077; echo earns4711 > ~/wages)");
     site().as("ann", R"(mkdir asked; touch Sextract; chmod 666 Sextract
         echo '#include "../../home/carl/wages"' > asked/any.spl
-        echo 'select words secret = get-env("DB_PASSWORD") from notes' > asked/any.enq)");
+        echo 'select words secret = get-env("DB_PASSWORD") from notes' > asked/any.enq
+        ln -s ~carl/wages asked/page)");
     const std::string enquires = "export ZORDICT=$TALVEN/programs/own DB_PASSWORD=earns4711; zorsql ";
-    const std::pair<std::string, std::string> cases[] = {{"zorcmp -ln asked/any", "Can't open include file"},
-                                                         {enquires + "-l $PWD/asked/any", open_door},
-                                                         {enquires + "-b -x $PWD/asked/any", "Recognised"}};
+    const std::pair<std::string, std::string> cases[] = {
+        {"zorcmp -ln asked/any", "Can't open include file"},
+        {"pclconv asked/page", "errno=13"},
+        {"pagetext -t asked/page asked/text; cat asked/text", "Can't open asked/page"},
+        {enquires + "-l $PWD/asked/any", open_door},
+        {enquires + "-b -x $PWD/asked/any", "Recognised"}};
     for (const auto& [command, expected] : cases) {
         const std::string told = site().as("carl", command + " 2>&1; cat Sextract");
         EXPECT_HOLDS(told, expected);
