@@ -13,6 +13,7 @@
 #include "dbaccess/remote/accounts.h"
 #include "dbaccess/remote/daemons.h"
 #include "display/process/child_process.h"
+#include "lib/file_rights.h"
 #include "lib/rightful_names.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
@@ -56,9 +57,19 @@ static std::string own_output_path(const batch_job_file& job) {
     return is_full ? job.output : job.directory + '/' + job.output;
 }
 
+// A file that another user has made would show it to him.
+static file_descriptor open_output(const std::string& path) {
+    file_descriptor output(open_rightly_named(path, O_WRONLY | O_CREAT | O_NOCTTY, 0600));
+    struct stat status {};
+    if (!output || fstat(output.get(), &status) != 0 || !S_ISREG(status.st_mode)) return output;
+    if (status.st_uid != geteuid()) return create_for_user_alone(path);
+    if (ftruncate(output.get(), 0) != 0) output.close();
+    return output;
+}
+
 static void open_own_output(const batch_job_file& job) {
     const std::string path = own_output_path(job);
-    const file_descriptor output(open_rightly_named(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY, 0600));
+    const file_descriptor output = open_output(path);
     if (!output)
         give_up(text_format("Could not open output log file '%s' (errno=%d)\nBatch job aborted!\n",
                             path.c_str(), errno));
