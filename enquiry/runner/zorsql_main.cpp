@@ -14,6 +14,7 @@
 #include "enquiry/runner/runner_texts.h"
 #include "enquiry/runner/statement/statement.h"
 #include "language/scanner.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
@@ -59,7 +60,7 @@ static void find_enquiry() {
 static bool preprocess() {
     constexpr int first_row = 3;
     if (run.is_debug)
-        run.preprocessed = "Spreproc";
+        create_for_user_alone(run.preprocessed = "Spreproc");
     else if (get_tmp_name_ext(run.preprocessed, "", "", true) != 0)
         fail(file_error_text(runner_text::cant_create, get_tmp_dir()));
     const arg_vector command{talvenbin + "zorpp", "-p", run.filename, run.preprocessed};

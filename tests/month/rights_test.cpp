@@ -881,7 +881,7 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
     site().as("carl", R"(rm -f ../programs/own*; zordict create ../programs/own
         zordict load ../programs/own ../programs/noted.op6; zorspl -b 0 noted
         chmod 711 ~; umask 077; echo earns4711 > ~/wages)");
-    site().as("ann", R"(mkdir asked; touch Sextract; chmod 666 Sextract
+    site().as("ann", R"(mkdir asked; touch Sextract Spreproc; chmod 666 S*
         echo '#include "../../home/carl/wages"' > asked/any.spl
         echo 'select words secret = get-env("DB_PASSWORD") from notes' > asked/any.enq
         ln -s ~carl/wages asked/page)");
@@ -896,7 +896,7 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         const std::string told = site().as("carl", command + " 2>&1; cat Sextract");
         EXPECT_HOLDS(told, expected);
         EXPECT_EQ(told.find("earns"), told.npos) << told;
-        EXPECT_EQ(site().as("ann", "cat asked/* Sextract 2> ~/out | grep -ac -e earns -e root::; true"),
+        EXPECT_EQ(site().as("ann", "cat asked/* S* 2> ~/out | grep -ac -e earns -e root:: -e '^# 1'; true"),
                   "0\n");
     }
     EXPECT_HOLDS(site().as("carl", "cat Sextract; rm -r asked Sextract Spreproc ../programs/own* notes.*"),
