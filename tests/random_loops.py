@@ -112,9 +112,12 @@ class Model:
                 self.fields[field] = before
         loop.replaced = {}
 
-    def take(self, of, number, record, locked=False, by=None):
+    def stand_on(self, of, number, record, locked=False):
         of.current, of.known, of.locked, of.held = number, dict(record), locked, locked
         of.born = self.born.get(number)
+
+    def take(self, of, number, record, locked=False, by=None):
+        self.stand_on(of, number, record, locked)
         self.read(record, by)
 
     def forget(self, number):
@@ -177,7 +180,7 @@ class Model:
         for loop in of.loops:
             loop.done[number] = record["k"]
         if self.kind == "MEMORY":
-            self.take(of, number, record)
+            self.stand_on(of, number, record)
 
     def has_current(self, of):
         """Not so when another record has taken its number."""
