@@ -106,13 +106,22 @@ TEST_F(mail_store, a_mailbox_splits_only_where_a_message_begins) {
         return from + "Subject: a\nMime-Version: 1.0\nContent-Type: multipart/" + subtype +
                ";\n boundary=b\n\n--b\n\n" + letter("x");
     };
+    const std::string stranger = from + "Received: by x\n", dated = from.substr(from.find(" Mon"));
+    const std::string open_digest = "Mime-Version: 1.0\nContent-Type: multipart/digest; boundary=b\n\n";
     const std::pair<std::string, const char*> cases[] = {
         {"junk\n" + letter("a") + "From here on\n" + letter("b"), "ab"},
         {letter("a") + "<< attached note >>\n" + letter("x") + letter("b"), "ab"},
         {from + "Received: by x\nSubject: a\n\n<< attached note >>\n\n" + letter("b"), "ab"},
         {multipart("digest") + "--b--\n" + letter("b"), "ab"},
         {multipart("mixed") + "--b--\n" + letter("b"), "axb"},
-        {multipart("digest") + letter("b"), "axb"}};
+        {multipart("digest") + letter("b"), "axb"},
+        // No stranger decides how the others' mail is read.
+        {stranger + "Subject: a\n" + open_digest + letter("b") + letter("c") + "--b--\n", "abc"},
+        {stranger + "Subject: a\n\nfrom x" + dated + open_digest + letter("b") + "--b--\n", "ab"},
+        {stranger + "Subject: a\nFrom: x" + dated + open_digest + letter("b") + "--b--\n", "ab"},
+        {letter("a") + "From \"x \\\" y\"@z.org" + dated + "Received: by x\nSubject: b\n\n" +
+             "<< attached note >>\n" + letter("c"),
+         "abc"}};
     for (const auto& [bytes, expected] : cases)
         EXPECT_EQ(subjects(read_the_mail(bytes, type_mailbox).messages), expected) << bytes;
 }
@@ -188,16 +197,19 @@ TEST_F(mail_store, a_filed_or_edited_message_stays_one_message) {
     EXPECT_FALSE(create_new_folder("../x", false));
 }
 
-TEST_F(mail_store, the_mark_of_a_note_hides_no_later_mail) {
+TEST_F(mail_store, neither_a_note_nor_a_digest_that_is_left_open_hides_later_mail) {
     const std::string mark = "<< attached note >>\n";
+    const std::string digest = "\nMime-Version: 1.0\nContent-Type: multipart/digest; boundary=z\n";
     for (const std::string& text :
-         {"Subject: a\n\n" + mark + mark, "Subject: b\n\n" + mark + letter("x"), "Subject: c\n\n"s})
-        ASSERT_TRUE(write_mail("ann", "", text, false));
+         {"Subject: a\n\n" + mark + mark, "Subject: b\n\n" + mark + letter("x"), "Subject: c" + digest,
+          "Subject: d" + digest + "\n--z\n", "Subject: e\n\n--z--\n"s})
+        ASSERT_TRUE(write_mail("ann", "", text, true));
     mailbox box = opened(inbox());
-    ASSERT_EQ(subjects(box.messages), "abc");
-    replace_subject(box, nth(box, 1), "Subject: d\n\n" + mark);
+    ASSERT_EQ(subjects(box.messages), "abcde");
+    replace_subject(box, nth(box, 1), "Subject: f\n\n" + mark);
+    replace_subject(box, nth(box, 2), "Subject: g" + digest + '\n');
     ASSERT_TRUE(rewrite_mail(box));
-    EXPECT_EQ(subjects(box.messages), "adc");
+    EXPECT_EQ(subjects(box.messages), "afgde");
 }
 
 TEST_F(mail_store, a_write_that_fails_changes_nothing) {

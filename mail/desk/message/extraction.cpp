@@ -23,7 +23,7 @@ static bool write_attachment(const std::string& path, std::string_view bytes) {
 
 static int copy_attached_note(const mail_msg& message) {
     std::string_view note = body_of(message.text());
-    if (note.starts_with(' ')) note.remove_prefix(1);  // see without_open_note
+    if (note.starts_with(' ')) note.remove_prefix(1);  // see closed_in_itself
     if (!note.starts_with(attached_note_mark)) {
         mail_box_message("There are no attachments found in this subject");
         return 0;

@@ -21,19 +21,31 @@ std::string without_markers(std::string_view text) {
     return kept;
 }
 
-// The messages in a digest keep their separators. One that is never closed hides no later mail.
-void skip_digest(std::string_view header, std::string_view& rest) {
-    if (get_mail_field(header, "mime-version", arpa_mime_version).empty()) return;
-    const mime_content content = read_mime_content(header);
-    if (content.type != mime_multipart || content.subtype != multipart_digest) return;
-    const std::size_t closing = find_closing_boundary(rest, content.parameter("boundary"));
-    if (closing != rest.npos) rest.remove_prefix(closing);
-}
+constexpr std::string_view usual_separator = "From ";
 
-// A transfer program quotes the separators in what it delivers, so no note follows a mark in such a message.
+// A transfer program quotes such separators in what it delivers. So nothing in that, which strangers write,
+// joins or splits messages: neither the mark of an attached note, nor a digest, nor a separator in other
+// letters.
 bool came_by_transfer(std::string_view text) {
     return !get_mail_field(text, "received", arpa_any).empty() ||
            !get_mail_field(text, "return-path", arpa_any).empty();
+}
+
+// Of a digest, whose messages keep their separators; else empty.
+std::string digest_boundary(std::string_view header) {
+    if (get_mail_field(header, "mime-version", arpa_mime_version).empty() || came_by_transfer(header))
+        return {};
+    const mime_content content = read_mime_content(header);
+    if (content.type != mime_multipart || content.subtype != multipart_digest) return {};
+    std::string boundary = content.parameter("boundary");
+    return boundary.find('\n') == boundary.npos ? boundary : "";  // as no line is one
+}
+
+// One that is never closed hides no later mail.
+void skip_digest(std::string_view header, std::string_view& rest) {
+    const std::string boundary = digest_boundary(header);
+    const std::size_t closing = boundary.empty() ? rest.npos : find_closing_boundary(rest, boundary);
+    if (closing != rest.npos) rest.remove_prefix(closing);
 }
 
 // The start of a mailbox's text, up to the next line that begins a message.
@@ -46,7 +58,9 @@ std::string_view up_to_separator(std::string_view text, bool knows_digests) {
         const char first = line.front();
         if ((first == 'F' || first == 'f') && is_separator_line(line)) {
             const std::string_view before = text.substr(0, offset_in(text, line));
-            if (!std::exchange(note_announced, false) || came_by_transfer(before)) return before;
+            const bool is_usual = line.starts_with(usual_separator);
+            const bool is_notes = std::exchange(note_announced, false);
+            if ((is_usual && !is_notes) || (came_by_transfer(before) ? is_usual : !is_notes)) return before;
         } else if (first == '<') {
             note_announced |= line.starts_with(attached_note_mark);
         } else if (in_header && first == '\n') {
@@ -134,7 +148,7 @@ std::string folder_form(std::string_view text) {
     return filed;
 }
 
-std::string without_open_note(std::string text) {
+static std::string without_open_note(const std::string& text) {
     if (text.find(attached_note_mark) == text.npos) return text;
     std::size_t closed = 0;  // up to the last separator
     const std::vector<mail_line> lines = split_lines(text);
@@ -148,10 +162,22 @@ std::string without_open_note(std::string text) {
     return result;
 }
 
+std::string closed_in_itself(const std::string& text) {
+    std::string closed = without_open_note(text);
+    const std::size_t header_size = std::min(closed.find("\n\n"), closed.size() - 1) + 1;
+    const std::string_view whole = closed;
+    const std::string boundary = digest_boundary(whole.substr(0, header_size));
+    if (!boundary.empty() && find_closing_boundary(whole.substr(header_size), boundary) == whole.npos) {
+        end_last_line(closed);
+        closed.append("--").append(boundary) += "--\n";
+    }
+    return closed;
+}
+
 std::string in_one_piece(std::string text, mail_type type) {
     end_last_line(text);
     if (type != type_mailbox)
         return blank_before_form_feeds(text.starts_with('\f') ? text : std::string(form_feed_line) + text);
     const std::size_t whole = up_to_separator(text, true).size();
-    return without_open_note(text.substr(0, whole) + quote_separators(std::string_view(text).substr(whole)));
+    return closed_in_itself(text.substr(0, whole) + quote_separators(std::string_view(text).substr(whole)));
 }

@@ -22,8 +22,8 @@ mail_file read_the_mail(std::shared_ptr<const std::string> bytes, mail_type type
 void append_mailbox_form(std::string& file, std::string_view separator, std::string_view text);
 // A message as it is filed: with its form feed, marked as read, and nothing in it that would split it.
 std::string folder_form(std::string_view text);
-// The mark of an attached note takes the next separator into its message. One that has none after it would
-// take the mailbox's next message, and gets a blank before it.
-std::string without_open_note(std::string text);
+// The mark of an attached note takes the next separator into its message, and a digest all up to its closing
+// boundary. What would take the mailbox's next message gets a blank before the mark, or the boundary.
+std::string closed_in_itself(const std::string& text);
 // A changed text, such that it is read back as one message.
 std::string in_one_piece(std::string text, mail_type type);

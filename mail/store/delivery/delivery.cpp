@@ -223,9 +223,10 @@ bool write_mail(std::string_view recipient_name, std::string host, std::string_v
     const std::string recipient(recipient_name), address = mail_address(recipient, host);
     if (recipient.empty() || !is_safe_address(address)) return sending_failed(address);
     const bool is_elsewhere = check_host(host), is_internet = smtp_host(host);
-    std::string message = is_internet ? std::string(text) : without_open_note(quote_header_separators(text));
+    std::string message = is_internet ? std::string(text) : quote_header_separators(text);
     end_last_line(message);
     if (with_copies) message += gen_cc(recipient, host);
+    if (!is_internet) message = closed_in_itself(message);
 
     if (!is_elsewhere) return deliver_here(recipient, message);
     if (is_internet) return pipe_delivery(address, recipient, with_charset(message));

@@ -54,7 +54,7 @@ bool arpa_from(std::string_view field) {
 
 sender_and_date arpa_from_date_line(mail_line separator) {
     std::string_view value = find_mail_field_body(separator);
-    const std::string_view sender = take_word(value);
+    const std::string_view sender = take_sender(value);
     return {std::string(sender), std::string(trimmed(value))};
 }
 

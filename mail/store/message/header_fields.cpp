@@ -59,10 +59,21 @@ static bool is_time_of_day(std::string_view word) {
     return parts == 2 || parts == 3;
 }
 
+// One in quotes may hold blanks.
+std::string_view take_sender(std::string_view& text) {
+    const std::string_view rest = without_leading_blanks(text);
+    std::size_t end = rest.starts_with('"') ? 1 : rest.size();
+    while (end < rest.size() && rest[end] != '"') end += rest[end] == '\\' ? 2 : 1;
+    end = rest.find(' ', end);
+    if (end == rest.npos) return take_word(text);
+    text = rest.substr(end);
+    return rest.substr(0, end);
+}
+
 bool arpa_from_date(std::string_view field) {
     static constexpr std::string_view weekdays[] = {"mon", "tue", "wed", "thu", "fri", "sat", "sun"};
     take_word(field);
-    take_word(field);
+    take_sender(field);
     if (!is_one_of(take_word(field), weekdays) || english_month(take_word(field)) == 0) return false;
     const int day = leading_number(take_word(field));
     if (day < 1 || day > 31 || !is_time_of_day(take_word(field))) return false;

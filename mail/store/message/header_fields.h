@@ -53,6 +53,7 @@ char status_letter(std::string_view text);  // 0 without a valid status line
 void append_mail_field(std::string& text, std::string_view lines);  // at the end of the header
 void free_mail_field(std::string& text, mail_line field);           // a line of `text`, and its continuations
 
+std::string_view take_sender(std::string_view& text);  // off what follows the "From "
 struct sender_and_date {
     std::string sender, date;
 };
