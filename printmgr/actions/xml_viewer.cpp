@@ -3,6 +3,7 @@
 
 #include "curses/curses.h"
 #include "display/client/services.h"
+#include "lib/rightful_names.h"
 #include "printmgr/actions/actions.h"
 #include "printmgr/reports/work_files.h"
 #include "printmgr/texts.h"
@@ -57,7 +58,7 @@ viewing type_xml_file(const std::string& name) {
     const std::string path = files.local_report(name);
     if (path.empty()) return viewing::failed;
     xml_view view;
-    view.document = file_descriptor(path, O_RDONLY);
+    view.document = file_descriptor(open_rightly_named(path, O_RDONLY));
     const viewing result =
         index_pages(view) ? show_document(view, sibling_name(path, ".xsl")) : viewing::failed;
     close_xml_transfers(view);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "display/process/notifications.h"
+#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -86,7 +87,7 @@ static bool send_message(const std::string& recipients, bool option_g) {
     // Opened before the sender starts, which sends whatever it got when its input ends.
     std::vector<file_descriptor> texts;
     for (const mail_file& part : draft->parts)
-        if (!is_html(part) && !texts.emplace_back(part.file_path, O_RDONLY)) return false;
+        if (!is_html(part) && !texts.emplace_back(open_rightly_named(part.file_path, O_RDONLY))) return false;
     const std::unique_ptr<piped_child> sender = start_mail_sender(sender_options(option_g), recipients);
     if (!sender) return false;
 

@@ -14,6 +14,7 @@
 #include "curses/terminfo.h"
 #include "lib/letter_case.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "lib/site/capability_file.h"
 #include "lib/site/paths.h"
 #include "spool/printing/device_lock.h"
@@ -99,14 +100,23 @@ static bool create_print_file(print_pc& job) {
     return job.output || failed("Can't create", job.path);
 }
 
+// No colleague's link leads what is printed into a file of its user's. A pipe may well be somebody else's: a
+// spooler's.
+static bool open_to_add(print_pc& job, int flags) {
+    job.output = file_descriptor(job.path, O_WRONLY | O_APPEND | O_NOCTTY | flags);
+    if (!job.output || is_rightly_named(job.output.get(), job.path)) return static_cast<bool>(job.output);
+    job.output.close();
+    errno = EACCES;
+    return false;
+}
+
 static bool open_device(print_pc& job, const std::string& name) {
     if (!job.printer.lock.empty()) {
         job.lock = lock_device(name, job.printer);
         if (!job.lock) return false;
     }
     job.path = job.printer.dev;
-    job.output = file_descriptor(job.path, O_WRONLY | O_APPEND | O_NOCTTY);
-    return job.output || failed("Can't open printer device", job.path);
+    return open_to_add(job, 0) || failed("Can't open printer device", job.path);
 }
 
 static bool open_output(print_pc& job, const std::string& name, std::string_view form_type) {
@@ -210,9 +220,7 @@ int print_set_pc(print_pc* context) {
     make_current(*context);
     if (!context->running) return -1;
     if (context->output || context->path.empty()) return 0;
-    const int no_link = context->owns_file ? O_NOFOLLOW : 0;
-    context->output = file_descriptor(context->path, O_WRONLY | O_APPEND | O_CREAT | O_NOCTTY | no_link);
-    if (context->output) return 0;
+    if (open_to_add(*context, context->owns_file ? O_CREAT | O_NOFOLLOW : 0)) return 0;
     failed("Can't create", context->path);
     return print_abort(false);
 }

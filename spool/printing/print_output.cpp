@@ -8,6 +8,7 @@
 #include "curses/pass_through.h"
 #include "curses/terminfo.h"
 #include "lib/program_hooks.h"
+#include "lib/rightful_names.h"
 #include "spool/printing/internal.h"
 
 // Past the buffer, and also while pages are skipped.
@@ -136,7 +137,7 @@ int print_out_ff() {
 
 static bool open_forms_file(print_pc& job) {
     static bool has_complained = false;
-    if (!job.forms) job.forms = file_descriptor(job.printer.form, O_RDONLY);
+    if (!job.forms) job.forms = file_descriptor(open_rightly_named(job.printer.form, O_RDONLY));
     if (!std::exchange(has_complained, !job.forms) && !job.forms)
         format_message2("PRINTERS: can't open forms file '%s' (errno=%d)", job.printer.form.c_str(), errno);
     return static_cast<bool>(job.forms);

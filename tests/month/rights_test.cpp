@@ -250,6 +250,35 @@ END
     site().as("ann", "rm page.op6");
 }
 
+TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_gets_into_none) {
+    site().run("printf 'shared, dev=paper, form=letterhead\\n' >> ../lib/printers");
+    site().write_file("../programs/mails.spl", R"(
+        PROCEDURE main
+          MESSAGE str(mail_start("Figures")) str(mail_attach("figures", " ", 1, 0, 0)) str(mail_send("ann", 1, 0))
+        END-PROCEDURE)");
+    site().write_file("../programs/prints_on.spl", R"(
+        PROCEDURE main REPORT DIRECT "shared" NO-XML PRINT "rm -r ~" END-PROCEDURE)");
+    site().as(
+        "carl",
+        R"(echo 'alias ll=ls' > ~/.bashrc; cd ../programs && zorcmp -ln mails && zorcmp -ln prints_on)");
+    const auto run = [&](const std::string& program) {
+        return site().as("carl", "timeout 60 zorspl -b 0 " + program + " 2>&1; echo status $?");
+    };
+    for (const char* exchange : {"ln -s ~carl/.bashrc", "mkfifo -m 666"}) {
+        SCOPED_TRACE(exchange);
+        site().as("ann", "rm -f figures letterhead paper; touch paper; for name in figures letterhead; do " +
+                             std::string(exchange) + " $name; done");
+        EXPECT_HOLDS(run("mails"), "110");
+        EXPECT_HOLDS(run("prints_on"), "status 0");
+        EXPECT_EQ(site().as("ann", "cat paper $MAIL | grep -c alias; true"), "0\n");
+    }
+    site().as("ann", "rm letterhead paper; ln -s ~carl/.bashrc paper");
+    EXPECT_HOLDS(run("prints_on"), "Can't open");
+    EXPECT_EQ(site().as("carl", "rm figures paper; cat ~/.bashrc"), "alias ll=ls\n");
+    site().as("carl", "touch figures; echo 12 > figures");
+    EXPECT_HOLDS(run("mails"), "111");
+}
+
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
     site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
     for (const char* begin : {"yes wages", "head -c 99999 /dev/zero", "cat notes.lok"})
