@@ -227,6 +227,15 @@ int open_rightly_named(const std::string& path, int flags, mode_t mode) {
     return walk(path).open_end(flags, mode);
 }
 
+file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {
+    file_descriptor file(path, flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, mode);
+    struct stat status {};
+    if (!file || (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode))) return file;
+    file.close();
+    errno = EINVAL;
+    return file;
+}
+
 rightful_place::rightful_place(const std::string& path) {
     const std::size_t end = path.find_last_not_of('/');  // `mkdir` takes slashes behind the name
     const std::size_t start = end == path.npos ? 0 : path.rfind('/', end) + 1;

@@ -16,6 +16,9 @@
 int open_rightly_named(const std::string& path, int flags, mode_t mode = 0666);
 bool is_strangers_pipe(int file);  // unless this program got it as its input or output
 
+// Never a link, a device or a pipe: EINVAL for these, or the system's reason.
+file_descriptor open_regular(const std::string& path, int flags, mode_t mode = 0600);
+
 // The folder that holds the last name of a path, for calls that take both: they follow no link at the end,
 // but `unlink` and the like would follow any before it. No folder, with `errno`, when such a link doesn't
 // count.

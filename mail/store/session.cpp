@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <initializer_list>
 
+#include "lib/rightful_names.h"
 #include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"

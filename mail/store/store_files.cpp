@@ -10,37 +10,6 @@
 #include <filesystem>
 
 #include "mail/store/session.h"
-#include "spool/mail/recipients.h"
-
-file_descriptor open_regular(const std::string& path, int flags, mode_t mode) {
-    file_descriptor file(path, flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY, mode);
-    struct stat status {};
-    if (!file || (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode))) return file;
-    file.close();
-    errno = EINVAL;
-    return file;
-}
-
-bool read_rest(int file, std::string& bytes) {
-    if (struct stat status{}; fstat(file, &status) == 0 && S_ISREG(status.st_mode))
-        bytes.reserve(bytes.size() + static_cast<std::size_t>(status.st_size));
-    return read_blocks(file, [&](std::string_view block) {
-        bytes += block;
-        return true;
-    });
-}
-
-bool read_shared(int file, std::string& bytes) {
-    struct stat status {};
-    if (fstat(file, &status) != 0) return false;
-    errno = S_ISREG(status.st_mode) ? EFBIG : EINVAL;
-    return S_ISREG(status.st_mode) && status.st_size <= longest_shared_list && read_rest(file, bytes);
-}
-
-bool read_shared(const std::string& path, std::string& bytes) {
-    const file_descriptor file = open_regular(path, O_RDONLY);
-    return file && read_shared(file.get(), bytes);
-}
 
 bool write_at(int file, std::size_t offset, std::string_view bytes) {
     return lseek(file, static_cast<off_t>(offset), SEEK_SET) >= 0 && write_all(file, bytes);

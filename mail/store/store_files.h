@@ -6,15 +6,10 @@
 #include <vector>
 
 #include "lib/descriptor.h"
+#include "spool/mail/diary_files.h"
 
 inline constexpr int mailbox_mode = 0660;  // also of folders
 
-// Never a link, a device or a pipe, which another user may have put in a shared directory.
-file_descriptor open_regular(const std::string& path, int flags, mode_t mode = 0600);
-bool read_rest(int file, std::string& bytes);  // appends all from where the file stands
-// These are for lists, news and notes, which others may have made endless: a file beyond all use gives EFBIG.
-bool read_shared(int file, std::string& bytes);
-bool read_shared(const std::string& path, std::string& bytes);
 bool write_at(int file, std::size_t offset, std::string_view bytes);
 
 // Adds whole lines to a locked file and waits for the disk. What fails is cut off again.

@@ -375,6 +375,20 @@ TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
     EXPECT_EQ(subjects(opened(inbox()).messages) + said, "abc");
 }
 
+TEST_F(mail_store, in_the_users_folder_no_file_counts_that_has_another_name_elsewhere) {
+    for (const char* name : {"/mailbox", "/Nold", "/Lfriends", "/.TELEDEX"}) {
+        put(root + "others", "\f\nSubject: a\tb\n");
+        fs::create_hard_link(root + "others", notedir + name);
+    }
+    maildir = private_inbox_path();
+    std::vector<std::string> members;
+    EXPECT_FALSE(write_note("old", "b") || read_mail_list(notedir + "Lfriends", members) || load_tel(false));
+    write_mail("ann", "", "Subject: b\n\n", false);
+    EXPECT_TRUE(opened(folder_box("old")).messages.empty() && opened(inbox()).messages.empty());
+    EXPECT_EQ(got(root + "others"), "\f\nSubject: a\tb\n");
+    EXPECT_TRUE(delete_folder("old", false) && create_new_folder("old", false));
+}
+
 TEST_F(mail_store, registered_mail_is_acknowledged_once) {
     put(maildir, letter("a", 'G'));
     mailbox box = opened(inbox());

@@ -3,14 +3,14 @@
 
 #include <pwd.h>
 #include <strings.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
+#include <optional>
+#include <sstream>
 #include <utility>
 
+#include "lib/file_contents.h"
 #include "lib/new_file.h"
 #include "lib/program_hooks.h"
 #include "lib/site/paths.h"
@@ -23,15 +23,6 @@ static void report(bool wanted, int text, const std::string& path) {
     if (wanted) format_message2("%s %s", lang_trans(text), path.c_str());
 }
 
-static std::string shared_directory() {
-    if (nettalvendir.empty()) get_talven();
-    return nettalvendir;
-}
-
-std::string mail_list_directory(list_scope scope) {
-    return shared_directory() + "diary/" + (scope == list_scope::own ? user_name + '/' : "");
-}
-
 static std::vector<std::string> fields_of(std::string_view line) {
     std::vector<std::string> fields;
     for (std::size_t start = 0; start <= line.size();) {
@@ -42,39 +33,24 @@ static std::vector<std::string> fields_of(std::string_view line) {
     return fields;
 }
 
-bool belongs_to_user(const std::string& path) {
-    struct stat status {};
-    if (lstat(path.c_str(), &status) != 0) return false;
-    const passwd* account = getpwnam(user_name.c_str());
-    return status.st_uid == getuid() || (account && status.st_uid == account->pw_uid);
-}
-
-// Anybody may put a link or a pipe among the public files, and make the folder of a user who has none yet.
-static bool is_trustworthy(const std::string& path) {
-    std::error_code error;
-    if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(path, error)) ||
-        std::filesystem::file_size(path, error) > longest_shared_list)
-        return false;
-    const std::string own = mail_list_directory(list_scope::own);
-    return !path.starts_with(own) ||
-           (belongs_to_user(path) && belongs_to_user(own.substr(0, own.size() - 1)));
-}
-
-static bool read_filled_lines(const std::string& path, std::vector<std::string>& lines) {
-    std::ifstream file(path);
-    if (!file) return false;
-    for (std::string line; std::getline(file, line);)
+static std::vector<std::string> filled_lines(const std::string& text) {
+    std::vector<std::string> lines;
+    std::istringstream stream(text);
+    for (std::string line; std::getline(stream, line);)
         if (!strip_trail(line).empty()) lines.push_back(std::move(line));
-    return true;
+    return lines;
 }
 
 bool read_mail_list(const std::string& path, std::vector<std::string>& members) {
-    return is_trustworthy(path) && read_filled_lines(path, members);
+    std::string text;
+    if (!read_shared(path, text)) return false;
+    for (std::string& line : filled_lines(text)) members.push_back(std::move(line));
+    return true;
 }
 
 bool read_address_book(const std::string& path, std::vector<address_book_entry>& entries) {
     std::vector<std::string> lines;
-    if (!is_trustworthy(path) || !read_filled_lines(path, lines)) return false;
+    if (!read_mail_list(path, lines)) return false;
     for (const std::string& line : lines) {
         std::vector<std::string> fields = fields_of(line);
         std::erase(fields, "");
@@ -103,10 +79,11 @@ bool read_mail_list_names(const std::string& directory, std::vector<std::string>
 
 void get_zor_users(mail_help_list& list, bool report_errors) {
     constexpr int name_field = 0, comment_field = 4, host_field = 7;
-    const std::string path = shared_directory() + "lib/zoruser";
-    std::vector<std::string> lines;
-    if (!read_filled_lines(path, lines)) return report(report_errors, cannot_read_text, path);
-    for (const std::string& line : lines) {
+    if (nettalvendir.empty()) get_talven();
+    const std::string path = nettalvendir + "lib/zoruser";
+    const std::optional<std::string> users = file_contents(path);
+    if (!users) return report(report_errors, cannot_read_text, path);
+    for (const std::string& line : filled_lines(*users)) {
         std::vector<std::string> fields = fields_of(line);
         fields.resize(host_field + 1);
         if (fields[name_field].empty()) continue;

@@ -2,17 +2,13 @@
 // in which the chosen ones are tagged.
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "spool/mail/diary_files.h"
+
 enum class recipient_kind { person, public_list, private_list };
-// Anybody may write to the public lists and address books, and make one endless.
-inline constexpr std::int64_t longest_shared_list = 1 << 24;
-
-enum class list_scope { everybody, own };  // the public files in "diary", or those in the user's folder there
-
 struct mail_help_entry {
     recipient_kind kind = recipient_kind::person;
     bool tagged = false;
@@ -30,9 +26,6 @@ inline bool same_person(const mail_help_entry& a, const mail_help_entry& b) {
 }
 
 // --- The files ---
-
-std::string mail_list_directory(list_scope scope);  // ends in '/'
-bool belongs_to_user(const std::string& path);      // itself, if it is a link
 
 // A line of ".internet": "name:address", with ":Y" behind it when pick lists offer it.
 struct address_book_entry {

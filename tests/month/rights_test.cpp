@@ -279,6 +279,19 @@ TEST_F(rights, what_a_program_mails_or_prints_comes_from_no_private_file_and_get
     EXPECT_HOLDS(run("mails"), "111");
 }
 
+TEST_F(rights, whoever_made_a_colleagues_mail_folder_first_reads_no_mail_there) {
+    site().run("rm -rf ../diary/ann");
+    site().as(
+        "bob",
+        "umask 0; mkdir $TALVEN/diary/ann; touch $TALVEN/diary/ann/mailbox; ln $TALVEN/diary/ann/mailbox ~");
+    site().run("install -d -o ann -m 700 ../diary/ann");
+    site().as("ann", "export MAIL=/none/ann; echo My wages | zorsendmail ann > ~/out 2>&1; true");
+    EXPECT_EQ(site().as("bob", "cat ~/mailbox; rm ~/mailbox"), "");
+    site().run("rm ../diary/ann/mailbox");
+    site().as("ann", "export MAIL=/none/ann; echo My wages | zorsendmail ann");
+    EXPECT_HOLDS(site().as("ann", "cat $TALVEN/diary/ann/mailbox"), "My wages");
+}
+
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
     site().as("carl", "rm -f notes.* && zorspl -b 0 noted");
     for (const char* begin : {"yes wages", "head -c 99999 /dev/zero", "cat notes.lok"})

@@ -23,7 +23,7 @@ bool create_shared_file(const std::string& path, list_scope scope) {
 bool change_locked_file(const mail_lock& lock, const std::string& path, list_scope scope,
                         const text_change& change) {
     if (!create_shared_file(path, scope) && errno != EEXIST) return false;
-    file_descriptor file(path, O_RDWR | O_NONBLOCK | (scope == list_scope::own ? 0 : O_NOFOLLOW));
+    file_descriptor file = open_mail_file(path, O_RDWR);
     std::string before;
     if (!file || !read_shared(file.get(), before)) return false;
     const std::string after = change(before);

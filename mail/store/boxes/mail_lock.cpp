@@ -81,7 +81,7 @@ struct lock_taker {
             return finish(marked ? taken : failed);
         }
         if (errno != EEXIST) return finish(failed);
-        lock.descriptor = open_regular(name, O_RDWR);
+        lock.descriptor = open_mail_file(name, O_RDWR);
         if (!was_left_by_killed(name)) {
             errno = EEXIST;
             return finish(busy);
@@ -143,9 +143,9 @@ struct lock_taker {
 
     outcome lock_the_file() {
         // O_CREAT is refused on another user's file in a sticky directory, so it comes second.
-        lock.descriptor = open_regular(path, O_RDWR);
+        lock.descriptor = open_mail_file(path, O_RDWR);
         if (!lock.descriptor && errno == ENOENT && create_missing) {
-            lock.descriptor = open_regular(path, O_RDWR | O_CREAT | O_EXCL);
+            lock.descriptor = open_mail_file(path, O_RDWR | O_CREAT | O_EXCL);
             if (!lock.descriptor && errno == EEXIST) return busy;
             lock.made_file = static_cast<bool>(lock.descriptor);
         }

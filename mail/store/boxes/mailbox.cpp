@@ -70,7 +70,7 @@ static bool read_locked(const mail_lock& lock, std::string& bytes) {
 }
 
 static bool read_folder(const std::string& path, std::string& bytes) {
-    const file_descriptor file = open_regular(path, O_RDONLY);
+    const file_descriptor file = open_mail_file(path, O_RDONLY);
     return file && read_rest(file.get(), bytes);
 }
 

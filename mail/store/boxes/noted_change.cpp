@@ -41,7 +41,7 @@ bool finish_noted_change(int lock_file, const std::string& path) {
     std::string note;
     if (lseek(lock_file, 0, SEEK_SET) != 0 || !read_shared(lock_file, note)) return false;
     const std::string_view text = std::string_view(note).substr(note.find('\n') + 1);
-    const file_descriptor file = open_regular(path, O_RDWR);
+    const file_descriptor file = open_mail_file(path, O_RDWR);
     if (!file && errno != ENOENT) return false;  // the note stays for somebody who may change the file
     const bool is_due = note == note_of(text) && file && may_change(lock_file, file.get());
     return (!is_due || overwrite_file(file.get(), text)) && forget_note(lock_file);

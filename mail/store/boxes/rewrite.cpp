@@ -331,7 +331,7 @@ void recover_mail() {
         const bool is_whole = name.starts_with(rescue_prefix);
         if (!is_whole && !name.starts_with(unfinished_prefix)) continue;
         const std::string path = notedir + name;
-        const file_descriptor copy = open_regular(path, O_RDONLY);
+        const file_descriptor copy = open_mail_file(path, O_RDONLY);
         if (!copy || flock(copy.get(), LOCK_EX | LOCK_NB) != 0 || access(path.c_str(), F_OK) != 0) continue;
         if (!is_whole || file_as_recovered(copy.get())) unlink(path.c_str());
     }

@@ -1,0 +1,65 @@
+#include "spool/mail/diary_files.h"
+
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "lib/rightful_names.h"
+#include "lib/site/mailbox_path.h"
+#include "lib/site/paths.h"
+#include "lib/site/user_registration.h"
+
+std::string mail_list_directory(list_scope scope) {
+    if (nettalvendir.empty()) get_talven();
+    return nettalvendir + "diary/" + (scope == list_scope::own ? user_name + '/' : "");
+}
+
+static bool is_users(const struct stat& file) {
+    if (file.st_uid == getuid()) return true;
+    const passwd* account = getpwnam(user_name.c_str());
+    return account && file.st_uid == account->pw_uid;
+}
+
+bool belongs_to_user(const std::string& path) {
+    struct stat status {};
+    return lstat(path.c_str(), &status) == 0 && is_users(status);
+}
+
+file_descriptor open_mail_file(const std::string& path, int flags, mode_t mode) {
+    file_descriptor file = open_regular(path, flags, mode);
+    const bool is_private =
+        path.starts_with(mail_list_directory(list_scope::own)) || path == private_inbox_path();
+    struct stat status {};
+    if (!file || !is_private ||
+        (fstat(file.get(), &status) == 0 && is_users(status) && status.st_nlink <= 1 &&
+         belongs_to_user(path.substr(0, path.rfind('/')))))
+        return file;
+    file.close();
+    errno = EACCES;
+    return file;
+}
+
+bool read_rest(int file, std::string& bytes) {
+    if (struct stat status{}; fstat(file, &status) == 0 && S_ISREG(status.st_mode))
+        bytes.reserve(bytes.size() + static_cast<std::size_t>(status.st_size));
+    return read_blocks(file, [&](std::string_view block) {
+        bytes += block;
+        return true;
+    });
+}
+
+bool read_shared(int file, std::string& bytes) {
+    constexpr off_t longest = 1 << 24;
+    struct stat status {};
+    if (fstat(file, &status) != 0) return false;
+    errno = S_ISREG(status.st_mode) ? EFBIG : EINVAL;
+    return S_ISREG(status.st_mode) && status.st_size <= longest && read_rest(file, bytes);
+}
+
+bool read_shared(const std::string& path, std::string& bytes) {
+    const file_descriptor file = open_mail_file(path, O_RDONLY);
+    return file && read_shared(file.get(), bytes);
+}
