@@ -311,13 +311,26 @@ TEST_F(rights, a_source_can_be_painted_in_a_folder_where_nothing_can_be_made) {
     site().run(
         "mkdir ../sources && printf 'screen one\n\tdisplay \"First\" @2,3\nend_screen\n' > ../sources/a.spl"
         " && chmod 666 ../sources/a.spl");
-    terminal ann = site().at_terminal("ann", "zorpaint -I ../sources/a");
-    ann.wait_for("First");
-    ann.type("j ZZ");
-    EXPECT_EQ(ann.wait_for_end(), 0) << ann.screen();
+    const std::string painted = "\tdisplay \"First\" @2,4\nend_screen\n";
+    const auto paint = [](const std::string& source) {
+        terminal ann = site().at_terminal("ann", "zorpaint -I " + source);
+        ann.wait_for("First");
+        ann.type("j ZZ");
+        EXPECT_EQ(ann.wait_for_end(), 0) << ann.screen();
+    };
+    paint("../sources/a");
     EXPECT_EQ(
         site().run("tail -n 2 ../sources/*; find ../sources ../home/ann -name '*.pnt*' -o -name '*.kept*'"),
-        "\tdisplay \"First\" @2,4\nend_screen\n");
+        painted);
+    // Or where a colleague has put something in the place of the work copy.
+    for (const char* obstacle : {"mkfifo -m 666", "mkdir", "ln -s ~", "install -m 600 /dev/null"}) {
+        SCOPED_TRACE(obstacle);
+        site().run("sed s/2,4/2,3/ ../sources/a.spl > b.spl; chmod 666 b.spl");
+        site().as("bob", std::string(obstacle) + " b.pnt");
+        paint("b");
+        EXPECT_EQ(site().run("tail -n 2 b.spl; rm -r b.pnt; ls b.*; find ../home/ann -name '*.pnt*'"),
+                  painted + "b.spl\n");
+    }
 }
 
 TEST_F(rights, a_private_file_shows_nothing_in_place_of_one_of_a_colleagues_three) {

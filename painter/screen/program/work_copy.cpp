@@ -34,7 +34,7 @@ static bool take_rights_of(int file, const std::string& source_path) {
 // A copy that nobody has locked was left by a painter that was killed or couldn't save, and is taken over.
 work_copy::opening work_copy::take_lock() {
     for (;;) {
-        file_descriptor file(path, O_RDONLY | O_CREAT | O_NOFOLLOW);
+        file_descriptor file = open_regular(path, O_RDONLY | O_CREAT, 0666);
         if (!file) return opening::not_created;
         if (flock(file.get(), LOCK_EX | LOCK_NB) != 0)
             return errno == EWOULDBLOCK ? opening::being_painted : opening::not_created;
@@ -44,7 +44,8 @@ work_copy::opening work_copy::take_lock() {
     }
 }
 
-// Beside a source whose folder the user may not write there is no room for it.
+// Beside a source there is no room for it when the user may not write in that folder, or somebody else has
+// put something there that is no copy.
 static std::string copy_at_home(const std::string& copy_path) {
     constexpr std::size_t longest_name = 200;
     std::error_code unknown;
@@ -65,7 +66,7 @@ bool work_copy::set_aside_earlier_text() const {
 work_copy::opening work_copy::open(const std::string& source_path, const std::string& copy_path) {
     path = copy_path;
     opening locked = take_lock();
-    if (locked == opening::not_created && errno == EACCES) {
+    if (locked == opening::not_created) {
         path = copy_at_home(copy_path);
         locked = take_lock();
     }
