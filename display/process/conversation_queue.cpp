@@ -1,9 +1,10 @@
 #include "display/process/conversation_queue.h"
 
-#include <pwd.h>
 #include <sys/msg.h>
 
 #include <cstring>
+
+#include "lib/site/processes.h"
 
 namespace {
 
@@ -27,9 +28,7 @@ std::string conversation_caller(int queue, const std::string& given_name) {
     msqid_ds state{};
     if (msgctl(queue, IPC_STAT, &state) != 0) return "somebody";
     const uid_t maker = state.msg_perm.cuid;
-    if (maker == 0) return given_name;
-    const passwd* const account = getpwuid(maker);
-    return account ? account->pw_name : std::to_string(maker);
+    return maker == 0 ? given_name : login_name(maker);
 }
 
 bool send_conv_msg(int queue, conv_type type, std::string_view text) {

@@ -50,6 +50,16 @@ std::string name_of_process(pid_t process) {
         if (session.pid == process) name = session.user + ", " + session.tty + ", ";
     struct stat running;
     if (name.empty() && stat(("/proc/" + std::to_string(process)).c_str(), &running) == 0)
-        if (const passwd* const owner = getpwuid(running.st_uid)) name = owner->pw_name + std::string(", ");
+        name = login_name(running.st_uid) + ", ";
     return text_format(" (%sprocess %d)", name.c_str(), process);
+}
+
+std::string name_of_owner(const std::string& path) {
+    struct stat file;
+    return lstat(path.c_str(), &file) == 0 ? " (" + login_name(file.st_uid) + ')' : "";
+}
+
+std::string login_name(uid_t user) {
+    const passwd* const account = getpwuid(user);
+    return account ? account->pw_name : std::to_string(user);
 }

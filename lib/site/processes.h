@@ -1,4 +1,4 @@
-// Processes that files and locks name by their ids.
+// Processes that files and locks name by their ids, and whom to ask about a file that is in the way.
 #pragma once
 
 #include <sys/types.h>
@@ -12,3 +12,6 @@ bool process_predates(pid_t process, const timespec& time);
 // " (ann, pts/3, process 4711)": whom to ask, and what an operator may end. Without a session only the
 // owner's name stands there, and nothing for 0, an unknown process.
 std::string name_of_process(pid_t process);
+// " (ann)": whose the file is, itself if it is a link; nothing when there is none.
+std::string name_of_owner(const std::string& path);
+std::string login_name(uid_t user);  // his number when he has no name

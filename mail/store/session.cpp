@@ -17,6 +17,7 @@
 #include "lib/rightful_names.h"
 #include "lib/site/mailbox_path.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "mail/store/delivery/daemon_client.h"
@@ -153,8 +154,7 @@ void start_mail_session() {
 }
 
 void start_command_line_session() {
-    const passwd* account = getpwuid(getuid());
-    user_name = account ? account->pw_name : std::to_string(getuid());
+    user_name = login_name(getuid());
     start_mail_session();
 }
 

@@ -367,6 +367,27 @@ TEST_F(mail_store, a_public_file_is_whole_again_after_a_kill_in_the_middle_of_it
     EXPECT_EQ(got(pubnotedir + "Lclosed.lok"), "4\nbob\n");
 }
 
+TEST_F(mail_store, nobody_stops_changes_to_a_public_file_by_what_he_puts_in_place_of_its_lock) {
+    const scoped_value patience(lock_patience, 50ms);
+    const std::string path = pubnotedir + "Lstaff", name = path + ".lok";
+    for (const bool can_be_opened : {true, false})
+        for (const auto age : {-6min, 6min}) {
+            SCOPED_TRACE(can_be_opened);
+            put(path, "ann\n");
+            can_be_opened ? put(name, "") : void(fs::create_directory(name));
+            EXPECT_FALSE(create_pub_lock(path)) << "it may be another program's";
+            fs::last_write_time(name, fs::file_time_type::clock::now() - age);
+            {
+                const mail_lock lock = create_pub_lock(path);
+                const file_descriptor file(path, O_RDWR);
+                EXPECT_TRUE(lock && make_noted_change(lock.file(), path, file.get(), "bob\n"));
+                EXPECT_FALSE(create_pub_lock(path));
+            }
+            EXPECT_EQ(got(path), "bob\n");
+            fs::remove(name);
+        }
+}
+
 TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
     put(maildir, letter("a"));
     put(private_inbox_path(), letter("b") + letter("c"));

@@ -2,16 +2,19 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
+#include <cstdlib>
 #include <ctime>
 #include <utility>
 
 #include "display/display.h"
 #include "lib/lock_wait.h"
+#include "lib/site/processes.h"
 #include "mail/store/boxes/noted_change.h"
 #include "mail/store/session.h"
 #include "mail/store/store_files.h"
@@ -23,6 +26,7 @@ static int locked_mailboxes = 0;
 
 mail_lock::mail_lock(mail_lock&& other) noexcept
     : descriptor(std::move(other.descriptor)),
+      directory(std::move(other.directory)),
       lock_files(std::exchange(other.lock_files, {})),
       signals_before(std::exchange(other.signals_before, std::nullopt)),
       held(std::exchange(other.held, false)),
@@ -39,6 +43,7 @@ void mail_lock::release() {
         stuck_reason = errno;
     }
     descriptor.close();
+    directory.close();
     if (std::exchange(held, false) && signals_before) locked_mailboxes--;
     if (const auto before = std::exchange(signals_before, std::nullopt))
         sigprocmask(SIG_SETMASK, &*before, nullptr);
@@ -82,6 +87,7 @@ struct lock_taker {
         }
         if (errno != EEXIST) return finish(failed);
         lock.descriptor = open_mail_file(name, O_RDWR);
+        if (!lock.descriptor && is_old(name)) return lock_the_directory();
         if (!was_left_by_killed(name)) {
             errno = EEXIST;
             return finish(busy);
@@ -117,8 +123,16 @@ struct lock_taker {
         struct stat opened {
         }, named{};
         return lock.descriptor && flock(lock.file(), LOCK_EX | LOCK_NB) == 0 &&
-               fstat(lock.file(), &opened) == 0 && opened.st_size > 0 && lstat(name.c_str(), &named) == 0 &&
-               opened.st_ino == named.st_ino;
+               fstat(lock.file(), &opened) == 0 && (opened.st_size > 0 || is_old(name)) &&
+               lstat(name.c_str(), &named) == 0 && opened.st_ino == named.st_ino;
+    }
+
+    // The change is then noted where a kill loses it.
+    outcome lock_the_directory() {
+        lock.directory = file_descriptor(path.substr(0, path.rfind('/')), O_RDONLY | O_DIRECTORY);
+        lock.descriptor = file_descriptor(memfd_create("note", MFD_CLOEXEC));
+        if (!lock.directory || !lock.descriptor) return finish(failed);
+        return finish(flock(lock.directory.get(), LOCK_EX | LOCK_NB) == 0 ? taken : busy);
     }
 
     void own(const std::string& name) {
@@ -163,7 +177,8 @@ struct lock_taker {
     static bool is_old(const std::string& name) {
         constexpr std::time_t five_minutes = 300;
         struct stat status {};
-        return lstat(name.c_str(), &status) == 0 && std::time(nullptr) - status.st_mtime > five_minutes;
+        return lstat(name.c_str(), &status) == 0 && std::abs(std::time(nullptr) - status.st_mtime) >
+                                                        five_minutes;  // who set it ahead gains nothing
     }
 
     bool is_stale(const std::string& name) const { return is_old(name) && is_old(path + ".lock"); }
@@ -190,7 +205,8 @@ struct lock_taker {
 };
 
 static void say_not_created(const std::string& path, int error) {
-    screen_message("Can't create lockfile %s.lok - error %d", path.c_str(), error);
+    screen_message("Can't create lockfile %s.lok - error %d%s", path.c_str(), error,
+                   name_of_owner(path + ".lok").c_str());
 }
 
 mail_lock create_lock(const std::string& path, bool create_missing) {

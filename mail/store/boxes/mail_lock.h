@@ -8,7 +8,8 @@
 //  3. Lock files are created exclusively, and only their maker removes them, unless a NAME.lock is older than
 //     five minutes or the user takes the lock over. A NAME.lok as old beside such a NAME.lock was left by the
 //     same killed writer, and goes with it. The fcntl lock is never taken over.
-//     A public file has only a NAME.lok, which is taken over as noted_change.h says.
+//     A public file has only a NAME.lok, which is taken over as noted_change.h says. One that no program of
+//     this system keeps counts for five minutes, too: anybody can put it there, and nobody else remove it.
 //  4. Where the directory allows no lock files, existing ones are waited for and fcntl alone protects.
 //  5. The fcntl lock belongs to the open file, not to the process: closing another descriptor keeps it.
 //  6. The locked file is the one that the name stands for after the lock is taken: a regular file, no link.
@@ -38,6 +39,7 @@ class mail_lock {
   private:
     friend struct lock_taker;
     file_descriptor descriptor;
+    file_descriptor directory;  // locked in place of a public file's NAME.lok that can't be opened
     std::vector<std::string> lock_files;
     std::optional<sigset_t> signals_before;
     bool held = false;
