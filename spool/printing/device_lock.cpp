@@ -22,7 +22,8 @@ static bool still_stands(const file_descriptor& lock) {
 
 file_descriptor take_device_lock(const std::string& path) {
     if (file_descriptor made(path, O_WRONLY | O_CREAT | O_EXCL); made || errno != EEXIST) {
-        // Unmarked it locks all the same.
+        // Unmarked it locks all the same. Whoever finds it must be able to read the mark.
+        if (made) fchmod(made.get(), 0644);
         if (made && flock(made.get(), LOCK_EX | LOCK_NB) == 0) write_all(made.get(), job_mark);
         return made;
     }

@@ -6,6 +6,7 @@
 
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 #include "spool/form_types.h"
 #include "spool/printing/device_lock.h"
@@ -95,7 +96,9 @@ bool stationery_is_loaded(const std::string& printer, std::string_view form_type
 
 file_descriptor lock_device(const std::string& name, const printer_entry& printer) {
     constexpr int silent_checks = 5;
-    const std::string in_use = "PRINTER " + name + " (" + printer.dev + ") IS IN USE";
+    const auto in_use = [&] {
+        return "PRINTER " + name + " (" + printer.dev + ") IS IN USE" + name_of_owner(printer.lock);
+    };
     file_descriptor lock;
     bool trying = true, waited = false;
     for (int checks = 0; trying && !(lock = take_device_lock(printer.lock));) {
@@ -104,9 +107,9 @@ file_descriptor lock_device(const std::string& name, const printer_entry& printe
             trying = false;
         } else if (checks == silent_checks) {
             checks = 0;
-            trying = user_waits_on(in_use);
+            trying = user_waits_on(in_use());
         } else {
-            if (checks++ == 0) info_str(in_use);
+            if (checks++ == 0) info_str(in_use());
             waited = true;
             std::this_thread::sleep_for(device_lock_pause);
         }

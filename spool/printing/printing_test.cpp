@@ -171,9 +171,9 @@ TEST_F(printing, the_lock_of_a_killed_job_is_taken_over_but_not_one_made_by_hand
     const scoped_value pause(device_lock_pause, std::chrono::milliseconds(1));
     define("dev=paper, lock=lock", "");
     const pid_t killed = fork();
-    if (killed == 0) _exit(print_set("p", 0, 0));
+    if (killed == 0) umask(077), _exit(print_set("p", 0, 0));
     waitpid(killed, nullptr, 0);
-    ASSERT_TRUE(fs::exists("lock"));
+    ASSERT_EQ(fs::status("lock").permissions(), fs::perms{0644}) << "another user may find it";
     ASSERT_EQ(print_set("p", 0, 0), 0);
     EXPECT_EQ(print_end(1), 0);
     EXPECT_FALSE(fs::exists("lock"));
