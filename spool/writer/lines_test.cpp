@@ -5,7 +5,9 @@
 #include <random>
 
 #include "lib/scoped_value.h"
+#include "lib/site/processes.h"
 #include "lib/site/settings.h"
+#include "lib/text.h"
 #include "spool/form_types.h"
 #include "tests/support/plain_line.h"
 #include "tests/support/report_fixture.h"
@@ -48,6 +50,15 @@ TEST_F(text_report, codes_runs_and_special_bytes) {
         end_line();
         EXPECT_EQ(body(), test.coded + '\n');
     }
+}
+
+TEST_F(text_report, where_no_number_is_left_the_message_names_who_has_taken_them) {
+    for (int number = 0; number < 10000; ++number) std::ofstream(directory + text_format("/#P%04d", number));
+    testing::internal::CaptureStdout();
+    report.flags |= sf_plain_text | sf_short_number;
+    EXPECT_EQ(spool(report, "t"), -1);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "*** Too many reports in directory (" + login_name(geteuid()) + " has 10001 files there)\n");
 }
 
 TEST_F(text_report, a_letter_of_several_bytes_takes_one_column) {

@@ -7,10 +7,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <filesystem>
+#include <map>
 
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
+#include "lib/site/processes.h"
 #include "lib/text.h"
 #include "spool/writer/output.h"
 
@@ -34,6 +37,19 @@ std::string report_directory() {
     return data + (has_own ? "/reports/" : "/");
 }
 
+// Whom to ask: one user can take all numbers.
+static std::string largest_owner(const std::string& directory) {
+    std::map<uid_t, int> files;
+    std::error_code error;
+    for (std::filesystem::directory_iterator file(directory, error), end; !error && file != end;
+         file.increment(error))
+        if (struct stat status{}; lstat(file->path().c_str(), &status) == 0) ++files[status.st_uid];
+    const auto most = std::ranges::max_element(files, {}, [](const auto& one) { return one.second; });
+    return most == files.end()
+               ? ""
+               : text_format(" (%s has %d files there)", login_name(most->first).c_str(), most->second);
+}
+
 // A program with thousands of reports goes on behind its last one, and doesn't try all their numbers again.
 static int take_number(spool_ctx& report) {
     static struct {
@@ -55,7 +71,7 @@ static int take_number(spool_ctx& report) {
         if (fd >= 0) last = {directory, numbers, number};
         if (fd >= 0 || errno != EEXIST) return fd;
     }
-    message("*** Too many reports in directory");
+    message("*** Too many reports in directory%s", largest_owner(directory).c_str());
     ackmsg();
     errno = EEXIST;
     return -1;
