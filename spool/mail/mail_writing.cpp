@@ -27,7 +27,7 @@ void mail_cancel() {
     if (!draft) return;
     if (draft->refused) draft->given_files.clear();  // there may be no other copy
     for (const auto* files : {&draft->work_files, &draft->given_files})
-        for (const std::string& file : *files) unlink(file.c_str());
+        for (const std::string& file : *files) unlink_rightly_named(file);
     draft.reset();
 }
 

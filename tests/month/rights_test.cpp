@@ -511,12 +511,13 @@ TEST_F(rights, nobody_makes_or_removes_anything_through_the_link_of_another) {
           OPEN stream TRUNCATE PERMANENT ON ERROR MESSAGE "pipe" END-ON
           CLOSE notes AND REMOVE ON ERROR MESSAGE "notes" END-ON
           CLOSE list AND REMOVE ON ERROR MESSAGE "list" END-ON
+          MESSAGE str(mail_start(" ")) str(mail_attach("sub/list", " ", 0, 0, 1)) str(mail_start(" "))
         END-PROCEDURE)");
     site().as("carl", R"(cd ../programs && zorcmp -ln clears
         mkdir -p ~/own/old && touch ~/own/list ~/own/notes.dat)");
     site().as("ann", "ln -s ~carl/own sub");
     EXPECT_EQ(site().as("carl", "zorspl -b 0 clears 2>&1; ls ~/own"),
-              "00\n13 13\npipe\nnotes\nlist\nlist\nnotes.dat\nold\n");
+              "00\n13 13\npipe\nnotes\nlist\n111\nlist\nnotes.dat\nold\n");
     EXPECT_HOLDS(site().as("carl", "REPORTDIR=sub zorprint -p 2>&1; true"), "'sub' (errno=13)");
 }
 
