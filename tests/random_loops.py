@@ -213,7 +213,6 @@ class Model:
         if record is None or self.find(record["k"]) not in (None, of.current):
             self.printed.append("no update")
             return
-        before = [self.key(of.current, index) for index in (0, 1, 2)]
         rows = [loop for loop in of.loops if self.is_row(loop, of.current)]
         if record["g"] != self.records[of.current]["g"]:
             self.arrived += 1
@@ -222,7 +221,7 @@ class Model:
         of.known = {field: self.fields[field] for field in "kgv"}
         for loop in rows:
             loop.shown_k = record["k"]
-            if loop.kind == "SELECT" and before[loop.index] != self.key(of.current, loop.index):
+            if loop.kind == "SELECT" and loop.own_place != self.key(of.current, loop.index):
                 loop.done[of.current] = record["k"]
         for loop in of.loops:
             if of.current in loop.done:
