@@ -1,4 +1,4 @@
-// The rights of a file that takes another's place, or holds what stood in it.
+// The rights of a file that takes another's place, or holds what stands in it.
 #pragma once
 
 #include <fcntl.h>
@@ -25,6 +25,37 @@ inline bool give_rights_of(const struct stat& other, int file) {
     if (fchmod(file, has_group ? mode : (mode & 0707) | (mode & 07) << 3) != 0) return false;
     return own.st_uid == other.st_uid || fchown(file, other.st_uid, same) == 0 || geteuid() != 0;
 }
+
+// What the user's mask leaves to others of a new file.
+inline mode_t mode_of_new_file() {
+    const mode_t mask = umask(077);
+    umask(mask);
+    return 0666 & ~mask;
+}
+
+// What others may do at most with a new file that holds records or lines of this one: nothing, where they
+// can't read it. A group other than its folder gives to files was chosen to keep the rest out.
+inline mode_t mode_of_copy(const std::string& source) {
+    struct stat status, folder;
+    if (stat(source.c_str(), &status) != 0) return 0666;
+    const bool gives_group = stat((source.substr(0, source.rfind('/') + 1) + '.').c_str(), &folder) == 0 &&
+                             (folder.st_mode & S_ISGID);
+    const bool has_usual_group = status.st_gid == (gives_group ? folder.st_gid : getegid());
+    const bool group_reads = status.st_mode & (has_usual_group ? S_IRGRP : S_IROTH);
+    return 0600u | (group_reads ? 060u : 0u) | (status.st_mode & S_IROTH ? 06u : 0u);
+}
+
+// While one lives, new files get no more than these rights, whatever the user's mask allows.
+class narrower_mask {
+  public:
+    explicit narrower_mask(mode_t widest) : before(umask(077)) { umask(before | (0666 & ~widest)); }
+    ~narrower_mask() { umask(before); }
+    narrower_mask(const narrower_mask&) = delete;
+    narrower_mask& operator=(const narrower_mask&) = delete;
+
+  private:
+    mode_t before;
+};
 
 // Always a new file, as in a shared directory the old one may be a link to somebody else's. It is as open as
 // a regular file that it replaces.

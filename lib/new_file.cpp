@@ -96,11 +96,18 @@ bool new_file::put_in_place() {
     return sync_directory_of(path);
 }
 
-static bool take_over_rights(int file, const std::string& path, mode_t new_mode) {
+enum class content { of_the_file, output };
+
+// A colleague may have put a file there to read what comes out.
+static bool take_over_rights(int file, const std::string& path, mode_t new_mode, content kind) {
     struct stat old;
     if (stat(path.c_str(), &old) != 0)
         return fstat(file, &old) == 0 && fchmod(file, old.st_mode & new_mode) == 0;
     if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return false;
+    if (kind == content::output && old.st_uid != geteuid()) {
+        old.st_uid = geteuid();
+        old.st_mode &= mode_of_new_file();
+    }
     return give_rights_of(old, file);
 }
 
@@ -129,12 +136,12 @@ bool overwrite_file(int file, std::string_view content) {
     return written;
 }
 
-bool replace_file(const std::string& path, std::string_view content, mode_t new_mode) {
+static bool replace(const std::string& path, std::string_view text, mode_t new_mode, content kind) {
     int reason = 0;
     {
         new_file file(path);
-        if (file && take_over_rights(file.descriptor(), path, new_mode) &&
-            write_all(file.descriptor(), content) && file.put_in_place())
+        if (file && take_over_rights(file.descriptor(), path, new_mode, kind) &&
+            write_all(file.descriptor(), text) && file.put_in_place())
             return true;
         reason = errno;
     }
@@ -142,15 +149,24 @@ bool replace_file(const std::string& path, std::string_view content, mode_t new_
     return false;
 }
 
-bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode) {
-    if (replace_file(path, content, new_mode)) return true;
+bool replace_file(const std::string& path, std::string_view text, mode_t new_mode) {
+    return replace(path, text, new_mode, content::of_the_file);
+}
+
+static bool replace_or_overwrite(const std::string& path, std::string_view text, mode_t new_mode,
+                                 content kind) {
+    if (replace(path, text, new_mode, kind)) return true;
     const int reason = errno;
     if ((reason == EACCES || reason == EPERM) && access(path.c_str(), F_OK) == 0) {
         const file_descriptor file(open_rightly_named(path, O_WRONLY));
-        return file && overwrite_file(file.get(), content);
+        return file && overwrite_file(file.get(), text);
     }
     errno = reason;
     return false;
+}
+
+bool replace_or_overwrite_file(const std::string& path, std::string_view text, mode_t new_mode) {
+    return replace_or_overwrite(path, text, new_mode, content::of_the_file);
 }
 
 // Nothing can be put in the place of a device or a pipe. Neither of the file behind /dev/stdout, which its
@@ -164,10 +180,10 @@ static std::optional<file_descriptor> open_stream(const std::string& path) {
     return file_descriptor(open_rightly_named(path, O_WRONLY | O_NOCTTY));
 }
 
-bool write_named_output(const std::string& path, std::string_view content, mode_t new_mode) {
+bool write_named_output(const std::string& path, std::string_view text, mode_t new_mode) {
     std::optional<file_descriptor> stream = open_stream(path);
-    if (!stream) return replace_or_overwrite_file(path, content, new_mode);
-    return *stream && write_all(stream->get(), content) && stream->close();
+    if (!stream) return replace_or_overwrite(path, text, new_mode, content::output);
+    return *stream && write_all(stream->get(), text) && stream->close();
 }
 
 // In a sticky directory only its owner can put something in a file's place.
@@ -187,7 +203,8 @@ bool named_output::open(const std::string& path) {
     if (target.empty()) return false;
     int reason = EPERM;
     if (!is_kept_for_its_owner(target)) {
-        if (beside.emplace(target) && take_over_rights(beside->descriptor(), target, 0666)) return true;
+        if (beside.emplace(target) && take_over_rights(beside->descriptor(), target, 0666, content::output))
+            return true;
         reason = errno;
         beside.reset();
     }

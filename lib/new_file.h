@@ -49,7 +49,8 @@ bool overwrite_file(int file, std::string_view content);
 // is not for what can't be made again.
 bool replace_or_overwrite_file(const std::string& path, std::string_view content, mode_t new_mode = 0666);
 
-// The same for a name that the user gave, which may also be a device, a pipe or the standard output.
+// The same for a name that the user gave, which may also be a device, a pipe or the standard output. What is
+// written there was never in the old file: one of another user's gives it no more rights than a new file has.
 bool write_named_output(const std::string& path, std::string_view content, mode_t new_mode = 0666);
 
 // Such an output that is written piece by piece. What was there stays until `finish`, and what was not

@@ -132,11 +132,8 @@ bool record_writer::take_rights() const {
     struct stat rights, own;
     if (replaced) rights = *replaced;
     if (!replaced && fstat(claim->descriptor(), &rights) != 0) return fail(errno);
-    if (!replaced) {  // the claim is closed where a folder or a text has the bare name
-        const mode_t mask = umask(0);
-        umask(mask);
-        rights.st_mode = 0666 & ~mask;
-    }
+    // The claim is closed where a folder or a text has the bare name.
+    if (!replaced) rights.st_mode = mode_of_new_file();
     for (const char* extension : {".dat", ".idx", ".lok"}) {
         const file_descriptor file(working.path() + extension, O_RDONLY | O_NOFOLLOW);
         if (!file || fstat(file.get(), &own) != 0) return fail(errno);
@@ -154,6 +151,8 @@ bool record_writer::create() {
     const bool is_special =
         !is_indexed && stat(target.path().c_str(), &status) == 0 && !S_ISREG(status.st_mode);
     if (is_special || layout.file_type == 'N') return open_in_place(mode_create);
+    const std::string extension = plan.source.layout.file_type == 'I' ? ".dat" : "";
+    const narrower_mask mask(mode_of_copy(plan.source.file + extension));
     const std::string old = target.path() + (is_indexed ? ".dat" : "");
     if (faccessat(AT_FDCWD, old.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) return fail(errno);
     if (!(is_indexed ? claim : plain).emplace(target.path())) return fail(errno);

@@ -5,6 +5,7 @@
 #include "curses/curses.h"
 #include "display/client/services.h"
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "printmgr/actions/actions.h"
 #include "printmgr/output/pcl_form.h"
 #include "printmgr/output/printing.h"
@@ -14,12 +15,15 @@
 text_result write_text_file(report_list& list, const std::string& path, converted_form format,
                             page_breaks breaks) {
     std::string content;
+    mode_t widest = 0666;
     const outcome converted = for_chosen_reports(list, [&](report_file& report) {
         announce(txt::now_converting, report.facts);
+        if (!directory_is_remote()) widest &= mode_of_copy(report.facts.name);
         return convert_report(report, format, breaks, content);
     });
     clrmsg();
     if (converted.done == 0) return text_result::incomplete;
+    const narrower_mask mask(widest);
     if (!write_output_file(path, content)) return text_result::not_written;
     if (converted.failed > 0) return text_result::incomplete;
     mess(format == converted_form::html ? txt::html_file : txt::text_file, in_quotes(path), txt::created);

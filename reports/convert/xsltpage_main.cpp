@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "lib/file_contents.h"
+#include "lib/file_rights.h"
 #include "lib/new_file.h"
 #include "lib/open_to_others.h"
 #include "lib/piped_child.h"
@@ -228,6 +229,7 @@ int main(int argc, char** argv) {
         std::fputs("Usage: xsltpage -Q -IN xml-file [-XSL xsl-file] -OUT html-file\n", stderr);
         return 1;
     }
+    const narrower_mask mask(mode_of_copy(given.report));
     named_output page;
     return page.open(given.page) ? transform(given, page) : complain("create", given.page);
 }

@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <utility>
 
+#include "dbaccess/copy_rights.h"
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
@@ -88,6 +90,13 @@ std::string changed_lines(const object_info& object, const std::uint8_t* before,
     miscerror("Can't open audit log file '%s' (errno=%d)", prg->audit_file.c_str(), error);
 }
 
+// It is as private as the most private file whose records it may come to hold.
+mode_t mode_of_new() {
+    mode_t widest = 0666;
+    for (const audited_object& audited : prg->audits) widest &= mode_of_copy(*audited.object);
+    return widest;
+}
+
 struct audit_file {
     io_mode mode = 0;
     int handle = -1;
@@ -118,6 +127,8 @@ struct audit_file {
     // A file that is missing is created, unless another session does so right now.
     int open(const std::string& path) const {
         for (const io_mode create : {io_mode{0}, mode_create | mode_keep, io_mode{0}}) {
+            std::optional<narrower_mask> mask;
+            if (create) mask.emplace(mode_of_new());
             errno = iserrno = 0;
             const int opened = io_text({.op = io_op::open, .mode = mode | create, .path = path});
             if (opened >= 0 || (errno != ENOENT && errno != EEXIST && iserrno != ENOENT && iserrno != EEXIST))

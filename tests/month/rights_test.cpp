@@ -936,8 +936,9 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
 TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
     site().as("carl", R"(rm -f ../programs/own*; zordict create ../programs/own
         zordict load ../programs/own ../programs/noted.op6; zorspl -b 0 noted
-        chmod 711 ~; umask 077; echo earns4711 > ~/wages)");
-    site().as("ann", R"(mkdir asked; touch Sextract Spreproc; chmod 666 S*
+        chmod 711 ~; umask 077; echo earns4711 > ~/wages
+        printf 'select words from notes\nformat is csv\n' > ~/Sales.enq)");
+    site().as("ann", R"(mkdir asked; touch Sextract Spreproc Sales.prn; chmod 666 S*
         echo '#include "../../home/carl/wages"' > asked/any.spl
         echo 'select words secret = get-env("DB_PASSWORD") from notes' > asked/any.enq
         ln -s ~carl/wages asked/page)");
@@ -947,7 +948,8 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         {"pclconv asked/page", "errno=13"},
         {"pagetext -t asked/page asked/text; cat asked/text", "Can't open asked/page"},
         {enquires + "-l $PWD/asked/any", open_door},
-        {enquires + "-b -x $PWD/asked/any", "Recognised"}};
+        {enquires + "-b -x $PWD/asked/any", "Recognised"},
+        {"umask 077; " + enquires + "-b ~/Sales; cat Sales.prn", open_door}};
     for (const auto& [command, expected] : cases) {
         const std::string told = site().as("carl", command + " 2>&1; cat Sextract");
         EXPECT_HOLDS(told, expected);
@@ -955,6 +957,7 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         EXPECT_EQ(site().as("ann", "cat asked/* S* 2> ~/out | grep -ac -e earns -e root:: -e '^# 1'; true"),
                   "0\n");
     }
-    EXPECT_HOLDS(site().as("carl", "cat Sextract; rm -r asked Sextract Spreproc ../programs/own* notes.*"),
-                 open_door);
+    EXPECT_HOLDS(
+        site().as("carl", "cat Sextract; rm -r asked Sextract Spreproc Sales.prn ../programs/own* notes.*"),
+        open_door);
 }

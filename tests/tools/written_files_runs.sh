@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # What every program that writes a file does when one is there already: with its rights, with a link to it, with a
 # device, with a file that may only be read, and with what stood in it when the disk is full or the program is killed
-# half way. What the painters, the enquiry builder and mail save is tried with their screens, indexed files with the kit.
+# half way. And what a new one lets others see of private files. What the painters, the enquiry builder and mail save is tried with their screens, indexed files with the kit.
 . "$(dirname "$0")/helpers.sh"
 export ZORDICT=$work/firm ZORLANGDIR=$work ZORLANGUAGE=de LC_ALL=C
 
@@ -15,6 +15,7 @@ program make "$items PROCEDURE main OPEN items CREATE SET what = \"a thing\" FOR
 program report "$items PROCEDURE main REPORT FILE \"out\" NO-XML NO-MESSAGE $print_items"
 program lines "$items OBJECT result TYPE TEXT FILE \"out\" RECORD what END-RECORD
     PROCEDURE main OPEN result TRUNCATE PERMANENT EXTRACT items INSERT result END-EXTRACT END-PROCEDURE"
+program audited "$items PROCEDURE main AUDIT items TO \"out\" GET items FIRST LOCK DELETE items END-PROCEDURE"
 {
     ZORXMLREPORTS=yes zorspl -b make && zordict create "$ZORDICT" && zordict load "$ZORDICT" make.op6 &&
         xsltpage -Q -IN paper.xml -OUT paper.html && zorcmpnls make
@@ -80,5 +81,21 @@ out         part  pclconv lines.pcl > out
 out         part  escfilter < lines.pcl > out
 out         part  termdump vt100 > out
 out         part  zorsql -l list > out
+END
+
+while read -r out line; do
+    try 'chmod 600 items.* paper.*' "(umask 022; $line)"
+    check "$line, of private files" "$status $(stat -c %a "try/$out")" '0 600'
+done << 'END'
+commas.prn  zorsql -b commas
+bars.txt    zorsql -b bars
+out         zorsql -b -H out list
+out         zorsql -b -h out print
+items.dif   zorcopy -bx
+items.dat   zorcopy -bx && rm items.dat items.idx && zorcopy -bl
+out         xsltpage -Q -IN paper.xml -OUT out
+out         pagetext -t paper.html out
+out         zorprint -t paper.xml out
+out         zorspl -b audited
 END
 exit $failed

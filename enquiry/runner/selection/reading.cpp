@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 
+#include "dbaccess/copy_rights.h"
 #include "dbaccess/dbaccess.h"
 #include "display/process/notifications.h"
 #include "enquiry/runner/plan/planner.h"
@@ -25,6 +26,11 @@ static bool is_changed(const query_object& object) {
     return std::ranges::count(statement.objects, &object) > 0;
 }
 
+// For the rest of the run, and for the generator that follows it: what they write holds records of these.
+static void narrow_mask() {
+    for (const object_info& file : files.objects) umask(umask(077) | (0666 & ~mode_of_copy(file)));
+}
+
 void open_data() {
     files.objects = std::vector<object_info>(enquiry.objects.size());
     object_info* file = files.objects.data();
@@ -41,6 +47,7 @@ void open_data() {
     for (query_object& object : enquiry.objects)
         if (open_file(*object.file, std::nullopt, is_changed(object) ? 0u : open_read_only) != 0)
             ioerror("OPEN", object.file, -1);
+    narrow_mask();
 }
 
 void close_data() {
