@@ -12,8 +12,8 @@
 
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
+#include "lib/file_rights.h"
 #include "lib/program_hooks.h"
-#include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/settings.h"
@@ -231,10 +231,11 @@ int loadop(const std::string& program, bool quiet, bool is_main) {
     return ck_db_locked();
 }
 
+// Passwords are typed, too.
 void open_log(const std::string& program) {
     std::string name = program;
     change_ext(name, ".log");
-    log_file = open_rightly_named(name, O_RDWR | O_CREAT | O_TRUNC);
+    log_file = create_for_user_alone(name).release();
     if (log_file >= 1) return;
     message("Can't create input log file '%s'", name.c_str());
     tidy_up(-1);

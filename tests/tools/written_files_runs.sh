@@ -97,5 +97,6 @@ out         xsltpage -Q -IN paper.xml -OUT out
 out         pagetext -t paper.html out
 out         zorprint -t paper.xml out
 out         zorspl -b audited
+lines.log   zorspl -bl lines
 END
 exit $failed
