@@ -33,6 +33,12 @@ inline mode_t mode_of_new_file() {
     return 0666 & ~mask;
 }
 
+// The same where a file may stand already, which gives its own.
+inline mode_t mode_of_replaced(const std::string& path) {
+    struct stat old;
+    return stat(path.c_str(), &old) == 0 ? old.st_mode & 0666 : mode_of_new_file();
+}
+
 // What others may do at most with a new file that holds records or lines of this one: nothing, where they
 // can't read it. A group other than its folder gives to files was chosen to keep the rest out.
 inline mode_t mode_of_copy(const std::string& source) {

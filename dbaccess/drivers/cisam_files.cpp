@@ -9,6 +9,7 @@
 #include "dbaccess/drivers/cisam_node.h"
 #include "dbaccess/isam/keys.h"
 #include "dbaccess/log/logged_changes.h"
+#include "lib/file_rights.h"
 
 // Keys as the kit takes them: a number in a field of another width is compared as characters.
 static std::vector<is_key_desc> kit_keys(std::span<const is_key_desc> keys) {
@@ -84,7 +85,8 @@ int cisam_build(const io_call& call) {
     const is_creation how{.replaces = !(call.mode & mode_keep),
                           .is_private = (call.mode & mode_private) != 0};
     const auto create = [&](is_witness* witness) { return iscreate(path, call.length, keys, how, witness); };
-    return tr_build(unused_handle(), call.length, keys, path, create) == 0 ? cisam_open(call) : -1;
+    const mode_t mode = how.is_private ? 0600 : mode_of_replaced(path + ".dat");
+    return tr_build(unused_handle(), call.length, keys, path, mode, create) == 0 ? cisam_open(call) : -1;
 }
 
 int cisam_erase(const io_call& call) {

@@ -15,6 +15,7 @@
 #include "dbaccess/remote/server_link.h"
 #include "display/process/notifications.h"
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/rightful_names.h"
 #include "lib/site/paths.h"
 
@@ -121,7 +122,11 @@ int logged_file_open(const io_call& call, int flags) {
         reading.mode |= mode_read_only;
         return handle = plain_file_open(reading, flags);
     };
-    if ((call.mode & mode_create ? tr_tbuild(call.path, {.full_path = path}, open) : open()) < 0) {
+    const auto create = [&] {
+        const mode_t mode = call.mode & mode_private ? 0600 : mode_of_replaced(std::string(call.path));
+        return tr_tbuild(call.path, mode, {.full_path = path}, open);
+    };
+    if ((call.mode & mode_create ? create() : open()) < 0) {
         if (handle >= 0) close(handle);
         return -1;
     }

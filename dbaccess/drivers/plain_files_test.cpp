@@ -381,7 +381,7 @@ TEST_F(plain_files, the_log_has_what_was_written_before_the_line_feed) {
         const auto* head = reinterpret_cast<const std::uint8_t*>(log.data() + at);
         const std::size_t length = get(head, tr_rec_head::length);
         found += log.substr(at + 2, 2);
-        if (length > tr_image_record::image)
+        if (log[at + 3] != 'B' && length > tr_image_record::image)
             found += log.substr(at + tr_image_record::image, length - tr_image_record::image);
         found += ' ';
         at += length;

@@ -22,6 +22,7 @@ struct tr_records {
     std::uint8_t* add(tr_rec_type type, std::size_t fields_end, const_bytes first = {},
                       const_bytes second = {});
     std::uint8_t* add_with_path(tr_rec_type type, std::size_t fields_end, std::string_view path);
+    std::uint8_t* add_new_file(tr_rec_type type, std::size_t fields_end, std::string_view path, mode_t mode);
 
     void add_open(int handle, std::string_view path, char file_type);
     void add_close(int handle, char file_type);

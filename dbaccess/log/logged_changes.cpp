@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <optional>
 
 #include "dbaccess/drivers/drivers.h"
 #include "dbaccess/log/log_writer.h"
@@ -115,10 +116,12 @@ int change_plain_file(const tr_plain_file& file, const describer& describe, cons
     });
 }
 
-int change_name(tr_rec_type type, log_sign sign, std::string_view path, const tr_plain_file& file,
-                const tr_file_call& call) {
+// With a mode, the file is new.
+int change_name(tr_rec_type type, log_sign sign, std::string_view path, std::optional<mode_t> mode,
+                const tr_plain_file& file, const tr_file_call& call) {
     const auto describe = [&](const is_change&, tr_records& records, log_evidence& evidence) {
-        records.add_with_path(type, tr_path_record::path, path);
+        mode ? records.add_new_file(type, tr_path_record::path, path, *mode)
+             : records.add_with_path(type, tr_path_record::path, path);
         evidence.what = facts(sign);
         return 0;
     };
@@ -178,12 +181,12 @@ int tr_update(int handle, const_bytes after, bool in_trans, const tr_kit_call& c
 }
 
 int tr_build(int handle, int record_length, std::span<const is_key_desc> keys, std::string_view path,
-             const tr_kit_call& call) {
+             mode_t mode, const tr_kit_call& call) {
     if (!tr_permanent()) return call(nullptr);
     const auto describe = [&](const is_change& change, tr_records& records, log_evidence& evidence) {
         const is_key_desc& primary = keys.front();
-        std::uint8_t* to = records.add_with_path(tr_rec_type::build,
-                                                 tr_build_record::part + tr_part::size * primary.parts, path);
+        std::uint8_t* to = records.add_new_file(
+            tr_rec_type::build, tr_build_record::part + tr_part::size * primary.parts, path, mode);
         put(to, tr_build_record::mode, ISINOUT + ISEXCLLOCK);
         put(to, tr_build_record::record_length, record_length);
         put(to, tr_build_record::key_flags, primary.flags);
@@ -215,12 +218,12 @@ int tr_settle() {
     return !tr_permanent() || wr_tr_head(none) == 0 ? 0 : tr_abort();
 }
 
-int tr_tbuild(std::string_view path, const tr_plain_file& file, const tr_file_call& call) {
-    return change_name(tr_rec_type::build_text, log_sign::file_empty, path, file, call);
+int tr_tbuild(std::string_view path, mode_t mode, const tr_plain_file& file, const tr_file_call& call) {
+    return change_name(tr_rec_type::build_text, log_sign::file_empty, path, mode, file, call);
 }
 
 int tr_terase(std::string_view path, const tr_plain_file& file, const tr_file_call& call) {
-    return change_name(tr_rec_type::erase_text, log_sign::file_gone, path, file, call);
+    return change_name(tr_rec_type::erase_text, log_sign::file_gone, path, std::nullopt, file, call);
 }
 
 int tr_tinsert_line(const tr_plain_file& file, const_bytes without_line_feed, const tr_file_call& call) {

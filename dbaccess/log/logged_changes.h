@@ -17,7 +17,7 @@ int tr_delete(int handle, std::size_t length, bool in_trans, const tr_kit_call& 
 int tr_update(int handle, const_bytes after, bool in_trans, const tr_kit_call& call);
 // The log is told of an open, the further keys and a close, under a handle that is not in use.
 int tr_build(int handle, int record_length, std::span<const is_key_desc> keys, std::string_view path,
-             const tr_kit_call& call);
+             mode_t mode, const tr_kit_call& call);
 int tr_erase(std::string_view path, const tr_kit_call& call);
 
 // Has a dead writer's change finished or taken back, for a driver that has met what may be half of one.
@@ -31,7 +31,7 @@ struct tr_plain_file {
     std::string_view full_path;
 };
 using tr_file_call = std::function<int()>;
-int tr_tbuild(std::string_view path, const tr_plain_file& file, const tr_file_call& call);
+int tr_tbuild(std::string_view path, mode_t mode, const tr_plain_file& file, const tr_file_call& call);
 int tr_terase(std::string_view path, const tr_plain_file& file, const tr_file_call& call);
 // The next three leave the transaction alone when the data is too long for a log record.
 int tr_tinsert_line(const tr_plain_file& file, const_bytes without_line_feed, const tr_file_call& call);

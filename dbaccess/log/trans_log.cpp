@@ -20,6 +20,13 @@ std::uint8_t* tr_records::add_with_path(tr_rec_type type, std::size_t fields_end
     return add(type, fields_end, {reinterpret_cast<const std::uint8_t*>(path.data()), path.size()}, end_mark);
 }
 
+std::uint8_t* tr_records::add_new_file(tr_rec_type type, std::size_t fields_end, std::string_view path,
+                                       mode_t mode) {
+    std::uint8_t end[1 + tr_new_file_mode::size] = {};  // begins with the path's end mark
+    put(end + 1, tr_new_file_mode::mode, mode);
+    return add(type, fields_end, {reinterpret_cast<const std::uint8_t*>(path.data()), path.size()}, end);
+}
+
 std::size_t tr_fields_end(tr_rec_type type) {
     using enum tr_rec_type;
     switch (type) {

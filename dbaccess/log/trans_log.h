@@ -40,6 +40,11 @@ struct tr_file_record {  // FO SO TO, FC TC
 struct tr_path_record {  // TB ER TE
     static constexpr int path = 22;
 };
+// Behind the path of BU and TB: what others may do with the new file. Older logs end before.
+struct tr_new_file_mode {
+    static constexpr be16_at mode{0};
+    static constexpr int size = 2;
+};
 struct tr_build_record {  // BU; the path follows the parts
     static constexpr be16_at mode{22};
     static constexpr be16_at record_length{24};

@@ -58,7 +58,7 @@ TEST_F(trans_log, holds_a_file_s_whole_history) {
             {.op = io_op::write, .mode = mode_in_trans, .handle = handle, .record = record, .length = 20}),
         0);
     ASSERT_EQ(io_cisam({.op = io_op::commit}), 0);
-    EXPECT_EQ(summary("log"), "BU50 FO36 FC24 BW22 FO36 IN48 CW22 ");
+    EXPECT_EQ(summary("log"), "BU52 FO36 FC24 BW22 FO36 IN48 CW22 ");
     const auto records = read_log("log");
     EXPECT_EQ(records[3].previous_length, 0);
     EXPECT_EQ(records[5].previous, records[3].offset);

@@ -51,6 +51,14 @@ std::string_view log_record::path() const {
                                   (type() == tr_rec_type::build ? key_parts(*this) * tr_part::size : 0)));
 }
 
+mode_t log_record::mode() const {
+    const std::string_view name = path();
+    const std::size_t name_at = reinterpret_cast<const std::uint8_t*>(name.data()) - head();
+    const std::size_t behind = name_at + name.size() + 1;
+    const bool has_mode = behind + tr_new_file_mode::size <= bytes.size();
+    return has_mode ? get(head() + behind, tr_new_file_mode::mode) & 0666 : 0666;
+}
+
 is_key_desc log_record::key() const {
     const auto word = [](const std::uint8_t* from, be16_at field) {
         return static_cast<std::int16_t>(get(from, field));

@@ -33,6 +33,7 @@ struct log_record {
     const_bytes before() const;  // the record before and after a change; empty where there was or is none
     const_bytes after() const;
     std::string_view path() const;
+    mode_t mode() const;  // that a new file has at most
     is_key_desc key() const;
 };
 

@@ -8,6 +8,7 @@
 
 #include "dbutil/roll/databases.h"
 #include "lib/descriptor.h"
+#include "lib/file_rights.h"
 #include "lib/rightful_names.h"
 
 roll_operation operation_of(tr_rec_type change) {
@@ -147,8 +148,7 @@ void rem_file(roll_file& file) {
 }
 
 static int build_once(const log_record& record, const roll_file& file) {
-    if (file.kind == file_kind::plain)
-        return file_descriptor(open_rightly_named(file.path, O_RDWR | O_CREAT | O_EXCL)) ? 0 : errno;
+    if (file.kind == file_kind::plain) return create_anew(file.path) ? 0 : errno;
     const is_key_desc key = record.key();
     const int length = get(record.head(), tr_build_record::record_length);
     return iscreate(file.path, length, {&key, 1}, {.replaces = true}) == 0 ? 0 : iserrno;
@@ -168,10 +168,20 @@ static void give_to(const roll_file& file, std::uint16_t user) {
         for (const char* extension : {".dat", ".idx", ".lok"}) give(extension);
 }
 
+static bool is_more_open(const roll_file& file, mode_t mode) {
+    struct stat status;
+    const std::string name = file.path + (file.kind == file_kind::plain ? "" : ".dat");
+    return stat(name.c_str(), &status) == 0 && (status.st_mode & 0666 & ~mode) != 0;
+}
+
+// What stands there is replaced: the new file is as private as it was, or as it was when it was made.
 void rf_build(const log_record& record, roll_file& file) {
     if (file.state == file_state::ignored || !check_db(file.path)) return;
     count_attempt(file, op_create);
-    int error = erase_data_file(file);
+    const narrower_mask mask(record.mode());
+    close_data_file(file);
+    tr_free_recnos(file);
+    int error = is_more_open(file, record.mode()) ? erase_data_file(file) : 0;
     if (error == 0) error = with_descriptors([&] { return build_once(record, file); });
     file.state = error == 0 ? file_state::active : file_state::failed;
     if (error == 0) return give_to(file, record.uid());

@@ -23,6 +23,32 @@ TEST_F(roll_forward, makes_the_same_files_in_place_and_elsewhere) {
     }
 }
 
+TEST_F(roll_forward, makes_no_file_more_open_than_it_was) {
+    const auto create = [&] {
+        return wait_for(start_program([&] {
+            umask(007);
+            return ledgers(data).create();
+        }));
+    };
+    const auto modes = [&] {
+        run("stat -c '%a %n' i*.dat i*.idx text sfixed");
+        return output;
+    };
+    ASSERT_EQ(create(), 0);
+    run("chmod 600 ileft.* text");
+    back_up();
+    run("chmod 600 iright.*");
+    ASSERT_EQ(create(), 0);
+    const std::string made = modes();
+    EXPECT_HOLDS(made, "600 iright.dat");
+    EXPECT_HOLDS(made, "660 sfixed");
+    restore();
+    for (const char* before : {"", "rm i* text sfixed; "}) {
+        EXPECT_EQ(run(before + std::string("zorroll -F")), 0) << output;
+        EXPECT_EQ(modes(), made) << before;
+    }
+}
+
 TEST_F(roll_forward, touches_only_locked_databases_that_are_wanted) {
     const scratch_directory temporary("/tmp");
     const std::string kept = data + "/text", neighbour = data + "x/text", passing = temporary.file("text");
