@@ -92,7 +92,19 @@ struct rights : testing::Test {
             END-PROCEDURE)");
         site().as("carl", "cd ../programs && zorcmp -ln add_line");
     }
+    static void confirm_roll_back(terminal& user) {
+        user.wait_for("Continue?");
+        user.type("y\r");
+        user.wait_for("finished");
+        user.type("\r");
+        EXPECT_EQ(user.wait_for_end(), 0) << user.screen();
+    }
     static std::string text_of(const std::string& path) { return file_contents(path).value_or("none"); }
+    // The commands of a page that begin with this line.
+    static std::string carl_types(const std::string& page, const std::string& first,
+                                  const std::string& then) {
+        return site().as("carl", "exec 2> ~/out; (" + site().handbook_commands(page, first) + ")" + then);
+    }
 };
 
 }  // namespace
@@ -419,11 +431,7 @@ TEST_F(rights, what_clerks_may_only_read_is_recovered_by_its_owner) {
 
     site().as("carl", "chmod g-w . && echo locked=Repair >> .zor_db");
     terminal carl = site().at_terminal("carl", "zorroll -b");
-    carl.wait_for("Continue?");
-    carl.type("y\r");
-    carl.wait_for("finished");
-    carl.type("\r");
-    EXPECT_EQ(carl.wait_for_end(), 0) << carl.screen();
+    confirm_roll_back(carl);
     EXPECT_HOLDS(notes(), open_door);
     EXPECT_HOLDS(prices(), open_door);
     site().as("carl", "sed -i /locked/d .zor_db; chmod g+w .; : > ../log/books; rm -f notes.* prices.*");
@@ -848,9 +856,6 @@ END)");
 
 TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_others) {
     const std::string bashrc = "alias ll=ls\n", shows = "\ncat ~/.bashrc";
-    const auto carl_types = [](const std::string& page, const std::string& first, const std::string& then) {
-        return site().as("carl", "exec 2> ~/out; (" + site().handbook_commands(page, first) + ")" + then);
-    };
     site().as("carl", "echo 'alias ll=ls' > ~/.bashrc; rm -f notes.*; cp .zor_db ~/kept");
     const auto lay_links = [](const std::string& names) {
         site().as("ann", "for name in " + names + "; do ln -sf ~carl/.bashrc $name; done");
@@ -874,7 +879,7 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     site().as("ann", "mv ../log/books ../log/moved");
     lay_links("../log/books");
     EXPECT_EQ(carl_types("recovery.md", backup, shows), bashrc);
-    site().as("carl", "rm -r ~/backup-*; mv ../log/moved ../log/books");
+    site().as("carl", "rm ../log/books; mv ../log/moved ../log/books");
     EXPECT_EQ(carl_types("recovery.md", backup, backups + "; cat ../log/books"),
               "-tx.dat\nnotes.dat\nnotes.idx\n2770\n660\n");
 
@@ -885,7 +890,49 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
         site().as("ann",
                   "test -w notes.dat && cmp .zor_db ~carl/kept && stat -c %a . && grep -c 4711 notes.dat"),
         "2770\n1\n");
-    site().as("carl", "rm -r ~/backup-* notes.* ./-tx.dat; : > ../log/books");
+
+    site().as("carl", "cat > new_prices.spl << END" +
+                          site().handbook_commands("recovery.md", "FIELD article") + "END");
+    lay_links(".zor_db");
+    EXPECT_EQ(carl_types("recovery.md", "cd /srv", shows), bashrc);
+    site().as("carl", "cp --remove-destination ~/kept .zor_db");
+    site().write_file("../programs/anew", site().handbook_commands("recovery.md", "cd /srv"));
+    terminal carl = site().at_terminal("carl", "sh ../programs/anew");
+    confirm_roll_back(carl);
+    EXPECT_EQ(site().as("carl", "cmp .zor_db ~/kept; stat -c '%a %n' . prices.dat"),
+              "2770 .\n660 prices.dat\n");
+    site().as("carl", "rm -r ~/backup-* replaced-* notes.* *prices.* ./-tx.dat; : > ../log/books");
+}
+
+TEST_F(rights, a_backup_is_whole_and_opens_no_private_file_when_it_is_restored) {
+    site().write_file("../programs/paid.spl", R"(
+        FIELD words PIC X(21)
+        OBJECT notes TYPE ISAM FILE "notes" RECORD words END-RECORD KEY words
+        OBJECT pay TYPE ISAM FILE "pay" RECORD words END-RECORD KEY words
+        OBJECT slip TYPE TEXT FILE "slip" RECORD words END-RECORD
+        PROCEDURE main
+          SET words = "carl earns 4711"
+          OPEN notes TRUNCATE PERMANENT OPEN pay CREATE OPEN slip CREATE
+          INSERT notes INSERT pay INSERT slip
+        END-PROCEDURE)");
+    site().as("carl", R"(cd ../programs && zorcmp -ln paid && cd ../data && rm -f notes.*
+        umask 077; zorspl -b 0 wages)");
+    site().as("ann", "umask 077; echo mine | tee hers.dat > hers.idx");
+    const std::string backs_up = "backup=~/",
+                      left = "\nls -d ~/backup-*; test -s ../log/books && echo logged";
+    EXPECT_EQ(carl_types("recovery.md", backs_up, left), "logged\n");
+    site().as("ann", "mv hers.* ~");
+    EXPECT_HOLDS(carl_types("recovery.md", backs_up, "\ncd ~/backup-*; ls -A"),
+                 ".zor_db\nnotes.dat\nnotes.idx\n");
+
+    site().as("ann", "mv ~/hers.* .");
+    site().as("carl", "umask 077; zorspl -b 0 paid; rm slip");
+    EXPECT_HOLDS(carl_types("recovery.md", "backup=$(ls", R"(
+        stat -c '%a %n' *.dat *.idx slip; grep -c locked .zor_db; mv -n replaced-*/hers.* .)"),
+                 "created\n600 notes.dat\n600 pay.dat\n600 notes.idx\n600 pay.idx\n600 slip\n0\n");
+    EXPECT_EQ(site().as("carl", "grep -c 4711 notes.dat pay.dat slip"), "notes.dat:1\npay.dat:1\nslip:1\n");
+    EXPECT_EQ(site().as("ann", "cat hers.dat"), "mine\n");
+    site().as("carl", "rm -rf ~/backup-* replaced-* notes.* pay.* hers.* slip; : > ../log/books");
 }
 
 TEST_F(rights, a_new_user_gets_no_folder_that_another_has_made) {
