@@ -223,6 +223,12 @@ check 'and so do the programs that wait for it' "$? $(cat output)" '15 on'
 stopped_by INT endless
 check 'an interrupted run says so' "$? $(grep -c 'TERMINATION SIGNAL: 2 (keyboard interrupt)' output)" '255 1'
 
+program sleeping <<'END'
+PROCEDURE main MESSAGE "on" MESSAGE str(sleep(1)) END-PROCEDURE
+END
+stopped_by USR2 sleeping
+check 'a call from another user cuts no sleep short' "$? $(cat output)" $'0 on\n0'
+
 circle() { # OPCODE: the last assignment of "sums", or the last addition in it, becomes its own successor
     python3 - "$1" <<'END'
 import sys

@@ -86,7 +86,8 @@ static int log_in(const std::string& name, const std::string& group_and_proof) {
     if (server_state.is_multiplexed) close(server_state.shared_connection);
     user_name = name;
     store_zor_user_info(registration);
-    return zor_utab(server_state.name, directory);
+    zor_utab(server_state.name, directory);
+    return 0;
 }
 
 void validate_user() {

@@ -4,6 +4,7 @@
 #include "lib/site/session_table.h"
 
 #include <fcntl.h>
+#include <pwd.h>
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -90,10 +91,7 @@ struct locked_table {
 };
 
 // What went wrong with the table, told once it is closed.
-struct table_error {
-    std::string text;
-    bool ends_program = false;
-};
+using table_error = std::string;
 
 byte_span bytes_of(utab_record& record, int offset, int length) {
     return byte_span(record).subspan(static_cast<std::size_t>(offset), static_cast<std::size_t>(length));
@@ -171,15 +169,20 @@ void make_record(const std::string& terminal) {
     put_text(bytes_of(tab_rec, utab_tty, utab_tty_bytes), terminal.empty() ? stand_in : terminal);
 }
 
-// Reads the record again, in case another process has taken the slot.
-table_error read_record_again(const locked_table& table) {
+// Anybody can empty the table, or write there what he likes. A record that is gone is written again, at the
+// end.
+bool is_still_there(const locked_table& table, utab_record& record) {
+    const bool found = table.read_at(slot, record) && terminal_of(record) == terminal_of(tab_rec);
+    if (!found) slot = -1;
+    return found;
+}
+
+// Reads the record again, which other sessions on this terminal may have changed.
+bool read_record_again(const locked_table& table) {
     utab_record record;
-    if (!table.read_at(slot, record))
-        return {text_format("Error re-reading '%s'", table.path().c_str()), true};
-    if (terminal_of(record) != terminal_of(tab_rec))
-        return {text_format("Error re-reading tty name in '%s'", table.path().c_str()), true};
-    tab_rec = record;
-    return {};
+    const bool found = is_still_there(table, record);
+    if (found) tab_rec = record;
+    return found;
 }
 
 void put_directory(const std::string& directory) {
@@ -204,11 +207,11 @@ void give_up_record() {
 
 table_error write_record(const locked_table& table) {
     if (slot < 0 ? (slot = table.append(tab_rec)) >= 0 : table.write_at(slot, tab_rec)) return {};
-    return {text_format("Error %d encountered writing to '%s'", errno, table.path().c_str())};
+    return text_format("Error %d encountered writing to '%s'", errno, table.path().c_str());
 }
 
 table_error open_error() {
-    return {text_format("Error %d encountered opening utab file '%s'", errno, locked_table::path().c_str())};
+    return text_format("Error %d encountered opening utab file '%s'", errno, locked_table::path().c_str());
 }
 
 table_error update_record(const std::string& program, const std::string& directory) {
@@ -222,9 +225,8 @@ table_error update_record(const std::string& program, const std::string& directo
         has_record = find_slot(table, terminal);
         _zorutab_initial_entry = !has_record;
         if (!has_record) make_record(terminal);
-    } else if (table_error error = read_record_again(table); !error.text.empty()) {
-        slot = -1;
-        return error;
+    } else if (!read_record_again(table) && program.empty()) {
+        return {};
     }
 
     if (program.empty()) {
@@ -236,7 +238,7 @@ table_error update_record(const std::string& program, const std::string& directo
         put_be32(tab_rec.data() + utab_pid, static_cast<std::uint32_t>(getpid()));
     }
     table_error error = write_record(table);
-    if (!error.text.empty() || program.empty()) slot = -1;
+    if (!error.empty() || program.empty()) slot = -1;
     return error;
 }
 
@@ -251,6 +253,19 @@ utab_entry get_utab_entry(const utab_record& record) {
             .directory = std::string(text_of(record, utab_directory, utab_directory_bytes))};
 }
 
+// The user whose process it is, whatever the table says. Only the super-user's programs work for others, and
+// of a process that is hidden there is nothing better.
+static std::string owner_of(const utab_entry& session) {
+    struct stat process {};
+    if (session.pid <= 0 || stat(("/proc/" + std::to_string(session.pid)).c_str(), &process) != 0 ||
+        process.st_uid == 0)
+        return session.user;
+    const passwd* const named = getpwnam(session.user.c_str());
+    if (named && named->pw_uid == process.st_uid) return session.user;
+    const passwd* const owner = getpwuid(process.st_uid);
+    return owner ? std::string(owner->pw_name).substr(0, utab_user_bytes) : session.user;
+}
+
 std::optional<std::vector<utab_entry>> read_session_table() {
     if (talvendir.empty()) get_talven();
     const file_descriptor table(locked_table::path(), O_RDONLY);
@@ -260,6 +275,7 @@ std::optional<std::vector<utab_entry>> read_session_table() {
     for (utab_record record; read(table.get(), record.data(), utab_bytes) == utab_bytes; at += utab_bytes) {
         if (ends_table(record, at)) break;
         entries.push_back(get_utab_entry(record));
+        entries.back().user = owner_of(entries.back());
     }
     return entries;
 }
@@ -278,9 +294,8 @@ int zor_utab(const std::string& program, const std::string& directory) {
         hooks.zor_signal();
     }
     const table_error error = update_record(program, _zor_cwd);
-    if (error.text.empty()) return 0;
-    hooks.message(error.text);
-    if (error.ends_program) tidy_up(-1);
+    if (error.empty()) return 0;
+    hooks.message(error);
     return -1;
 }
 
@@ -294,9 +309,11 @@ void put_back_utab() {
     table_error error;
     {
         const locked_table table;
+        utab_record changed;
+        if (table.fd >= 0) is_still_there(table, changed);
         error = table.fd < 0 ? open_error() : write_record(table);
     }
-    if (!error.text.empty()) hooks.message(error.text);
+    if (!error.empty()) hooks.message(error);
 }
 
 void set_utab_tty(const std::string& name) {

@@ -1,5 +1,5 @@
 // The session table lib/zorutab: which process, user and program runs on which terminal. Each session keeps
-// its own record; other programs read the table.
+// its record. Everybody may write there, so no program fails because of it, and names in it are checked.
 #pragma once
 
 #include <array>

@@ -1,6 +1,8 @@
 #include "lib/site/session_table.h"
 
+#include <pwd.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -123,13 +125,35 @@ TEST_F(sessions, remote_data_is_recorded_with_its_host) {
     EXPECT_EQ(_zor_cwd, "data");
 }
 
-TEST_F(sessions, a_record_taken_by_another_terminal_ends_the_program) {
-    set_utab_tty("/dev/tty7");
-    zor_utab("prog", "/");
-    write_file("lib/zorutab", record(1, "/dev/tty8"));
-    EXPECT_EQ(end_status([] { zor_utab("next", "/"); }), -1);
-    EXPECT_EQ(messages[0], "Error re-reading tty name in '" + talvenlib + "zorutab'");
-    EXPECT_EQ(table(), record(1, "/dev/tty8"));
+TEST_F(sessions, whoever_changes_the_table_stops_no_program) {
+    const std::string others = record(1, "/dev/tty8");
+    for (const std::string& changed : {std::string(), std::string(20, 'x'), others}) {
+        set_utab_tty("/dev/tty7");
+        zor_utab("prog", "/");
+        write_file("lib/zorutab", changed);
+        EXPECT_EQ(zor_utab("next", "/"), 0);
+        EXPECT_EQ(entry(changed == others).program, "next");
+        write_file("lib/zorutab", changed);
+        end_utab();
+        EXPECT_EQ(table(), changed);
+    }
+    EXPECT_TRUE(messages.empty());
+}
+
+TEST_F(sessions, a_forged_name_hides_nobody) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can start another user's process";
+    const pid_t process = fork();
+    if (process == 0) {
+        [[maybe_unused]] const int changed = setuid(getpwnam("nobody")->pw_uid);
+        pause();
+        _exit(0);
+    }
+    struct stat owner {};
+    while (stat(("/proc/" + std::to_string(process)).c_str(), &owner) == 0 && owner.st_uid == 0) usleep(1000);
+    write_file("lib/zorutab", record(static_cast<std::uint32_t>(process), "/dev/tty7"));
+    EXPECT_EQ(read_session_table().value().at(0).user, "nobody");
+    kill(process, SIGKILL);
+    waitpid(process, nullptr, 0);
 }
 
 // Runs many sessions at the same time.

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <charconv>
+#include <csignal>
 
 #include "dbaccess/dbaccess.h"
 #include "lib/program_hooks.h"
@@ -110,10 +111,15 @@ void diary(int at, int) {
     give_number(at, stat(path.c_str(), &status) == 0 && status.st_size > 0);
 }
 
-// Gives the seconds that a signal left unslept.
+// Gives the seconds that a signal left unslept. Notices, which other users may send, wait for the end.
 void pause_seconds(int at, int) {
     const int seconds = whole_number(at);
+    sigset_t notices, before;
+    sigemptyset(&notices);
+    for (const int notice : {SIGUSR1, SIGUSR2, SIGABRT}) sigaddset(&notices, notice);
+    sigprocmask(SIG_BLOCK, &notices, &before);
     stack[at].number = seconds > 0 ? sleep(static_cast<unsigned>(seconds)) : 0;
+    sigprocmask(SIG_SETMASK, &before, nullptr);
 }
 
 void screen_mode(int at, int) {

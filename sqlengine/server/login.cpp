@@ -114,7 +114,8 @@ int start_session(connect_settings& settings, int seed, bool debugging) {
     if (!open_dictionary(dictionary)) return login_no_dictionary;
     zoruser_flags &= ~right_internet;
     set_utab_tty(settings["HOST"].empty() ? user_name : settings["HOST"]);
-    return zor_utab("TALVEN ODBC", directory);
+    zor_utab("TALVEN ODBC", directory);
+    return login_accepted;
 }
 
 }  // namespace
