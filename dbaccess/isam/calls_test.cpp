@@ -405,6 +405,7 @@ TEST_F(indexed_file, waits_for_no_owner_who_only_feigns_progress) {
     });
     EXPECT_EQ(iswrcurr(handle, make_record(101).data()), -1);
     EXPECT_EQ(iserrno, ISERR_LOCKED);
+    EXPECT_EQ(islockholder, busy.child);
     EXPECT_EQ(*neighbour([&] { isopen(path, ISINOUT + ISMANULOCK); }).answer.data, ISERR_LOCKED);
 }
 

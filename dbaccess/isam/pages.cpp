@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dbaccess/isam/record_locks.h"
 #include "dbaccess/isam/undo_room.h"
 
 static int no_space(int error) {
@@ -72,7 +73,7 @@ static void fill_holes(isam_file& file) {
 }
 
 int begin_change(isam_file& file, file_change& change) {
-    if (!control_own(file.control)) return ISERR_LOCKED;
+    if (!control_own(file.control)) return owned_elsewhere(file.control);
     if (int error = finish_journal(file)) {
         control_disown(file.control);
         return error;

@@ -71,7 +71,7 @@ int isstart(int number, const is_key_desc* key, int length, const void* record, 
 static int read_locked(isam_handle& handle, const search& search, bool waits, std::uint32_t& number) {
     isam_file& file = *handle.file;
     if (file.only_readable) return EACCES;
-    if (!control_own(file.control)) return ISERR_LOCKED;
+    if (!control_own(file.control)) return owned_elsewhere(file.control);
     int error = finish_journal(file);
     page_view view = begin_view(file);
     if (error == 0) error = find_record(handle, handle.key, view, search, number);
@@ -146,7 +146,7 @@ int isheld(int number, std::int32_t record) {
     if (handle == nullptr) return -1;
     shared_control& control = handle->file->control;
     if (handle->file->only_readable) return result(EACCES);
-    if (!control_own(control)) return result(ISERR_LOCKED);
+    if (!control_own(control)) return result(owned_elsewhere(control));
     bool held = locked_elsewhere(control, static_cast<std::uint32_t>(record));
     control_disown(control);
     return result(held ? ISERR_LOCKED : 0);

@@ -113,6 +113,12 @@ bool is_in_the_way(shared_control& control, std::uint64_t word) {
 
 std::int32_t lock_in_the_way = 0;
 
+int owned_elsewhere(shared_control& control) {
+    const std::uint32_t owner = control.block->owner & ~has_waiters;
+    lock_in_the_way = owner ? control_process(control, owner) : 0;
+    return ISERR_LOCKED;
+}
+
 int lock_record(shared_control& control, std::uint32_t number) {
     std::uint64_t mine = std::uint64_t{control.me} << 32 | number;
     // Nobody else would see the lock.
