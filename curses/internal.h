@@ -52,7 +52,8 @@ bool looks_same(cell character);  // with the attributes that are on now
 // into a newline.
 extern int _typed_before;
 
-// Waits until the file can be read. False after an error, and with EINTR after a signal or a wake-up.
+// Waits until the file can be read. False after an error, and with EINTR after a signal, a wake-up or an
+// awaited pause.
 bool await_input(int file);
 
 inline int screen_cols() {

@@ -22,6 +22,8 @@
 std::vector<key_sequence> _keys;
 int x_mouse_row = 0, x_mouse_col = 0;
 std::uint8_t x_mouse_allowed = 0;
+bool (*awaits_pause)() = nullptr;
+bool user_has_paused = false;
 
 namespace {
 
@@ -31,6 +33,7 @@ using std::chrono::milliseconds;
 constexpr milliseconds for_ever{-1};
 constexpr milliseconds sequence_wait{3000};  // Escape is a key once nothing has followed it for this long
 constexpr milliseconds burst_wait{50};       // between the bytes that a terminal sends for one key
+constexpr milliseconds typing_pause{1500};   // longer than between two keys of somebody who is typing
 
 // clang-format off
 // In the order in which they are tried: it decides when one sequence is the start of another.
@@ -197,9 +200,24 @@ int read_key(const WINDOW* window) {
 }  // namespace
 
 bool await_input(int file) {
+    static clock::duration idle{};  // since the last key; the time that the program works doesn't count
     pollfd inputs[] = {{file, POLLIN, 0}, {wake_pipe[0], POLLIN, 0}};
-    if (poll(inputs, 2, -1) < 0) return false;
-    if (!inputs[1].revents) return true;
+    const auto start = clock::now();
+    const auto rest = std::chrono::ceil<milliseconds>(std::max(typing_pause - idle, clock::duration::zero()));
+    user_has_paused = false;
+    const int ready = poll(inputs, 2, awaits_pause && awaits_pause() ? static_cast<int>(rest.count()) : -1);
+    idle += clock::now() - start;
+    if (ready < 0) return false;
+    if (ready == 0) {
+        idle = {};
+        user_has_paused = true;
+        errno = EINTR;
+        return false;
+    }
+    if (!inputs[1].revents) {
+        idle = {};
+        return true;
+    }
     char drained[64];
     while (read(wake_pipe[0], drained, sizeof drained) > 0) continue;
     errno = EINTR;
@@ -219,6 +237,18 @@ void flushinp() {
     if (!_batched && !x_windows) tcflush(_tty_ch, TCIFLUSH);
     held.clear();
     _typed_before = 0;
+}
+
+void drop_keys_until_pause() {
+    constexpr milliseconds gap{400}, longest{5000};  // a key that is stuck doesn't stop the program
+    const int file = x_windows ? x_descriptor() : STDIN_FILENO;
+    flushinp();
+    if (_batched || (!x_windows && !isatty(file))) return;
+    const auto end = clock::now() + longest;
+    pollfd input{file, POLLIN, 0};
+    while (clock::now() < end && poll(&input, 1, static_cast<int>(gap.count())) > 0 &&
+           input.revents == POLLIN)
+        flushinp();
 }
 
 void register_keys() {

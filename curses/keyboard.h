@@ -24,6 +24,13 @@ extern std::vector<key_sequence> _keys;
 
 void register_keys();  // from cur_term
 
+// What shows up by itself must not take keys that are meant for something else. As long as this says that
+// something waits for a pause, a read of keys is also woken when none has come for a while, with
+// `user_has_paused` set.
+extern bool (*awaits_pause)();
+extern bool user_has_paused;
+void drop_keys_until_pause();  // as flushinp, with those that follow without one
+
 // For a reader without a terminal description: one byte of standard input; -1 at its end, after an error, or
 // with errno EINTR after a signal or wake_key_read.
 int read_input_byte();

@@ -1,8 +1,8 @@
 // Waiting for the user: one field, one key, a button. What all waits share (refusal, pending keys, help line,
 // timeout) is done here, reading itself by the back end.
+#include "curses/keyboard.h"
 #include "display/internal.h"
 
-#include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "lib/site/message_texts.h"
 
@@ -16,10 +16,7 @@ int x_scroll_bar_button;
 
 // Nobody answers in a batch run or a back-out. A program that goes on asking all the same is ended.
 static bool input_refused() {
-    if (!_batched) {
-        serve_signals();
-        di_show_notices();
-    }
+    if (!_batched) serve_signals();
     if (!must_backout && !_batched) return false;
     static int refused_calls;
     if (must_backout >= 0 && ++refused_calls > 50) {
@@ -30,7 +27,7 @@ static bool input_refused() {
 }
 
 void di_drop_typed_ahead() {
-    if (di_character_mode()) flushinp();  // the workstation client's replies come among its keys
+    if (di_character_mode()) drop_keys_until_pause();  // the workstation client's replies come among its keys
 }
 
 static int close_key(const di_window* window) {

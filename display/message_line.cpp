@@ -41,9 +41,9 @@ void dispmsg(const char* format, ...) {
     va_start(arguments, format);
     const std::string text = text_vformat(format, arguments);
     va_end(arguments);
+    if (hooks.own_screens) flushinp();  // keys typed ahead were meant for a screen without the message
     message_str(text);
     ackmsg();
-    if (hooks.own_screens) flushinp();  // keys typed ahead were meant for a screen without the message
 }
 
 void info_msg(const char* format, ...) {

@@ -15,7 +15,8 @@ namespace {
 
 constexpr int no_key = 0, enter = '\r';
 
-bool enter_follows;  // a click on Y or N is a whole answer
+bool enter_follows;        // a click on Y or N is a whole answer
+unsigned pressed_buttons;  // whose release is still to come
 bool is_selecting;
 std::optional<cell_place> dragged_to;
 
@@ -101,7 +102,16 @@ int key_of(const pointer_event& event) {
     return key;
 }
 
+// The release of a button that was pressed for something else, and was dropped there, isn't a click.
+bool belongs_to_click(const pointer_event& event) {
+    const unsigned button = 1U << event.button % 32;
+    if (event.type == ButtonPress) pressed_buttons |= button;
+    if (event.type != ButtonRelease) return true;
+    return (std::exchange(pressed_buttons, pressed_buttons & ~button) & button) != 0;
+}
+
 int take_pointer(const pointer_event& event, unsigned held_keys) {
+    if (!belongs_to_click(event)) return no_key;
     if (!(held_keys & ControlMask)) return key_of(event);
     cut_or_paste(event);
     return no_key;
@@ -143,7 +153,16 @@ void x_drop_keys() {
     if (!x_windows) return;
     enter_follows = false;
     x_drop_paste();
-    for (XEvent event; !x_term.is_lost && XCheckTypedEvent(x_term.display, KeyPress, &event);) continue;
+    pressed_buttons = 0;
+    is_selecting = false;
+    dragged_to.reset();
+    constexpr long keys_and_clicks =
+        KeyPressMask | ButtonPressMask | ButtonReleaseMask | ButtonMotionMask | PointerMotionMask;
+    for (XEvent event; !x_term.is_lost && XCheckMaskEvent(x_term.display, keys_and_clicks, &event);) continue;
+}
+
+int x_descriptor() {
+    return ConnectionNumber(x_term.display);
 }
 
 int x_getchar() {
@@ -155,7 +174,8 @@ int x_getchar() {
         x_draw_changes();
         // The library's own wait would go on after a signal.
         while (!x_term.is_lost && XPending(x_term.display) == 0 && !x_term.is_lost)
-            if (!await_input(ConnectionNumber(x_term.display))) return NO_KEY;
+            if (!await_input(ConnectionNumber(x_term.display)) && !(user_has_paused && pressed_buttons))
+                return NO_KEY;
         if (x_term.is_lost) {
             errno = EIO;
             return NO_KEY;

@@ -18,6 +18,7 @@ void x_beep();
 
 // As wgetch. A lost connection is the end of the input.
 int x_getchar();
-void x_drop_keys();  // that have been typed or pasted, and not read yet
+void x_drop_keys();  // and clicks, that have been typed or pasted, and not read yet
+int x_descriptor();  // where they come from
 // What is left of a pasted text doesn't become keys. Gives those that it would have been.
 std::string x_drop_paste();

@@ -7,6 +7,7 @@
 #include "curses/x11/x11.h"
 #include "display/character/character.h"
 #include "display/internal.h"
+#include "display/process/notices.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 
@@ -83,6 +84,7 @@ struct line_editor {
         wmove(window, row, current_input.col);
         wrefresh(window);
         temp_timeout = patience;
+        const scoped_value in_entry(di_in_entry, !text.empty());
         return get_a_chr();
     }
 

@@ -3,7 +3,9 @@
 #include <utility>
 
 #include "display/character/character.h"
+#include "display/process/notices.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 
 namespace {
 
@@ -123,6 +125,7 @@ struct text_editor {
         current_input.col = std::min(shown_col(field) + col, body->cols - 1);
         wmove(body, current_input.row, current_input.col);
         wrefresh(body);
+        const scoped_value in_entry(di_in_entry, true);
         return get_a_chr();
     }
 

@@ -12,6 +12,7 @@
 #include "curses/keyboard.h"
 #include "display/client/protocol.h"
 #include "display/internal.h"
+#include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "lib/base64.h"
 
@@ -203,6 +204,7 @@ int escape_key(di_serv_wait& wait) {
 
 // An input request is repeated after a signal. A service can't be asked twice: its answer is still to come.
 int interrupted_wait(di_serv_wait& wait) {
+    const scoped_value in_entry(di_in_entry, wait.purpose == di_serv_wait::text_input);
     if (wait.purpose != di_serv_wait::service) return after_signal();
     std::optional<di_client_reply> answer;
     int key;

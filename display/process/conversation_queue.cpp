@@ -31,6 +31,11 @@ std::string conversation_caller(int queue, const std::string& given_name) {
     return maker == 0 ? given_name : login_name(maker);
 }
 
+std::string conversation_notice(int queue, std::string_view request) {
+    const std::string sender = conversation_caller(queue, "");
+    return (sender.empty() ? "" : sender + ": ") + std::string(request.substr(1));
+}
+
 bool send_conv_msg(int queue, conv_type type, std::string_view text) {
     conv_msg message{.type = type};
     return msgsnd(queue, &message, text.copy(message.text, sizeof message.text), IPC_NOWAIT) == 0;

@@ -26,6 +26,9 @@ int conversation_queue(pid_t called);  // -1 when there is none
 // others.
 std::string conversation_caller(int queue, const std::string& given_name);
 
+// The words of a request that needs no answer, behind the name of their sender; the super-user's stand alone.
+std::string conversation_notice(int queue, std::string_view request);
+
 // Neither waits. `errno` tells why nothing came: ENOMSG while the queue exists.
 bool send_conv_msg(int queue, conv_type type, std::string_view text);
 std::optional<std::string> receive_conv_msg(int queue, conv_type type);

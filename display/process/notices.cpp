@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
+#include "curses/keyboard.h"
+#include "display/character/character.h"
 #include "display/internal.h"
 #include "display/process/child_process.h"
 #include "display/process/conversation_queue.h"
@@ -47,8 +50,11 @@ void catch_alarm(int) {
     wake_key_read();
 }
 
+static bool notices_wait();
+
 void zor_signal() {
     is_safe = 1;
+    awaits_pause = notices_wait;
     // They wake the key reader; whatever else waits, such as output to a slow reader, just goes on.
     di_install_handler(SIGUSR1, _batched ? SIG_IGN : mail_signal, SA_RESTART);
     di_install_handler(SIGUSR2, write_signal, SA_RESTART);
@@ -62,27 +68,20 @@ static bool is_mail_due() {
     return mail_came && (hooks.own_screens || std::time(nullptr) >= next_mail_notice);
 }
 
+// A box would take keys that are meant for what stands below it, so a notice stands on the message line.
 static void show_mail_notice() {
     constexpr int seconds_between = 60;
     next_mail_notice = std::time(nullptr) + seconds_between;
     if (hooks.own_screens) return hooks.new_mail();
     if (!di_send_mail_notify) return;
     notify_mail(1);
-    if (!di_character_mode() || (_curr_win && _curr_win == _msg_win)) return;
-    clrmsg();
-    if (get_utab_entry(tab_rec).program == "zormail") {
-        info_str("New mail received");
-    } else {
-        di_drop_typed_ahead();
-        message_str("New mail received - F12 to read");
-    }
+    if (!di_character_mode()) return;
+    const bool is_at_desk = get_utab_entry(tab_rec).program == "zormail";
+    info_str(is_at_desk ? "New mail received" : "New mail received - F12 to read");
 }
 
 static void show_diary_notice() {
-    if (_batched) return;
-    clrmsg();
-    di_drop_typed_ahead();
-    message_str("Diary appointment warning");
+    if (!_batched) info_str("Diary appointment warning");
 }
 
 // The signal may be a moment ahead of its message.
@@ -95,23 +94,17 @@ static std::string receive_request(int queue) {
 }
 
 static conversation_answer ask_for_conversation(const std::string& caller) {
+    if (di_in_entry) return conversation_answer::none;
     if (hooks.own_screens) return hooks.ask_for_conversation(caller);
     disp_beep();
     const std::string question = text_format("Request for conversation from %s - accept? ", caller.c_str());
-    const bool wanted = yes_no_box("TALVEN Conversation Request", 0, question) == 0;
+    constexpr int no = 1;
+    const bool wanted = yes_no_box("TALVEN Conversation Request", no, question) == 0;
     return wanted ? conversation_answer::accepted : conversation_answer::refused;
 }
 
-static conversation_answer show_one_way_notice(const std::string& text) {
-    message_str(text);
-    if (!hooks.own_screens) return conversation_answer::refused;
-    ackmsg();
-    return conversation_answer::none;
-}
-
 // Anybody can ring as often as he likes, and his questions could keep a user from all work. So whoever wasn't
-// answered is refused unseen for a while, and who had only a word to say is not waited for when he has more.
-// For the super-user there is no end to patience.
+// answered is refused unseen for a while. For the super-user there is no end to patience.
 class patience {
   public:
     bool is_over(const std::string& caller) const {
@@ -129,33 +122,29 @@ class patience {
 };
 
 static void show_conversation_request() {
-    static patience with_callers, with_notices;
+    static patience with_callers;
     if (std::time(nullptr) - talk_came_at > answer_seconds) return;
     const int queue = conversation_queue(getpid());
     if (queue < 0) return;  // he has hung up
     const auto refuse = [queue] { send_conv_msg(queue, conv_answer, conv_refused); };
     if (_batched) return refuse();  // nobody is there to talk
     const std::string caller = conversation_caller(queue, "");
-    const bool has_rung = with_callers.is_over(caller) || with_notices.is_over(caller);
-    std::string text = has_rung ? receive_conv_msg(queue, conv_request).value_or("") : receive_request(queue);
-    const bool one_way = text.starts_with(conv_notice_mark);
-    patience& with_him = one_way ? with_notices : with_callers;
-    if (with_him.is_over(caller)) return one_way ? info_str(text.substr(1)) : refuse();
+    const bool is_refused = with_callers.is_over(caller);
+    const std::string text =
+        is_refused ? receive_conv_msg(queue, conv_request).value_or("") : receive_request(queue);
+    if (text.starts_with(conv_notice_mark)) return info_str(conversation_notice(queue, text));
+    if (is_refused) return refuse();
+    const std::string name = conversation_caller(queue, text);
     clrmsg();
-    di_drop_typed_ahead();
-    if (one_way)
-        text.erase(0, 1);
-    else
-        text = conversation_caller(queue, text);
     conversation_answer answer;
     alarm_fired = 0;
     {
         alarm_guard time_to_answer(catch_alarm, answer_seconds);
-        answer = one_way ? show_one_way_notice(text) : ask_for_conversation(text);
+        answer = ask_for_conversation(name);
     }
     const bool too_late = alarm_fired;
     alarm_fired = 0;
-    if (answer != conversation_answer::accepted) with_him.end(caller);
+    if (answer != conversation_answer::accepted) with_callers.end(caller);
     if (answer == conversation_answer::accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
@@ -163,14 +152,20 @@ static void show_conversation_request() {
         refuse();
     }
     clrmsg();
-    if (too_late) info_str(one_way ? text : text + " requested conversation");
+    if (too_late || di_in_entry) info_str(name + " requested conversation");
 }
 
 static bool showing;
+bool di_in_entry = false;
+
+static bool notices_wait() {
+    const bool line_is_read = _msg_win && _msg_win->body && current_input.window == _msg_win->body;
+    return !showing && is_safe && (is_mail_due() || talk_came || diary_came) &&
+           !(hooks.own_screens ? hooks.notices_wait() : line_is_read);
+}
 
 // A second signal of a kind that comes while its notice is shown counts as the same.
 static void show_once(volatile std::sig_atomic_t& came, void (*show)()) {
-    if (!came) return;
     came = 0;
     show();
     came = 0;
@@ -182,14 +177,17 @@ void di_show_notices() {
         have_timeout = 1;
         temp_timeout = 1;
     }
-    if (showing || !is_safe || !(is_mail_due() || talk_came || diary_came)) return;
-    if (hooks.own_screens && hooks.notices_wait()) return;
+    // One for each pause, so that it can be read, and that no keys behind the answer are taken for another.
+    if (!std::exchange(user_has_paused, false) || !notices_wait()) return;
     scoped_value<bool> shown_now(showing, true);
     const int timeout = temp_timeout;
     di_reset_timeout();
-    if (is_mail_due()) show_once(mail_came, show_mail_notice);
-    show_once(talk_came, show_conversation_request);
-    show_once(diary_came, show_diary_notice);
+    if (is_mail_due())
+        show_once(mail_came, show_mail_notice);
+    else if (talk_came)
+        show_once(talk_came, show_conversation_request);
+    else
+        show_once(diary_came, show_diary_notice);
     temp_timeout = timeout;
     if (timeout) di_set_timeout();
 }

@@ -4,8 +4,8 @@
 // 1. Signal handlers only set flags and wake a waiting key read.
 // 2. What they ask for is done by serve_signals, which runs where nothing is half done: in `safe`, when an
 //    input call starts, and in the key reader whenever its wait was interrupted.
-// 3. Notices ask for an answer, so they are shown only in the last two: nobody may be there while a program
-//    works, and its locks would wait with it. Nor between not_safe or no_io_sig and safe.
+// 3. Notices wait until the user pauses in the last one: the keys that he types are meant for the field, and
+//    nobody may be there while a program works, whose locks would wait. Nor are they shown while unsafe.
 // 4. Inside an I/O section a signal that ends the program waits for the section's end. A program with its
 //    own handlers looks at io_processing in them, and leaves the rest to io_sig_proc.
 #pragma once
@@ -46,8 +46,8 @@ void tell_waits_of_signals();
 
 // Does what signals have asked for, but shows no notices.
 void serve_signals();
-// The same where a signal has interrupted the wait for a key. There the user can be asked, so a program that
-// notes some signals itself adds its part.
+// The same where a signal or a pause has ended a wait for keys. There the user can be asked, so a program
+// that notes some signals itself adds its part.
 void serve_signals_in_wait();
 extern void (*serve_noted_signals)();
 

@@ -36,15 +36,16 @@ TEST_F(notices, wait_until_the_user_is_asked) {
     raise(SIGABRT);
     safe();
     EXPECT_FALSE(was_shown("New mail"));
-    script = {di_key_enter, di_key_enter, 'x'};  // one box each
+    script = {'x'};  // they take no key
     EXPECT_EQ(di_input_char(nullptr), 'x');
     EXPECT_TRUE(was_shown("Diary appointment warning"));
 }
 
 TEST_F(notices, come_up_at_the_next_input_call) {
     raise(SIGABRT);
-    script = {di_key_enter, 'x'};
+    script = {'x'};
     EXPECT_EQ(di_input_char(nullptr), 'x');
+    EXPECT_TRUE(was_shown("Diary appointment warning"));
 }
 
 TEST_F(notices, mail_is_silent_in_batch_runs) {

@@ -6,7 +6,6 @@
 #include <sstream>
 #include <vector>
 
-#include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "display/widgets/command_window.h"
 #include "lib/scoped_value.h"
@@ -153,7 +152,6 @@ void run_talven_cmnd() {
     constexpr std::size_t longest_line = 200;
     if (const auto line = read_unseen_line(longest_line)) run_program(*line, longest_line);
     serve_signals();
-    di_show_notices();
 }
 
 }  // namespace oldscreen

@@ -26,12 +26,11 @@ static constexpr key_meaning own_keys[] = {
 };
 static constexpr key_rules rules = {own_keys, serve_hot_key, &msgwin};
 
-// Notices that had to wait are shown, then the help line unless a message stands there.
+// The help line is shown unless a message stands there.
 static void begin_input(WINDOW* window) {
     const int row = window->cur_row, col = window->cur_col;
     std::string help = std::exchange(helpline, {});
     serve_signals();
-    di_show_notices();
     if (!expert && !help.empty() && msgflag == 0) {
         info_str(help);
         oldhelpline = std::exchange(help, {});
@@ -53,6 +52,7 @@ int get_char(WINDOW* window) {
 
 int get_char_all(WINDOW* window) {
     begin_input(window);
+    const scoped_value in_entry(di_in_entry, true);  // a letter is written
     return end_input(di_curses_get_char_all(window, &rules));
 }
 

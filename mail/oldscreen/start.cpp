@@ -16,12 +16,8 @@ std::function<void()> on_new_mail;
 
 static void new_mail() {
     if (on_new_mail) return on_new_mail();
-    clrmsg();
-    if (get_utab_entry(tab_rec).program == "zormail") {
-        info_str("New mail received");
-    } else {
-        message_str("New mail received - F12 to read");
-    }
+    const bool is_at_desk = get_utab_entry(tab_rec).program == "zormail";
+    info_str(is_at_desk ? "New mail received" : "New mail received - F12 to read");
 }
 
 static conversation_answer ask_for_conversation(const std::string& caller) {

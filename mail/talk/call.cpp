@@ -67,7 +67,7 @@ std::unique_ptr<call> call::answer() {
     // What came while the parent was starting this program is still there, and may be only a notice.
     if (const auto request = receive_conv_msg(queue, conv_request);
         request && request->starts_with(conv_notice_mark)) {
-        message_str(request->substr(1));
+        message_str(conversation_notice(queue, *request));
         return nullptr;
     }
     if (!send_conv_msg(queue, conv_answer, conv_accepted)) return nullptr;

@@ -1,5 +1,6 @@
 // The bytes on the line to the workstation client, in both directions. The program is client_calls.cpp.
 #include <gtest/gtest.h>
+#include <sys/msg.h>
 
 #include <algorithm>
 #include <csignal>
@@ -187,10 +188,17 @@ TEST(client_protocol, a_notice_cuts_no_reply_in_two) {
 TEST(client_protocol, an_answer_that_comes_during_a_notice_reaches_its_service) {
     scripted_client user({client_calls_path, "viewer"});
     user.request();
-    kill(user.line.process(), SIGABRT);
-    user.wait_until([&] { return user.messages.back().command == "ib"; }, "the notice");
-    user.wait_for("Diary appointment warning");
+    const int queue = msgget(user.line.process() | 0x4D000000, IPC_CREAT | 0600);
+    const struct {
+        long type;
+        char text[4];
+    } request = {2, "ann"};
+    ASSERT_EQ(msgsnd(queue, &request, 3, 0), 0);
+    kill(user.line.process(), SIGUSR2);
+    user.wait_until([&] { return user.messages.back().command == "ib"; }, "the question");
+    user.wait_for("Request for conversation");
     user.press(reply("r7S") + client_keys::enter);
     user.wait_for_end();
+    msgctl(queue, IPC_RMID, nullptr);
     EXPECT_EQ(user.status[3], "7");
 }

@@ -35,8 +35,6 @@ struct conversations : testing::Test {
 
 TEST_F(conversations, lines_go_both_ways_until_one_side_cancels) {
     clerk bob(site, "bob");
-    bob.type("nut");
-    bob.wait_for("nut");
     caller ann(site, "ann", "bob");
     bob.wait_for("Request for conversation from ann");
     msqid_ds queue{};
@@ -56,7 +54,38 @@ TEST_F(conversations, lines_go_both_ways_until_one_side_cancels) {
     bob.wait_for("ann has ended the conversation");
     EXPECT_GE(bob.find("ann: Bye").row, 0);
     bob.type("\r");
+    bob.wait_until_gone("ann has ended");
+    bob.type("nut");
     bob.wait_for("nut");
+}
+
+// They all come while he types.
+TEST_F(conversations, and_notices_take_no_key_that_is_meant_for_the_field) {
+    site.compile("count", R"(FIELD customer PIC 99 pieces PIC 99 remark PIC X(10)
+        PROCEDURE main ACCEPT customer @ 3,1 ACCEPT pieces @ 4,1
+          DISPLAY "Customer" @ 6,1 customer @ 6,10 "Pieces" @ 7,1 pieces @ 7,10
+          ACCEPT remark @ 8,1 END-PROCEDURE)");
+    user_terminal bob(site, "bob", {"zorspl", "count"});
+    bob.wait_for("Positive numeric");
+    bob.press("4", "4");
+    kill(bob.process(), SIGSTOP);
+    caller ann(site, "ann", "bob");
+    ann.wait_for("Waiting for bob to answer");
+    kill(bob.process(), SIGUSR1);
+    kill(bob.process(), SIGABRT);
+    bob.type("2\r7\r");
+    kill(bob.process(), SIGCONT);
+    bob.wait_for("New mail received");
+    EXPECT_EQ(bob.line(5), "Customer 42");
+    EXPECT_EQ(bob.line(6), "Pieces    7");
+    bob.answer("Request for conversation from ann", "\r");
+    ann.wait_for("bob has refused the conversation");
+    bob.wait_for("Diary appointment warning");
+
+    bob.press("nu", "nu");
+    caller carl(site, "carl", "bob");
+    bob.wait_for("carl requested conversation");
+    bob.press("t", "nut");
 }
 
 TEST_F(conversations, the_desk_refuses_or_accepts_and_outlives_a_killed_caller) {

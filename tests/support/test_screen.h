@@ -7,7 +7,9 @@
 #include <deque>
 #include <stdexcept>
 
+#include "curses/keyboard.h"
 #include "display/internal.h"
+#include "display/process/notices.h"
 
 struct scripted_input {
     int key = 0;
@@ -93,6 +95,10 @@ class test_screen : public testing::Test {
     }
 
     static scripted_input next() {
+        while (awaits_pause && awaits_pause()) {
+            user_has_paused = true;
+            di_show_notices();
+        }
         if (script.empty()) throw std::runtime_error("the program waits for a key");
         const scripted_input input = script.front();
         script.pop_front();

@@ -132,18 +132,15 @@ TEST_F(session, shows_a_notice_only_where_nothing_is_half_done) {
     user.wait_for("Quit");
     user.type("c");
     user.wait_for("computing");
-    user.type("\r");  // doesn't acknowledge what has yet to come
     kill(user.process(), SIGUSR1);
     kill(user.process(), SIGUSR1);
     user.wait_for("New mail received");
     EXPECT_NE(user.find("New mail received").row, -1);
     EXPECT_EQ(user.bytes().find("New mail"), user.bytes().rfind("New mail"));
     EXPECT_LT(user.bytes().find("computed"), user.bytes().find("New mail"));
-    user.type("\r");
-    user.wait_until_gone("New mail");
     kill(user.process(), SIGABRT);  // and while it waits for a key
     user.wait_for("Diary appointment warning");
-    user.type("\rq");
+    user.type("q");
     EXPECT_EQ(user.wait_for_end(), 0);
 }
 
