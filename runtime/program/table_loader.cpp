@@ -160,13 +160,13 @@ static bool find_table(const std::string& name) {
 }
 
 // Only developers at a terminal are asked about tables older than their source.
-static void offer_newer_compile(const std::string& name) {
+static void offer_newer_compile() {
     if (security < highest_level || _batched) return;
-    std::string source = name;
+    std::string source = prg->path;
     change_ext(source, ".spl");
     struct stat table {
     }, text{};
-    if (stat(name.c_str(), &table) != 0 || stat(source.c_str(), &text) != 0) return;
+    if (stat(prg->path.c_str(), &table) != 0 || stat(source.c_str(), &text) != 0) return;
     if (table.st_mtime < text.st_mtime) compile_on_demand(prg->path, compile_reason::outdated);
 }
 
@@ -201,7 +201,7 @@ static int load_table(const std::string& name, bool quiet) {
             exit_status = not_found;
             return refuse(quiet, "Can't find '" + name + "'");
         }
-        if (attempt == 0) offer_newer_compile(name);
+        if (attempt == 0) offer_newer_compile();
         std::string why;
         if (view_image(why)) return 0;
         if (attempt > 0 || !compile_on_demand(prg->path, compile_reason::unusable)) return refuse(quiet, why);

@@ -1,4 +1,4 @@
-// A program that runs in a process of its own shares the terminal with its caller.
+// Who shares the terminal with a program: others in processes of their own, and the offer to compile it.
 #include <gtest/gtest.h>
 
 #include <csignal>
@@ -58,4 +58,21 @@ TEST(outside_programs, leave_windows_and_help_line_as_they_were) {
     }
     user.type(keys::cancel);
     EXPECT_EQ(user.wait_for_end(), 0);
+}
+
+TEST(outside_programs, are_offered_to_the_compiler_only_when_their_own_source_is_newer) {
+    const std::string source =
+        R"(FIELD answer PIC X PROCEDURE main ACCEPT answer @ 3,10 TITLE "Waiting" END-PROCEDURE)";
+    const screen_program site(source);
+    site.run("mkdir programs && cp -p main.* programs");
+    const std::pair<std::string, std::string> cases[] = {{"programs/main.op6", "TABLE OUT OF DATE"},
+                                                         {"main.op6", "Waiting"}};
+    for (const auto& [older, shown] : cases) {
+        site.run("touch main.op6 programs/main.op6 && touch -d '1 Jan 2001' " + older);
+        terminal user = site.start("main", {.environment = {{"ZORPATH", "programs"}}});
+        user.wait_for(shown);
+        EXPECT_EQ(user.find("OUT OF DATE").row >= 0, older.starts_with("programs")) << older;
+        user.hang_up();
+        user.wait_for_end();
+    }
 }
