@@ -7,6 +7,7 @@
 #include "dbaccess/remote/server_link.h"
 
 #include <grp.h>
+#include <poll.h>
 #include <pwd.h>
 #include <sys/socket.h>
 #include <sys/time.h>
@@ -14,6 +15,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <ctime>
 
 #include "dbaccess/dbaccess.h"
@@ -147,6 +149,25 @@ static std::string login_proof(const passwd& user, std::string_view host) {
     return ' ' + make_login_proof(key, user.pw_name, std::time(nullptr), ends.own, ends.peer);
 }
 
+// On this host a colleague may have taken the port while the server was away.
+static bool is_colleagues(const local_peer& server) {
+    return server.connected && !server.may_serve(getuid());
+}
+
+// Whoever listens there need not answer, either. 0, or why nobody waits for him.
+static int await_answer(int socket) {
+    using clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds longest{30};  // a server hangs up sooner
+    pollfd answer{socket, POLLIN, 0};
+    for (const auto start = clock::now();;) {
+        const bool has_answered = poll(&answer, 1, 1000) > 0;
+        const local_peer server = find_local_peer(socket);
+        if (is_colleagues(server)) return EACCES;
+        if (has_answered) return 0;
+        if (clock::now() - start >= longest) return server.found ? EACCES : ETIMEDOUT;
+    }
+}
+
 // 0, or the reason why the server refuses the user.
 static int net_login(std::string_view host) {
     const passwd* user = getpwuid(getuid());
@@ -162,10 +183,10 @@ static int net_login(std::string_view host) {
     endgrent();
     if (!user || !user_group) return EACCES;
     net_send(message);
+    if (const int refusal = await_answer(net_slots[net_slot].socket)) return refusal;
     std::array<std::uint8_t, 2> status;
     net_recv(status);
     if (const int refusal = get_be16(status.data())) return refusal;
-    // On this host a colleague may have taken the port while the server was away.
     const local_peer server = find_local_peer(net_slots[net_slot].socket);
     return server.found && !server.may_serve(getuid()) ? EACCES : 0;
 }

@@ -777,23 +777,25 @@ TEST_F(rights, nobody_poses_as_a_server_while_it_is_away) {
     const struct {
         const char *server, *command, *answer;
     } cases[] = {
-        {"6996, 0", "ZORSERVER=localhost zorspl -b 0 read_notes", "user validation"},
-        {"4000, 4", "zorxmlspool localhost wages.xml", "may not be the print server"},
-        {"6969, 14", "echo carl earns 4711 | zorsendmail dora", "Error sending mail to dora"},
+        {"6996 0 2", "ZORSERVER=localhost zorspl -b 0 read_notes", "user validation"},
+        {"6996 0 0", "ZORSERVER=localhost zorspl -b 0 read_notes", "user validation"},
+        {"4000 4 2", "zorxmlspool localhost wages.xml", "may not be the print server"},
+        {"6969 14 2", "echo carl earns 4711 | zorsendmail dora", "Error sending mail to dora"},
     };
     for (const auto& [server, command, answer] : cases) {
         SCOPED_TRACE(command);
-        // Answers when it has the first request, and tells how much more it gets.
+        // Answers with so many bytes when it has the first request, and tells how much more it gets.
         site().as("ann",
                   "rm -f ~/ready ~/served; python3 - " + std::string(server) + R"( > ~/served 2>&1 << END &
 import socket, sys
-port, length = int(sys.argv[1].strip(',')), int(sys.argv[2])
+port, length, answer = map(int, sys.argv[1:])
 listening = socket.create_server(('', port))
 open('../home/ann/ready', 'w')
 client = listening.accept()[0]
 client.recv(length, socket.MSG_WAITALL) if length else client.recv(4096)
-client.send(bytes(2))
-print(len(client.recv(4096)))
+client.send(bytes(answer))
+try: print(len(client.recv(4096)))
+except ConnectionResetError: print(0)  # it hasn't even read the answer
 END)");
         site().wait_until_true("[ -e ../home/ann/ready ]");
         EXPECT_HOLDS(site().as("carl", std::string(command) + " 2>&1; true"), answer);
