@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "curses/curses.h"
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/user_registration.h"
 #include "lib/standard_files.h"
@@ -93,9 +94,16 @@ bool is_spool_name(std::string_view name) {
     return name.starts_with('#') || (is_xml_name(name) && name.find('.') == name.rfind('.'));
 }
 
+// Lists show the number of an XML report alone.
+std::string with_extension(const std::string& path) {
+    const std::string_view name = base_name(path);
+    const bool is_number = !name.empty() && std::ranges::all_of(name, is_digit);
+    return is_number ? path + ".xml" : path;
+}
+
 int spool_line_option(arguments given, const std::string& backing_screen = {}) {
-    if (given.empty() || !is_spool_name(base_name(given[0]))) return status_usage;
-    const std::string& path = given[0];
+    const std::string path = given.empty() ? "" : with_extension(given[0]);
+    if (!is_spool_name(base_name(path))) return status_usage;
     given = given.subspan(1);
     if (given.empty()) {
         print_utility(

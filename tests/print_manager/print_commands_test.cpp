@@ -46,6 +46,7 @@ TEST_F(print_commands, a_run_prints_what_waits_and_marks_it) {
     EXPECT_EQ(zorprint("-p"), "Now printing #P1 - Stock\n1 report printed\n<0>\n");
     EXPECT_EQ(run("tr -s '\\r\\n\\f' ' ' < paper"), "Stock 1.1 Stock 2.1 ");
     EXPECT_EQ(zorprint("'#P4' lp"), "Now printing #P4-Running\n<0>\n");
+    EXPECT_HOLDS(zorprint(ledger.substr(8, 5) + " laser"), "Now printing " + ledger.substr(8) + "-Ledger\n<0>");
     EXPECT_EQ(states(), "#P1P #P2P #P3P #P4S ");
     EXPECT_EQ(run("cat reports/data.xml; find \"$TMPDIR\" -mindepth 1"),
               "<orders><printed>N</printed></orders>\n");
