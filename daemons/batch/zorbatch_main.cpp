@@ -32,7 +32,7 @@ namespace {
         "       zorbatch -r [batch-numbers]\n"
         "       zorbatch -d [batch-numbers]\n"
         "       zorbatch -l [batch-numbers]\n");
-    std::exit(0);
+    std::exit(-1);
 }
 
 int queue_number(const std::string& text) {

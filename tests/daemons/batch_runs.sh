@@ -148,6 +148,7 @@ check 'its mail' "$(mailed | grep -c 'terminated by signal 15')" 1
 long=$(queue c sh -c "echo long >> runs; $waits; echo done")
 await '[ -e runs ]'
 queue c -o log sh -c 'echo next >> runs' > /dev/null
+check 'a command line that lacks its job' "$(zorbatch -c > /dev/null; echo $?)" 255
 check 'an active job' "$(ann zorbatch -b 1 "$long" || ann zorbatch -c "$long" || echo refused)" \
     "Sorry, job '$long' is already active"$'\n'"Active job '$long' not killed"$'\nrefused'
 check 'stop and restart' "$(zorbatch -s 0 1; zorbatch -s 0; zorbatch -l 0 | tail -n 1; zorbatch -r 0 2)" \
