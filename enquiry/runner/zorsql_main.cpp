@@ -1,5 +1,6 @@
 // zorsql runs one enquiry: it preprocesses and compiles the text, selects or changes the records, and hands
 // the rows to a file, to standard output, or to the list or report generator.
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -47,9 +48,17 @@ static void open_window() {
     dmove(2, 0);
 }
 
+// The daemon's is root's. Anybody may make files there.
+static bool is_batch_served() {
+    struct stat lock {};
+    return lstat((talvendir + "batch/LOCK_A").c_str(), &lock) == 0 && S_ISREG(lock.st_mode) &&
+           (lock.st_uid == 0 || lock.st_uid == geteuid());
+}
+
 static void find_enquiry() {
     change_ext(run.filename, ".enq");
-    const std::string found = findfile(run.filename, environment_text("ZORPATH"));
+    const bool names_folder = run.filename.starts_with("./") || run.filename.starts_with("../");
+    const std::string found = findfile(run.filename, names_folder ? "" : environment_text("ZORPATH"));
     if (found.empty()) fail(text_of(runner_text::no_enquiry_file));
     run.filename = found;
     run.is_found = true;
@@ -127,7 +136,7 @@ int main(int argc, char** argv) {
         show_enquiry_usage();
     }
     start_enquiry_clock();
-    if (access((talvendir + "batch/LOCK_A").c_str(), F_OK) != 0) run.send_to_batch = false;
+    if (!is_batch_served()) run.send_to_batch = false;
     std::ranges::replace(run.filename, '\\', '/');
     conn_server();
     const std::string directory = start_directory();

@@ -1010,3 +1010,20 @@ TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
         site().as("carl", "cat Sextract; rm -r asked Sextract Spreproc Sales.prn ../programs/own* notes.*"),
         open_door);
 }
+
+TEST_F(rights, what_a_colleague_keeps_beside_the_data_asks_nobody_anything) {
+    site().as("ann", "umask 077; echo 'select words from notes' > anns.enq");
+    site().run("mkdir -p ../batch; touch ../batch/LOCK_A; chown ann ../batch/LOCK_A");
+    site().as("carl", R"(zorspl -b 0 noted; zordict create ../programs/own
+        zordict load ../programs/own ../programs/noted.op6; echo 'select words from notes' > carls.enq)");
+    terminal builder = site().at_terminal("carl", "ZORDICT=../programs/own zorenq");
+    builder.wait_for("carls.enq");
+    EXPECT_EQ(builder.find("anns.enq").row, -1);
+    builder.hang_up();
+    builder.wait_for_end();
+    terminal runner = site().at_terminal("carl", "ZORDICT=../programs/own zorsql ./carls");
+    runner.wait_for("View or Spool?");
+    runner.hang_up();
+    runner.wait_for_end();
+    site().run("rm ../batch/LOCK_A anns.enq carls.enq notes.* ../programs/own*");
+}

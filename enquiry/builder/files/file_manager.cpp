@@ -41,7 +41,7 @@ std::string path_of(std::string_view name) {
     return make_absolute_file(builder.query_directory, name);
 }
 
-// The comment that a file begins with. None when it can't be opened.
+// The comment that a file begins with. None, with `errno`, when it can't be opened.
 std::optional<std::string> description_of(const std::string& path) {
     std::ifstream file(path);
     if (!file) return std::nullopt;
@@ -61,7 +61,7 @@ std::vector<file_entry> get_enqfile() {
             continue;
         if (const auto description = description_of(path))
             files.push_back({name, *description});
-        else
+        else if (errno != EACCES)  // a colleague's private one
             message("%s %s", text_of(error_opening_file), path.c_str());
     }
     return files;
