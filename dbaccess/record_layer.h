@@ -69,6 +69,8 @@ bool same_key(const object_info& object, int number, const std::uint8_t* a, cons
 
 // The object is about to change its file: it takes part in the transaction, unless the file doesn't.
 void join_transaction(object_info& object);
+// It ends. The running loops know its deleted records again when they are back.
+void settle_deletions(bool undone);
 // Whether locks are given back now: not inside a transaction that keeps them.
 bool may_release(const object_info& object);
 void release_previous_lock(object_info& object);

@@ -87,7 +87,25 @@ static void take_out(running_loop*& first, running_loop* running_loop::*next, co
         if (*link == &loop) return void(*link = loop.*next);
 }
 
+// What the open transaction has taken out of a loop's records by deleting them.
+struct deleted_record {
+    running_loop* loop;
+    row_id rowid;
+    std::optional<std::size_t> done;  // its digest; none: the loop had brought it
+};
+static std::vector<deleted_record> deleted_records;
+
+void settle_deletions(bool undone) {
+    const auto records = std::exchange(deleted_records, {});
+    for (auto record = records.rbegin(); undone && record != records.rend(); ++record)
+        if (record->done)
+            record->loop->done[record->rowid] = *record->done;
+        else
+            add_number(record->loop->brought, record_number(record->rowid));
+}
+
 void end_loop(object_info& object, running_loop& loop) {
+    std::erase_if(deleted_records, [&](const deleted_record& record) { return record.loop == &loop; });
     close_memory(object, loop.kept);
     take_out(object.loop, &running_loop::outer, loop);
     if (loop.brings) take_out(bringing, &running_loop::next_bringing, loop);
@@ -218,7 +236,10 @@ void note_loop_update(object_info& object) {
 
 void note_loop_delete(object_info& object) {
     for (running_loop* loop = object.loop; loop; loop = loop->outer) {
-        loop->done.erase(object.rowid);
+        if (const auto done = loop->done.find(object.rowid); done != loop->done.end()) {
+            if (object.o_flags & ob_in_trans) deleted_records.push_back({loop, object.rowid, done->second});
+            loop->done.erase(done);
+        }
         if (loop->shown == object.rowid) loop->shown = {};  // another record may get the number
         if (loop->rowid != object.rowid || !loop->record) continue;
         loop->deleted = true;
@@ -275,8 +296,12 @@ bool begin_bringing(const object_info& object, running_loop& loop) {
 void note_other_record(const object_info& object) {
     if (!bringing || object.state != 'I') return;
     const auto file = indexed_file(object);
-    for (running_loop* loop = bringing; loop; loop = loop->next_bringing)
-        if (loop->brought_from == file) remove_number(loop->brought, record_number(object.rowid));
+    const std::uint32_t number = record_number(object.rowid);
+    for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
+        if (loop->brought_from != file || !has_number(loop->brought, number)) continue;
+        remove_number(loop->brought, number);
+        if (object.o_flags & ob_in_trans) deleted_records.push_back({loop, object.rowid, std::nullopt});
+    }
 }
 
 bool return_to_loop(object_info& object, running_loop& loop) {

@@ -108,6 +108,7 @@ int begin_trans(const trans_objects& which, bool release_locks) {
 // Members leave the transaction, and what it kept locked is free again.
 static void leave_transaction(bool undone) {
     releases_locks = false;
+    settle_deletions(undone);
     each_object([&](object_info& object) {
         const bool member = (object.o_flags & ob_in_trans) != 0;
         object.o_flags &= ~(ob_in_trans | ob_left_out);
