@@ -10,12 +10,22 @@
 #include "lib/program_hooks.h"
 #include "lib/site/settings.h"
 
+// See record_at_place.
+static void keep_found(object_info& object) {
+    auto& known = object.known;
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    known.resize(2 * size);
+    if (object_io(object, io_op::saved_copy, mode_reached, known.data() + size) != 0 ||
+        same_key(object, object.o_index, known.data(), known.data() + size))
+        known.resize(size);
+}
+
 void save_place(object_info& object) {
     if (object.place == object_info::sought) object.rowid = {};
     if (object.place != object_info::at_record) return;             // nothing was read since the last open
     const bool was_insert = (object.o_flags & ob_was_insert) != 0;  // the file stands on the new record
     if (!has_no_record(object) || was_insert) {
-        if (!object.keys.empty()) keep_known(object);
+        if (!object.keys.empty() && keep_known(object) && object.state == 'I') keep_found(object);
         const bool is_there = object_io(object, io_op::get_rowid, 0, scratch_record()) == 0;
         if (is_there) object.rowid = isrowid;
         if (is_there || !was_insert) return;
@@ -87,6 +97,11 @@ io_mode close_all_prg(db_program& program, bool end_of_run) {
     for (auto& object : program.objects) {
         object.stamp = 0;
         object.o_flags &= ~ob_in_trans;
+        if (object.state == 'M' && !end_of_run) {  // its place among equal keys goes with its handle
+            object.lock_state = 0;
+            object.quick_links_key.clear();
+            continue;
+        }
         const bool is_open = object.o_fd >= 0 || object.lookup_fd >= 0;
         if (is_open && end_of_run) close_at_end(object);
         if (is_open && !end_of_run) close_file(object, true);

@@ -147,7 +147,7 @@ struct object_info {
         sought  // where POSITION or a failed GET has led on the index
     } place = at_record;
     sought_place last_sought;
-    // That record as the program has it, when the driver's copy is another one or gone.
+    // That record as the program has it, when the driver's copy is another one or gone. See record_at_place.
     std::vector<std::uint8_t> known;
     // How the program has come through an indexed file: see passed_records.h.
     struct way_t {

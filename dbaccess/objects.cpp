@@ -176,7 +176,7 @@ static bool return_to_record(object_info& object, const row_id& rowid) {
     if (rowid_is_null(rowid) || waiting_io(object, io_op::read_rowid, 0, record) != 0) return false;
     if (object.known.empty()) return true;
     if (object_io(object, io_op::read, mode_current, record) != 0) return false;
-    const bool same_place = same_key(object, object.o_index, object.known.data(), record);
+    const bool same_place = same_key(object, object.o_index, record_at_place(object, object.known), record);
     if (stands_beside_record(object)) return same_place;
     object.place = same_place ? object_info::at_record : object_info::moved_record;
     return same_key(object, 1, object.known.data(), record);

@@ -69,7 +69,7 @@ static bool lies_on_way(object_info& object) {
         side < 0 || (side == 0 && (way.backwards ? number > way.last_equal : number < way.first_equal)))
         return false;
     if (way.known.empty()) return true;  // there was no other record
-    const int side = side_of(object, record, way.known.data());
+    const int side = side_of(object, record, record_at_place(object, way.known));
     if (side != 0) return side < 0;
     if (number != left) return way.backwards ? number > left : number < left;
     return way.place == (way.backwards ? object_info::before_record : object_info::behind_record);

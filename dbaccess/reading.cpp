@@ -189,12 +189,13 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
 // The record at which the file stood is gone, or its key is another now: reading goes on from where it was.
 // Equal keys stand in the order of their record numbers.
 static void stand_at_gone(object_info& object, bool forwards) {
-    const auto key = std::exchange(object.known, {});
+    const auto known = std::exchange(object.known, {});
+    const std::uint8_t* const key = record_at_place(object, known);
     const row_id gone = object.rowid;
     std::uint8_t* const record = scratch_record();
     const bool has_equals = object.keys.at(object.o_index - 1).flags & ISDUPS;
     const auto position = [&] {
-        std::copy(key.begin(), key.end(), record);
+        std::memcpy(record, key, object.layout.record_size);
         return object_io(object, io_op::position, forwards == has_equals ? 0 : mode_after, record);
     };
     position();
@@ -203,8 +204,8 @@ static void stand_at_gone(object_info& object, bool forwards) {
         return object_io(object, io_op::read, on == forwards ? mode_next : mode_previous, record) == 0;
     };
     for (bool has_passed = false; read(true); has_passed = true) {
-        const bool is_passed = same_key(object, object.o_index, key.data(), record) &&
-                               (forwards ? isrowid <= gone : isrowid >= gone);
+        const bool is_passed =
+            same_key(object, object.o_index, key, record) && (forwards ? isrowid <= gone : isrowid >= gone);
         if (!is_passed) return void(has_passed ? !read(false) : position());
     }
 }

@@ -55,6 +55,13 @@ inline void forget_place(object_info& object) {
     object.place = object_info::at_record;
     object.known.clear();
 }
+// Of a record that has got another key since the file came to it, `known` holds two copies: the one that the
+// program has, and behind it the one with the key at which the file stands.
+inline const std::uint8_t* record_at_place(const object_info& object,
+                                           const std::vector<std::uint8_t>& known) {
+    const auto size = static_cast<std::size_t>(object.layout.record_size);
+    return known.data() + (known.size() > size ? size : 0);
+}
 
 // Reads the current record again as long as it is the one that the program knows: its number may have come
 // back with another. The program goes on to know what it knew.

@@ -42,11 +42,25 @@ void set_current(cisam_node& node, const std::uint8_t* record, bool with_lock) {
     node.copy_valid = true;
 }
 
+bool has_same_key(const cisam_node& node, const is_key_desc& key, const std::uint8_t* record) {
+    return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
+        return std::memcmp(&node.saved[part.start], record + part.start, part.length) == 0;
+    });
+}
+
+// The file stays where it stands, but its current record is `record` now.
+void keep_found(cisam_node& node, const io_call& call, const std::uint8_t* record) {
+    const is_key_desc* const key = io_key(call);
+    if (node.found_as.empty() && node.copy_valid && key && !has_same_key(node, *key, record))
+        node.found_as = node.saved;
+}
+
 // After the file was placed between records, or the current one is gone.
 void set_no_current(cisam_node& node) {
     if (node.lock != whole_file) node.lock = unlocked;
     node.number = -1;
     node.copy_valid = false;
+    node.found_as.clear();
     node.step = 0;
     node.refused = false;
 }
@@ -98,12 +112,8 @@ bool stand_on_locked(cisam_node& node, const io_call& call, int place) {
 }
 
 bool has_same_place(const cisam_node& node, const io_call& call, const std::uint8_t* record) {
-    const auto is_same = [&](const is_key_desc& key) {
-        return std::all_of(key.part, key.part + key.parts, [&](const is_key_part& part) {
-            return std::memcmp(&node.saved[part.start], record + part.start, part.length) == 0;
-        });
-    };
-    return node.copy_valid && is_same(call.keys.front()) && is_same(*io_key(call));
+    return node.copy_valid && has_same_key(node, call.keys.front(), record) &&
+           has_same_key(node, *io_key(call), record);
 }
 
 // Whether the lock that the program waits for is free. Then the file stands where it stood before it came to
@@ -161,6 +171,10 @@ int cisam_read(cisam_node& node, const io_call& call) {
     const int step = place == ISCURR ? node.step : place == ISNEXT || place == ISPREV ? place : 0;
     const int lock = !with_lock ? 0 : place == ISNEXT || place == ISPREV ? ISLOCK + ISWAIT : ISLOCK;
     if (isread(call.handle, call.record, place + lock) == 0) {
+        if (place == ISCURR)
+            keep_found(node, call, call.record);
+        else
+            node.found_as.clear();
         set_current(node, call.record, with_lock);
         node.step = step;
         return 0;
@@ -178,7 +192,8 @@ int cisam_read(cisam_node& node, const io_call& call) {
 int cisam_saved_copy(const cisam_node& node, const io_call& call) {
     if (!node.copy_valid) return io_fail(ISERR_NO_CURRENT);
     isrecnum = node.number;
-    std::memcpy(call.record, node.saved.data(), node.saved.size());
+    const bool as_found = (call.mode & mode_reached) && !node.found_as.empty();
+    std::memcpy(call.record, (as_found ? node.found_as : node.saved).data(), node.saved.size());
     return 0;
 }
 
@@ -195,6 +210,7 @@ void set_moved(cisam_node& node, const std::uint8_t* record) {
 int cisam_get_rowid(cisam_node& node, const io_call& call) {
     if (call.mode & mode_reached) return find_passed(node, call);
     if (isread(call.handle, call.record, ISCURR) != 0) return -1;
+    keep_found(node, call, call.record);
     set_moved(node, call.record);
     return 0;
 }
@@ -204,6 +220,9 @@ int cisam_read_rowid(cisam_node& node, const io_call& call) {
     if (!key) return io_fail(ISERR_KEY);
     if (isposition(call.handle, key, isrecnum, call.record) != 0) return -1;
     set_moved(node, call.record);
+    node.found_as.clear();
+    if (node.copy_valid && !has_same_key(node, *key, call.record))
+        node.found_as.assign(call.record, call.record + node.saved.size());
     return 0;
 }
 
@@ -247,6 +266,7 @@ int cisam_write(cisam_node& node, const io_call& call) {
                     tr_insert(call.handle, whole(node, call.record), in_trans, std::cref(change))) != 0)
         return -1;
     set_current(node, call.record, false);
+    node.found_as.clear();
     return 0;
 }
 
@@ -267,17 +287,21 @@ int cisam_rewrite(cisam_node& node, const io_call& call) {
     if (!call.fields.empty() && node.lock == unlocked) return io_fail(err_not_locked);
     const std::uint8_t* record = call.fields.empty() ? call.record : merge_fields(node, call);
     if (!record) return -1;
+    // The record held: reading on goes on from where it stood, whatever its key is now.
+    const bool held = (call.mode & mode_current) && node.number >= 0;
     const auto change = [&](is_witness* witness) {
         expect_known(node, call.handle);
         const int options = in_trans ? ISLOCK + ISROOM : 0;
-        // The record held: reading on goes on from where it stood, whatever its key is now.
-        const bool held = (call.mode & mode_current) && node.number >= 0;
         return held ? isrewrec(call.handle, node.number, record, options, witness)
                     : isrewcurr(call.handle, record, options, witness);
     };
     if (note_change(node, in_trans,
                     tr_update(call.handle, whole(node, record), in_trans, std::cref(change))) != 0)
         return -1;
+    if (held)
+        keep_found(node, call, record);
+    else
+        node.found_as.clear();
     set_current(node, record, node.lock != unlocked);
     return 0;
 }

@@ -11,6 +11,8 @@ enum cisam_lock : std::int8_t { whole_file = -1, unlocked = 0, locked = 1 };
 struct cisam_node {
     // The current record as last read or written. Empty: the file is not open.
     std::vector<std::uint8_t> saved;
+    // The same as it was when the file came to it, once it has got another key there: the file stays.
+    std::vector<std::uint8_t> found_as;
     std::int32_t number = -1;  // of the current record; -1: none
     int length = 0;            // of the program's records, which may be shorter than the file's
     cisam_lock lock = unlocked;

@@ -63,7 +63,7 @@ inline constexpr io_mode mode_lock = 0x8000;       // lock the record read; at o
 // With mode_current and mode_lock: the record that reading on came to. When its lock had to be waited for, or
 // it is another one now, the read fails with 111 and the file stands where it stood before: what comes next
 // may be new. get_rowid then names, one after the other, the records that lie behind that place by now and
-// may have lain ahead or nowhere when the program passed theirs.
+// may have lain ahead or nowhere when the program passed theirs. saved_copy: as it was reached.
 inline constexpr io_mode mode_reached = 0x2000;
 // For writes to a new in-memory file: the keys are made at once, when something else is done with the file.
 inline constexpr io_mode mode_fill = 0x10000;

@@ -103,7 +103,7 @@ static void show_changes_of_others(op_link routine, object_info& object) {
     const std::vector<std::uint8_t> shown(object.record(), object.record() + stored.size());
     put_into_fields(object, stored);
     if (std::ranges::equal(shown, std::span(object.record(), shown.size()))) return;
-    if (!object.known.empty()) object.known = stored;
+    if (!object.known.empty()) std::ranges::copy(stored, object.known.begin());
     show_row(routine);
 }
 
