@@ -83,8 +83,8 @@ void log_follower::follow_change(const log_record& record, session& writer, file
         record.type() != tr_rec_type::add_index && record.type() != tr_rec_type::drop_index;
     if (!changed || kind != file_kind::indexed || !is_of_record) return;
     const record_id id{changed->file->first_name, record.number()};
-    joins ? holders.note_change(id, open->first, kind_of(record.type()))
-          : holders.note_lone_change(id, kind_of(record.type()));
+    joins ? holders.note_change(id, open->first, kind_of(record.type()), record.place())
+          : holders.note_lone_change(id, kind_of(record.type()), record.place());
 }
 
 void log_follower::follow_name(const log_record& record, file_kind kind, bool builds) {
@@ -111,7 +111,8 @@ void log_follower::follow_renumbering(const log_record& record, session& writer)
     if (const session_file* open = file ? nullptr : writer.get_uf(record, file_kind::indexed))
         file = open->file;
     const auto number = static_cast<std::int32_t>(get(record.head(), tr_map_record::new_number));
-    if (file && number > 0) holders.note_lone_change({file->first_name, number}, record_holders::insertion);
+    if (file && number > 0)
+        holders.note_lone_change({file->first_name, number}, record_holders::insertion, record.place());
     if (!redo) return;
     if (file)
         redo_renumbering(record, *file);

@@ -2,19 +2,20 @@
 
 #include <algorithm>
 
-void record_holders::holder::note_change_of_others(change_kind kind) {
-    returned |= deleted && kind != insertion;
+void record_holders::holder::note_change_of_others(change_kind kind, log_place place) {
+    if (deleted && kind != insertion) found_again = place;
     deleted = false;
 }
 
-void record_holders::note_change(const record_id& record, std::uint64_t transaction, change_kind kind) {
+void record_holders::note_change(const record_id& record, std::uint64_t transaction, change_kind kind,
+                                 log_place place) {
     if (const auto own = lost.find(transaction); own != lost.end()) own->second.erase(record);
     const holder changer{transaction, kind == deletion};
     const auto [entry, is_new] = newest.try_emplace(record, changer);
     holder& last = entry->second;
     bool is_first = is_new;
     if (!is_new && last.transaction != transaction) {
-        last.note_change_of_others(kind);
+        last.note_change_of_others(kind, place);
         std::vector<holder>& others = earlier[record];
         is_first =
             std::erase_if(others, [&](const holder& one) { return one.transaction == transaction; }) == 0;
@@ -24,13 +25,13 @@ void record_holders::note_change(const record_id& record, std::uint64_t transact
     if (is_first) changed[transaction].push_back(record);
 }
 
-void record_holders::note_lone_change(const record_id& record, change_kind kind) {
+void record_holders::note_lone_change(const record_id& record, change_kind kind, log_place place) {
     const auto last = newest.find(record);
     if (last == newest.end()) return;
-    last->second.note_change_of_others(kind);
-    lost[last->second.transaction][record] = last->second.returned;
+    last->second.note_change_of_others(kind, place);
+    lost[last->second.transaction][record] = last->second.found_again;
     if (const auto others = earlier.find(record); others != earlier.end())
-        for (const holder& other : others->second) lost[other.transaction][record] = other.returned;
+        for (const holder& other : others->second) lost[other.transaction][record] = other.found_again;
 }
 
 void record_holders::note_end(std::uint64_t transaction, bool committed) {
@@ -47,7 +48,7 @@ void record_holders::note_end(std::uint64_t transaction, bool committed) {
         const auto place = std::ranges::find(list, transaction, &holder::transaction);
         if (committed)
             for (auto other = list.begin(); other != place; ++other)
-                lost[other->transaction][record] = other->returned;
+                lost[other->transaction][record] = other->found_again;
         if (place != list.end()) {
             list.erase(place);
         } else {

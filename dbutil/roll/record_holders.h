@@ -10,16 +10,21 @@
 #include <utility>
 #include <vector>
 
+#include "dbutil/roll/log_records.h"
+
 struct roll_file;
 using record_id = std::pair<const roll_file*, std::int32_t>;  // by its file's first name and logged number
-using taken_records = std::map<record_id, bool>;  // true: it had been deleted, and they found it again
+// With the change by which they found a record there, though it had been deleted and nobody had inserted one
+// that the log knows: it had returned, or it was another one. Nowhere: there is no such change.
+using taken_records = std::map<record_id, log_place>;
 
 // A transaction is known by the offset of its BW.
 class record_holders {
   public:
     enum change_kind { insertion, update, deletion };
-    void note_change(const record_id& record, std::uint64_t transaction, change_kind kind);
-    void note_lone_change(const record_id& record, change_kind kind);  // outside of any transaction
+    void note_change(const record_id& record, std::uint64_t transaction, change_kind kind, log_place place);
+    // Outside of any transaction.
+    void note_lone_change(const record_id& record, change_kind kind, log_place place);
     void note_end(std::uint64_t transaction, bool committed);
     void forget();
 
@@ -36,10 +41,10 @@ class record_holders {
     };
     struct holder {
         std::uint64_t transaction;
-        bool deleted;           // until others change what has that number
-        bool returned = false;  // since they have found a record there that nobody else had inserted
+        bool deleted;             // until others change what has that number
+        log_place found_again{};  // see taken_records
 
-        void note_change_of_others(change_kind kind);
+        void note_change_of_others(change_kind kind, log_place place);
     };
     std::unordered_map<record_id, holder, hash> newest;
     std::map<record_id, std::vector<holder>> earlier;  // there is seldom any; the last one last

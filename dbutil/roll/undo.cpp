@@ -85,6 +85,9 @@ struct touched_record {
     bool was_deleted = false;    // by any of them
     bool on_its_way = false;     // this walk has met the state in which it stands
     bool settled = false;
+    // What others have found under its number, see taken_records: one of its states, or something that the
+    // log doesn't tell.
+    bool had_returned = false, may_have_returned = false;
     bool changed_by_another = false;
     bool returned = false;  // by an insert
     int error = 0;          // of the last try
@@ -125,7 +128,16 @@ class image_undo {
         if (is_new) record.exists_in_end = change.type() != tr_rec_type::remove;
         record.was_deleted |= change.type() == tr_rec_type::remove;
         record.oldest = change.place();
+        compare_with_found(change, record);
         steps.emplace_back(change.place(), &record);
+    }
+
+    void compare_with_found(const log_record& change, touched_record& record) {
+        const auto taken = taken_over.find({record.file->first_name, record.logged});
+        if (taken == taken_over.end() || taken->second.length == 0) return;
+        const const_bytes theirs = read_record(log, taken->second, oldest_room).before();
+        record.may_have_returned = theirs.empty();
+        record.had_returned |= !theirs.empty() && std::ranges::equal(theirs, change.before());
     }
 
     void take_step(log_place place, touched_record& record) {
@@ -134,10 +146,13 @@ class image_undo {
         if (record.error != 0) return;
         const log_record change = read_record(log, place, change_room);
         const const_bytes found = read_record(log, record.oldest, oldest_room).before();
-        if ((record.settled = std::ranges::equal(now, found))) return;
-        const auto taken = taken_over.find({record.file->first_name, record.logged});
-        if ((record.settled = taken != taken_over.end() && taken->second)) return;
-        const bool is_anothers = !now.empty() && taken != taken_over.end();
+        if ((record.settled = std::ranges::equal(now, found) || record.had_returned)) return;
+        if (record.may_have_returned && !found.empty()) {
+            record.settled = record.changed_by_another = true;
+            return;
+        }
+        const bool is_anothers =
+            !now.empty() && taken_over.contains({record.file->first_name, record.logged});
         record.on_its_way |= !is_anothers && std::ranges::equal(now, change.after());
         if (record.on_its_way) {
             record.error = set_state(record, change.before());

@@ -12,6 +12,7 @@
 // 4. But a deleted record whose number has been taken returns under another, unless it is there already.
 //    Where several records can be equal, only the log tells whether one of them may be its copy.
 // 5. A deleted record that others have found again, and changed or deleted, had returned before. It is left.
+//    Where the log doesn't tell whether it was this one that they found, that is a failed operation.
 //
 // All calls throw `log_damage` before they change anything when the chain of records is broken.
 #pragma once
