@@ -42,18 +42,49 @@ bool is_reached_by_others(const std::string& directory) {
     return false;
 }
 
-bool is_users_own_work(const std::string& path) {
-    const auto is_closed = [](const std::string& place, mode_t safe_mode) {
-        struct stat status {};
-        return stat(place.c_str(), &status) == 0 && (status.st_uid == geteuid() || status.st_uid == 0) &&
-               (!lets_others(status, S_IWOTH) || (status.st_mode & safe_mode));
-    };
-    const auto is_in_closed_directory = [&](const std::string& name) {
-        return is_closed(name.substr(0, name.rfind('/') + 1) + '.', S_ISVTX);
-    };
+static bool is_the_users(const struct stat& status) {
+    return status.st_uid == geteuid() || status.st_uid == 0;
+}
+
+// Whether nobody else comes to the directory, whatever its own mode says: it lies in a closed one of his.
+static bool is_for_user_alone(const std::string& directory) {
     std::error_code error;
-    const std::string real_path = std::filesystem::canonical(path, error).string();
-    return !error && is_closed(path, 0) && is_in_closed_directory(path) && is_in_closed_directory(real_path);
+    struct stat status {};
+    for (std::filesystem::path place = std::filesystem::canonical(directory, error); !error;
+         place = place.parent_path()) {
+        if (stat(place.c_str(), &status) != 0) return false;
+        if (is_the_users(status) && !lets_others(status, S_IXOTH)) return true;
+        if (place == place.parent_path()) return false;
+    }
+    return false;
+}
+
+static std::string directory_of(const std::string& path) {
+    return path.substr(0, path.rfind('/') + 1) + '.';
+}
+
+// Whether nobody else can write there.
+static bool is_closed(const std::string& path, mode_t safe_mode) {
+    struct stat status {};
+    if (stat(path.c_str(), &status) != 0 || !is_the_users(status)) return false;
+    if (!lets_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
+    const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
+    return !has_other_name && is_for_user_alone(directory_of(path));
+}
+
+static std::string real_name(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::canonical(path, error).string();
+}
+
+bool is_in_users_place(const std::string& path) {
+    const std::string real_path = real_name(path);
+    return !real_path.empty() && is_closed(directory_of(path), S_ISVTX) &&
+           is_closed(directory_of(real_path), S_ISVTX);
+}
+
+bool is_users_own_work(const std::string& path) {
+    return is_in_users_place(path) && is_closed(real_name(path), 0);
 }
 
 bool is_open_to_readers_of(const struct stat& other, const std::string& path) {

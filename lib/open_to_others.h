@@ -11,8 +11,10 @@ bool lets_others(const struct stat& status, mode_t permission);
 // Can others enter the directory, and all above it?
 bool is_reached_by_others(const std::string& directory);
 
-// Whether only the user or the super-user can have written the file. Where others may write to its directory
-// they can exchange it; also where the file lies to which a link leads.
+// Whether only the user or the super-user can have put the file there. Where others may write to its
+// directory they can exchange it; also where the file lies to which a link leads.
+bool is_in_users_place(const std::string& path);
+// The same for what is in it.
 bool is_users_own_work(const std::string& path);
 
 // Whether all who may read the one file, by its mode, may also read the file of that path.

@@ -982,6 +982,16 @@ TEST_F(rights, keys_stand_in_the_common_log_if_all_who_read_it_may_read_the_file
     site().run("chmod 666 ../lib/error.log; rm notes.*");
 }
 
+// With a group that he shares with the others, his umask opens his files to them, but not the way there.
+TEST_F(rights, a_source_in_a_closed_home_includes_private_files) {
+    const std::string compile = R"(; umask 007; mkdir ~/src; cd ~/src; echo 'FIELD words PIC X(4)' > words.inc
+        chmod 600 words.inc; echo '#include "words.inc"' > said.spl; echo 'PROCEDURE main END-PROCEDURE' >> said.spl
+        zorcmp -ln said; cd; rm -r src)";
+    EXPECT_HOLDS(site().as("carl", "chmod 700 ~" + compile), "No errors found");
+    EXPECT_HOLDS(site().as("carl", "chmod 750 ~" + compile), "closed to others");
+    site().as("carl", "chmod 711 ~");
+}
+
 TEST_F(rights, what_a_colleague_has_written_shows_him_nothing_of_who_uses_it) {
     site().as("carl", R"(rm -f ../programs/own*; zordict create ../programs/own
         zordict load ../programs/own ../programs/noted.op6; zorspl -b 0 noted
