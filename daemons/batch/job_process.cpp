@@ -14,6 +14,7 @@
 #include "dbaccess/remote/daemons.h"
 #include "display/process/child_process.h"
 #include "lib/file_rights.h"
+#include "lib/open_to_others.h"
 #include "lib/rightful_names.h"
 #include "lib/site/error_log.h"
 #include "lib/site/paths.h"
@@ -57,12 +58,20 @@ static std::string own_output_path(const batch_job_file& job) {
     return is_full ? job.output : job.directory + '/' + job.output;
 }
 
-// A file that another user has made would show it to him.
+static bool may_write_beside(const std::string& path) {
+    const rightful_place place(path);
+    return place.folder && faccessat(place.folder.get(), ".", W_OK, AT_EACCESS) == 0;
+}
+
+// Others would see it in a file that they have made, and in one of the user's that they may read and have put
+// there. But where he can make none, he has chosen one that is there.
 static file_descriptor open_output(const std::string& path) {
     file_descriptor output(open_rightly_named(path, O_WRONLY | O_CREAT | O_NOCTTY, 0600));
     struct stat status {};
     if (!output || fstat(output.get(), &status) != 0 || !S_ISREG(status.st_mode)) return output;
-    if (status.st_uid != geteuid()) return create_for_user_alone(path);
+    const bool is_own =
+        status.st_uid == geteuid() && (!lets_others(status, S_IROTH) || is_in_users_place(path));
+    if (!is_own && may_write_beside(path)) return create_for_user_alone(path);
     if (ftruncate(output.get(), 0) != 0) output.close();
     return output;
 }

@@ -637,11 +637,17 @@ TEST_F(rights, nobody_sees_what_the_batch_daemon_has_in_its_environment) {
     site().run(R"(mv ../bin/zorsendmail ../bin/kept
         printf '#!/bin/sh\nenv > ~/all && mv ~/all ~/environment' > ../bin/zorsendmail
         chmod 755 ../bin/zorsendmail)");
-    site().as("bob", "touch dated; chmod 666 dated");
-    site().as("ann", "zorbatch -q c -o dated date; zorbatch -q c date");
+    // Nor the output of a job.
+    site().as("ann", "touch known; chmod 640 known");
+    site().as("bob", "touch dated; chmod 666 dated; mv known seen");
+    site().run("install -d ../jobs; install -g books -m 664 /dev/null ../jobs/all");
+    site().as("ann",
+              "for name in dated seen ../jobs/all; do zorbatch -q c -o $name date; done; zorbatch -q c date");
     site().as("root", "BACKUP_KEY=4711 zorbatch -d");
     site().wait_until_true("test -e ../home/ann/environment");
-    EXPECT_EQ(site().run("stat -c '%U %a' dated; rm dated"), "ann 600\n") << "nor the output of a job";
+    EXPECT_EQ(
+        site().run("stat -c '%U %a' dated seen ../jobs/all; grep -c : ../jobs/all; rm -r dated seen ../jobs"),
+        "ann 600\nann 600\nroot 664\n1\n");
     site().as("root", "zorbatch -s && mv ../bin/kept ../bin/zorsendmail");
     EXPECT_EQ(site().run("grep -e BACKUP_KEY -e ^MAIL= ../home/ann/environment"), "MAIL=/var/mail/ann\n");
 }
