@@ -887,9 +887,10 @@ TEST_F(rights, an_operator_can_type_what_the_handbook_prints_in_a_folder_of_othe
     site().as("ann", "mv ../log/books ../log/moved");
     lay_links("../log/books");
     EXPECT_EQ(carl_types("recovery.md", backup, shows), bashrc);
-    site().as("carl", "rm ../log/books; mv ../log/moved ../log/books");
+    site().as("carl", "rm ../log/books; mv ../log/moved ../log/books; chmod g-w .");
     EXPECT_EQ(carl_types("recovery.md", backup, backups + "; cat ../log/books"),
-              "-tx.dat\nnotes.dat\nnotes.idx\n2770\n660\n");
+              "-tx.dat\nnotes.dat\nnotes.idx\n2750\n660\n");
+    site().as("carl", "chmod g+w .");
 
     site().as("carl", "zorspl -b 0 wages");
     lay_links(".zor_db notes.idx");
