@@ -121,11 +121,18 @@ static bool merge_record(object_info& object, std::uint32_t list, const std::uin
     return true;
 }
 
+// The same record again with a lock. Only a GET CURRENT leads to the new place of one that this program has
+// given another key: a loop that changes it twice goes on like one that changes it once.
+static int lock_where_it_stands(object_info& object, std::uint8_t* record) {
+    if (!(object.o_flags & ob_all_keys)) object.o_flags &= ~ob_rewritten;
+    return reread_known(object, get_lock, record);
+}
+
 // Reads the record again with a lock and merges the program's changes into it, in `altrec`.
 static int merge_changes(object_info& object, std::uint32_t options, const std::uint8_t* record,
                          std::uint32_t list) {
     if (record == altrec.data()) return io_fail(err_not_locked);
-    if (reread_known(object, get_lock, altrec.data()) != 0) return -1;
+    if (lock_where_it_stands(object, altrec.data()) != 0) return -1;
     if (merge_record(object, list, record, options)) return 0;
     return give_up_record(object, err_changed_by_another);
 }
@@ -177,8 +184,7 @@ static int check_kept(object_info& object) {
 static int lock_known(object_info& object) {
     if (!is_open_to_others(object) || !may_release(object)) return check_kept(object);
     if (!keep_known(object)) return 0;
-    if (!(object.o_flags & ob_all_keys)) object.o_flags &= ~ob_rewritten;  // the file stays where it stands
-    return reread_known(object, get_lock, scratch_record());
+    return lock_where_it_stands(object, scratch_record());
 }
 
 int delete_rec(object_info& object) {

@@ -265,7 +265,7 @@ class clerk_model {
     outcome find_current(bool lock) {
         if (!current) return outcome::absent;
         if (!shared->records.contains(*current)) return outcome::absent;
-        if (std::exchange(rewritten, false) && !apart) stand(on, *current);
+        rewritten = false;
         if (lock && is_held(shared->locks, *current)) return outcome::waits;
         if (!locked && shared->records.at(*current).k != known.k) return outcome::changed;
         if (lock) shared->locks[*current] = me;
@@ -274,6 +274,7 @@ class clerk_model {
     outcome get_current(bool lock) {
         choose(1);
         if (!lock) free_locks();
+        if (rewritten && !apart && current && shared->records.contains(*current)) stand(on, *current);
         const outcome result = find_current(lock);
         return result == outcome::done ? take(*current, lock) : result;
     }
