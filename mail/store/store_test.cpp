@@ -396,18 +396,21 @@ TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
     EXPECT_EQ(subjects(opened(inbox()).messages) + said, "abc");
 }
 
-TEST_F(mail_store, in_the_users_folder_no_file_counts_that_has_another_name_elsewhere) {
-    for (const char* name : {"/mailbox", "/Nold", "/Lfriends", "/.TELEDEX"}) {
-        put(root + "others", "\f\nSubject: a\tb\n");
-        fs::create_hard_link(root + "others", notedir + name);
+TEST_F(mail_store, a_backup_of_hard_links_leaves_the_users_folder_open_to_him_alone) {
+    fs::create_directory(root + "backup");
+    for (const std::string name : {"/mailbox", "/Nold", "/Lfriends", "/.TELEDEX"}) {
+        put(notedir + name, "\f\nSubject: a\tb\n");
+        fs::permissions(notedir + name, fs::perms(0664));
+        fs::create_hard_link(notedir + name, root + "backup" + name);
     }
     maildir = private_inbox_path();
     std::vector<std::string> members;
-    EXPECT_FALSE(write_note("old", "b") || read_mail_list(notedir + "Lfriends", members) || load_tel(false));
+    EXPECT_TRUE(write_note("old", "b") && read_mail_list(notedir + "Lfriends", members) && load_tel(false));
     write_mail("ann", "", "Subject: b\n\n", false);
-    EXPECT_TRUE(opened(folder_box("old")).messages.empty() && opened(inbox()).messages.empty());
-    EXPECT_EQ(got(root + "others"), "\f\nSubject: a\tb\n");
-    EXPECT_TRUE(delete_folder("old", false) && create_new_folder("old", false));
+    EXPECT_EQ(opened(folder_box("old")).messages.size(), 2u);
+    EXPECT_EQ(opened(inbox()).messages.size(), 1u);
+    for (const auto& file : fs::directory_iterator(root + "backup"))
+        EXPECT_EQ(file.status().permissions(), fs::perms(0600)) << file.path();
 }
 
 TEST_F(mail_store, registered_mail_is_acknowledged_once) {

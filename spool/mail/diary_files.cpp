@@ -28,14 +28,22 @@ bool belongs_to_user(const std::string& path) {
     return lstat(path.c_str(), &status) == 0 && is_users(status);
 }
 
+// A second name may be a backup's, or the one that a colleague kept when he made the file and the folder,
+// which were given to the user later. So it may stay, but nobody else gets in by it.
+static bool close_to_others(int file, const struct stat& status) {
+    constexpr mode_t of_others = S_IRWXG | S_IRWXO;
+    return status.st_nlink <= 1 || !(status.st_mode & of_others) ||
+           fchmod(file, status.st_mode & ALLPERMS & ~of_others) == 0;
+}
+
 file_descriptor open_mail_file(const std::string& path, int flags, mode_t mode) {
     file_descriptor file = open_regular(path, flags, mode);
     const bool is_private =
         path.starts_with(mail_list_directory(list_scope::own)) || path == private_inbox_path();
     struct stat status {};
     if (!file || !is_private ||
-        (fstat(file.get(), &status) == 0 && is_users(status) && status.st_nlink <= 1 &&
-         belongs_to_user(path.substr(0, path.rfind('/')))))
+        (fstat(file.get(), &status) == 0 && is_users(status) &&
+         belongs_to_user(path.substr(0, path.rfind('/'))) && close_to_others(file.get(), status)))
         return file;
     file.close();
     errno = EACCES;

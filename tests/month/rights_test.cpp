@@ -297,11 +297,16 @@ TEST_F(rights, whoever_made_a_colleagues_mail_folder_first_reads_no_mail_there) 
         "bob",
         "umask 0; mkdir $TALVEN/diary/ann; touch $TALVEN/diary/ann/mailbox; ln $TALVEN/diary/ann/mailbox ~");
     site().run("install -d -o ann -m 700 ../diary/ann");
-    site().as("ann", "export MAIL=/none/ann; echo My wages | zorsendmail ann > ~/out 2>&1; true");
-    EXPECT_EQ(site().as("bob", "cat ~/mailbox; rm ~/mailbox"), "");
-    site().run("rm ../diary/ann/mailbox");
-    site().as("ann", "export MAIL=/none/ann; echo My wages | zorsendmail ann");
-    EXPECT_HOLDS(site().as("ann", "cat $TALVEN/diary/ann/mailbox"), "My wages");
+    const auto mail_ann = [] {
+        return site().as("ann",
+                         "export MAIL=/none/ann; echo My wages | zorsendmail ann > ~/out 2>&1; cat "
+                         "$TALVEN/diary/ann/mailbox");
+    };
+    mail_ann();
+    EXPECT_EQ(site().as("bob", "cat ~/mailbox"), "");
+    site().run("chown -R ann ../diary/ann");  // to mend it
+    EXPECT_HOLDS(mail_ann(), "My wages");
+    EXPECT_HOLDS(site().as("bob", "cat ~/mailbox 2>&1; rm ~/mailbox"), "Permission denied");
 }
 
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
