@@ -24,6 +24,7 @@ int x_mouse_row = 0, x_mouse_col = 0;
 std::uint8_t x_mouse_allowed = 0;
 bool (*awaits_pause)() = nullptr;
 bool user_has_paused = false;
+std::chrono::steady_clock::time_point last_key_at;
 
 namespace {
 
@@ -215,6 +216,7 @@ bool await_input(int file) {
         return false;
     }
     if (!inputs[1].revents) {
+        last_key_at = clock::now();
         idle = {};
         return true;
     }

@@ -1,6 +1,8 @@
 // The key codes that wgetch returns besides bytes, each with the capability that holds its sequence.
 #pragma once
 
+#include <chrono>
+
 #include "curses/terminfo.h"
 
 // clang-format off
@@ -29,6 +31,7 @@ void register_keys();  // from cur_term
 // `user_has_paused` set.
 extern bool (*awaits_pause)();
 extern bool user_has_paused;
+extern std::chrono::steady_clock::time_point last_key_at;
 void drop_keys_until_pause();  // as flushinp, with those that follow without one
 
 // For a reader without a terminal description: one byte of standard input; -1 at its end, after an error, or

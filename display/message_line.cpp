@@ -5,6 +5,7 @@
 #include "display/client/client_info.h"
 #include "display/internal.h"
 #include "display/kept_message.h"
+#include "display/process/notices.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
 #include "lib/site/message_texts.h"
@@ -55,8 +56,12 @@ void info_msg(const char* format, ...) {
 }
 
 void info_str(std::string_view text) {
-    if (hooks.own_screens) return hooks.own_info(text);
     std::string shown(text);  // the text may be on the line that is now cleared
+    if (hooks.own_screens) {
+        hooks.own_info(shown);
+        shown_info = std::move(shown);
+        return;
+    }
     ackmsg();
     if (_batched) {
         di_end_batch_line();
@@ -66,12 +71,17 @@ void info_str(std::string_view text) {
     } else if (di_back_end().set_message) {
         di_back_end().set_message(shown);
     } else if (_msg_win) {
-        std::ranges::replace(shown, '\n', ' ');
-        disp_text(_msg_win, 0, 0, 0, std::string_view(shown).substr(0, std::max(_msg_win->width - 1, 0)));
+        std::string line = shown.substr(0, std::max(_msg_win->width - 1, 0));
+        std::ranges::replace(line, '\n', ' ');
+        disp_text(_msg_win, 0, 0, 0, line);
         disp_refresh(_msg_win);
     }
     msgflag = -1;
     shown_info = std::move(shown);
+}
+
+bool di_shows_info(std::string_view text) {
+    return msgflag < 0 && shown_info == text;
 }
 
 di_kept_message::di_kept_message() : text(msgflag < 0 ? shown_info : std::string()) {}

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <utility>
+#include <vector>
 
 #include "curses/keyboard.h"
 #include "display/character/character.h"
@@ -68,7 +70,36 @@ static bool is_mail_due() {
     return mail_came && (hooks.own_screens || std::time(nullptr) >= next_mail_notice);
 }
 
-// A box would take keys that are meant for what stands below it, so a notice stands on the message line.
+using notice_clock = std::chrono::steady_clock;
+
+static const std::string diary_warning = "Diary appointment warning";
+static std::vector<std::string> unread;    // each text once; the last one is next or stands on the line
+static notice_clock::time_point shown_at;  // the last one; beyond all time when it must come again
+
+static void show_unread() {
+    info_str(unread.back());
+    shown_at = notice_clock::now();
+}
+
+void di_tell_notice(const std::string& text) {
+    constexpr std::size_t most = 10;  // anybody can send them
+    std::erase(unread, text);
+    if (unread.size() == most) unread.erase(unread.begin() + (unread.front() == diary_warning));
+    unread.push_back(text);
+    show_unread();
+}
+
+// Forgets what has been read: a key was pressed once it had stood for a moment.
+static bool must_tell_again() {
+    constexpr std::chrono::seconds moment{1};
+    if (unread.empty()) return false;
+    const bool is_read = last_key_at - shown_at >= moment;
+    if (is_read) unread.pop_back();
+    if (unread.empty() || (!is_read && di_shows_info(unread.back()))) return false;
+    shown_at = notice_clock::time_point::max();
+    return true;
+}
+
 static void show_mail_notice() {
     constexpr int seconds_between = 60;
     next_mail_notice = std::time(nullptr) + seconds_between;
@@ -77,11 +108,11 @@ static void show_mail_notice() {
     notify_mail(1);
     if (!di_character_mode()) return;
     const bool is_at_desk = get_utab_entry(tab_rec).program == "zormail";
-    info_str(is_at_desk ? "New mail received" : "New mail received - F12 to read");
+    di_tell_notice(is_at_desk ? "New mail received" : "New mail received - F12 to read");
 }
 
 static void show_diary_notice() {
-    if (!_batched) info_str("Diary appointment warning");
+    if (!_batched) di_tell_notice(diary_warning);
 }
 
 // The signal may be a moment ahead of its message.
@@ -132,7 +163,7 @@ static void show_conversation_request() {
     const bool is_refused = with_callers.is_over(caller);
     const std::string text =
         is_refused ? receive_conv_msg(queue, conv_request).value_or("") : receive_request(queue);
-    if (text.starts_with(conv_notice_mark)) return info_str(conversation_notice(queue, text));
+    if (text.starts_with(conv_notice_mark)) return di_tell_notice(conversation_notice(queue, text));
     if (is_refused) return refuse();
     const std::string name = conversation_caller(queue, text);
     clrmsg();
@@ -152,7 +183,7 @@ static void show_conversation_request() {
         refuse();
     }
     clrmsg();
-    if (too_late || di_in_entry) info_str(name + " requested conversation");
+    if (too_late || di_in_entry) di_tell_notice(name + " requested conversation");
 }
 
 static bool showing;
@@ -160,7 +191,8 @@ bool di_in_entry = false;
 
 static bool notices_wait() {
     const bool line_is_read = _msg_win && _msg_win->body && current_input.window == _msg_win->body;
-    return !showing && is_safe && (is_mail_due() || talk_came || diary_came) &&
+    const bool tells_again = must_tell_again();
+    return !showing && is_safe && (is_mail_due() || talk_came || diary_came || tells_again) &&
            !(hooks.own_screens ? hooks.notices_wait() : line_is_read);
 }
 
@@ -186,8 +218,10 @@ void di_show_notices() {
         show_once(mail_came, show_mail_notice);
     else if (talk_came)
         show_once(talk_came, show_conversation_request);
-    else
+    else if (diary_came)
         show_once(diary_came, show_diary_notice);
+    else
+        show_unread();
     temp_timeout = timeout;
     if (timeout) di_set_timeout();
 }

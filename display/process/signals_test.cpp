@@ -9,6 +9,7 @@
 
 #include "curses/internal.h"
 #include "curses/keyboard.h"
+#include "display/process/notices.h"
 #include "lib/new_file.h"
 #include "lib/site/user_registration.h"
 #include "tests/support/test_screen.h"
@@ -23,10 +24,29 @@ class notices : public test_screen {
     }
     void TearDown() override {
         for (int signal_number : {SIGUSR1, SIGUSR2, SIGABRT}) signal(signal_number, SIG_DFL);
+        awaits_pause = nullptr;
         test_screen::TearDown();
     }
     static bool was_shown(const std::string& text) { return history.find(text) != std::string::npos; }
 };
+
+TEST_F(notices, come_again_until_a_key_follows_once_they_could_be_read) {
+    const auto is_told = [](std::chrono::seconds key_after) {
+        history.clear();
+        script = {'x'};
+        di_input_char(nullptr);
+        last_key_at = std::chrono::steady_clock::now() + key_after;
+        return was_shown("Diary appointment warning");
+    };
+    using std::chrono::seconds;
+    raise(SIGABRT);
+    EXPECT_TRUE(is_told(seconds(0))) << "and the line is cleared by a key that was meant for something else";
+    EXPECT_TRUE(is_told(seconds(-1)));
+    di_tell_notice("Backup at six");
+    EXPECT_FALSE(is_told(seconds(5)));
+    EXPECT_TRUE(is_told(seconds(5)));
+    EXPECT_FALSE(is_told(seconds(0)));
+}
 
 TEST_F(notices, wait_until_the_user_is_asked) {
     not_safe();

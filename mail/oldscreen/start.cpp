@@ -3,6 +3,7 @@
 #include <cctype>
 
 #include "curses/x11/x11.h"
+#include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "lib/program_hooks.h"
 #include "lib/site/session_table.h"
@@ -17,7 +18,7 @@ std::function<void()> on_new_mail;
 static void new_mail() {
     if (on_new_mail) return on_new_mail();
     const bool is_at_desk = get_utab_entry(tab_rec).program == "zormail";
-    info_str(is_at_desk ? "New mail received" : "New mail received - F12 to read");
+    di_tell_notice(is_at_desk ? "New mail received" : "New mail received - F12 to read");
 }
 
 static conversation_answer ask_for_conversation(const std::string& caller) {

@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 
+#include "display/process/notices.h"
 #include "mail/oldscreen/oldscreen.h"
 #include "mail/store/session.h"
 
@@ -184,7 +185,7 @@ void take_new_mail() {
 
 void check_inbox() {
     if (!opened || opened->kind != kind_inbox) {
-        info_str("New mail received");
+        di_tell_notice("New mail received");
         return;
     }
     re_refresh_inbox = true;
