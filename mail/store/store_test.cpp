@@ -294,6 +294,11 @@ TEST_F(mail_store, a_lock_waits_for_each_kind_and_removes_only_its_own) {
         EXPECT_TRUE(fs::exists(maildir + ".lock") && fs::exists(maildir + ".lok"));
     }
     put(maildir + ".lock", "");
+    fs::last_write_time(maildir + ".lock", fs::file_time_type::clock::now() + 6min);
+    {
+        const scoped_value patience(lock_patience, 50ms);
+        EXPECT_FALSE(create_lock(maildir)) << "the clock of a file server is ahead";
+    }
     fs::last_write_time(maildir + ".lock", fs::file_time_type::clock::now() - 6min);
     EXPECT_TRUE(create_lock(maildir));
     EXPECT_FALSE(fs::exists(maildir + ".lock") || fs::exists(maildir + ".lok"));

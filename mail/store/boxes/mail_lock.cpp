@@ -87,7 +87,7 @@ struct lock_taker {
         }
         if (errno != EEXIST) return finish(failed);
         lock.descriptor = open_mail_file(name, O_RDWR);
-        if (!lock.descriptor && is_old(name)) return lock_the_directory();
+        if (!lock.descriptor && is_public_old(name)) return lock_the_directory();
         if (!was_left_by_killed(name)) {
             errno = EEXIST;
             return finish(busy);
@@ -123,7 +123,7 @@ struct lock_taker {
         struct stat opened {
         }, named{};
         return lock.descriptor && flock(lock.file(), LOCK_EX | LOCK_NB) == 0 &&
-               fstat(lock.file(), &opened) == 0 && (opened.st_size > 0 || is_old(name)) &&
+               fstat(lock.file(), &opened) == 0 && (opened.st_size > 0 || is_public_old(name)) &&
                lstat(name.c_str(), &named) == 0 && opened.st_ino == named.st_ino;
     }
 
@@ -174,12 +174,18 @@ struct lock_taker {
         return same ? taken : busy;
     }
 
-    static bool is_old(const std::string& name) {
-        constexpr std::time_t five_minutes = 300;
+    static constexpr std::time_t five_minutes = 300;
+
+    static std::time_t age(const std::string& name) {
         struct stat status {};
-        return lstat(name.c_str(), &status) == 0 && std::abs(std::time(nullptr) - status.st_mtime) >
-                                                        five_minutes;  // who set it ahead gains nothing
+        return lstat(name.c_str(), &status) == 0 ? std::time(nullptr) - status.st_mtime : 0;
     }
+
+    // Never one from the future: a file server's clock may be ahead, and the lock another mail program's.
+    static bool is_old(const std::string& name) { return age(name) > five_minutes; }
+
+    // Of public files, which only these programs lock. Who has set its time ahead gains nothing.
+    static bool is_public_old(const std::string& name) { return std::abs(age(name)) > five_minutes; }
 
     bool is_stale(const std::string& name) const { return is_old(name) && is_old(path + ".lock"); }
 
