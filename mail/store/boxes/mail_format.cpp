@@ -51,6 +51,7 @@ void skip_digest(std::string_view header, std::string_view& rest) {
 // The start of a mailbox's text, up to the next line that begins a message.
 std::string_view up_to_separator(std::string_view text, bool knows_digests) {
     bool in_header = knows_digests, may_be_digest = false, note_announced = false;
+    bool has_come_by_transfer = false;  // so far; a long header may hold many such lines
     std::string_view rest = text;
     while (!rest.empty()) {
         const std::string_view here = rest;
@@ -60,7 +61,9 @@ std::string_view up_to_separator(std::string_view text, bool knows_digests) {
             const std::string_view before = text.substr(0, offset_in(text, line));
             const bool is_usual = line.starts_with(usual_separator);
             const bool is_notes = std::exchange(note_announced, false);
-            if ((is_usual && !is_notes) || (came_by_transfer(before) ? is_usual : !is_notes)) return before;
+            if (is_usual && !is_notes) return before;
+            has_come_by_transfer = has_come_by_transfer || came_by_transfer(before);
+            if (has_come_by_transfer ? is_usual : !is_notes) return before;
         } else if (first == '<') {
             note_announced |= line.starts_with(attached_note_mark);
         } else if (in_header && first == '\n') {
