@@ -42,7 +42,7 @@ file_descriptor open_mail_file(const std::string& path, int flags, mode_t mode) 
         path.starts_with(mail_list_directory(list_scope::own)) || path == private_inbox_path();
     struct stat status {};
     if (!file || !is_private ||
-        (fstat(file.get(), &status) == 0 && is_users(status) &&
+        (fstat(file.get(), &status) == 0 && (is_users(status) || status.st_uid == 0) &&
          belongs_to_user(path.substr(0, path.rfind('/'))) && close_to_others(file.get(), status)))
         return file;
     file.close();

@@ -1,6 +1,6 @@
 // Opening and reading the files of mail. In "diary" everybody may put links, pipes and endless files, and
-// make the folder of a user who has none yet. What lies in a user's folder counts only if it is his own; if
-// it has a second name, it is closed to others first.
+// make the folder of a user who has none yet. What lies in a user's folder counts only if it is his own, or
+// root's, who may have restored it; if it has a second name, it is closed to others first.
 #pragma once
 
 #include <sys/types.h>

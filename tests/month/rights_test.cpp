@@ -307,6 +307,8 @@ TEST_F(rights, whoever_made_a_colleagues_mail_folder_first_reads_no_mail_there) 
     site().run("chown -R ann ../diary/ann");  // to mend it
     EXPECT_HOLDS(mail_ann(), "My wages");
     EXPECT_HOLDS(site().as("bob", "cat ~/mailbox 2>&1; rm ~/mailbox"), "Permission denied");
+    site().run("chown root ../diary/ann/mailbox; chmod 666 ../diary/ann/mailbox");  // as a restored one
+    EXPECT_HOLDS(mail_ann(), "Status: N\n\nFrom ann");
 }
 
 TEST_F(rights, a_private_file_that_gets_the_name_of_a_control_file_is_shown_to_nobody) {
