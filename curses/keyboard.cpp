@@ -25,6 +25,7 @@ std::uint8_t x_mouse_allowed = 0;
 bool (*awaits_pause)() = nullptr;
 bool user_has_paused = false;
 std::chrono::steady_clock::time_point last_key_at;
+bool (*is_answer)(std::string& typed) = nullptr;
 
 namespace {
 
@@ -34,6 +35,7 @@ using std::chrono::milliseconds;
 constexpr milliseconds for_ever{-1};
 constexpr milliseconds sequence_wait{3000};  // Escape is a key once nothing has followed it for this long
 constexpr milliseconds burst_wait{50};       // between the bytes that a terminal sends for one key
+constexpr milliseconds typing_gap{400};      // at most between two keys that are typed in one go
 constexpr milliseconds typing_pause{1500};   // longer than between two keys of somebody who is typing
 
 // clang-format off
@@ -145,9 +147,22 @@ bool take_unknown_key(std::string& bytes) {
     return at(end) >= '@' && at(end) <= '~';
 }
 
+// Holds what is typed in one go. False: it is no answer, or nothing came.
+bool take_answer() {
+    constexpr std::size_t longest = 1000;  // a key may be stuck
+    int byte = _getchar();
+    if (byte < 0) return false;
+    for (; byte >= 0 && held.size() < longest; byte = _getchar(typing_gap))
+        held += static_cast<char>(byte == 0 ? 128 : byte);
+    if (is_answer(held)) return true;
+    errno = EINTR;
+    return false;
+}
+
 // One key: a byte, or the code of a sequence; 0 for a key that the description lacks. Of any other sequence
 // that doesn't match, the first byte is the key.
 int key_map() {
+    if (is_answer && held.empty() && !take_answer()) return NO_KEY;
     int first = next_byte(for_ever);
     if (first < 0) return NO_KEY;
     std::string bytes(1, static_cast<char>(first));
@@ -242,13 +257,13 @@ void flushinp() {
 }
 
 void drop_keys_until_pause() {
-    constexpr milliseconds gap{400}, longest{5000};  // a key that is stuck doesn't stop the program
+    constexpr milliseconds longest{5000};  // a key that is stuck doesn't stop the program
     const int file = x_windows ? x_descriptor() : STDIN_FILENO;
     flushinp();
     if (_batched || (!x_windows && !isatty(file))) return;
     const auto end = clock::now() + longest;
     pollfd input{file, POLLIN, 0};
-    while (clock::now() < end && poll(&input, 1, static_cast<int>(gap.count())) > 0 &&
+    while (clock::now() < end && poll(&input, 1, static_cast<int>(typing_gap.count())) > 0 &&
            input.revents == POLLIN)
         flushinp();
 }

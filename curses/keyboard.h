@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <string>
 
 #include "curses/terminfo.h"
 
@@ -32,6 +33,9 @@ void register_keys();  // from cur_term
 extern bool (*awaits_pause)();
 extern bool user_has_paused;
 extern std::chrono::steady_clock::time_point last_key_at;
+// While this is set, what is typed in one go has to be an answer, which may be shortened. If it isn't, the
+// read ends as after a signal, and the next one begins with the same keys.
+extern bool (*is_answer)(std::string& typed);
 void drop_keys_until_pause();  // as flushinp, with those that follow without one
 
 // For a reader without a terminal description: one byte of standard input; -1 at its end, after an error, or

@@ -16,9 +16,11 @@
 #include "display/process/notices.h"
 #include "display/process/notifications.h"
 #include "display/widgets/dialogs.h"
+#include "lib/ascii.h"
 #include "lib/program_hooks.h"
 #include "lib/site/mail_in_hand.h"
 #include "lib/site/mailbox_path.h"
+#include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/site/user_registration.h"
@@ -115,13 +117,21 @@ static void show_diary_notice() {
     if (!_batched) di_tell_notice(diary_warning);
 }
 
-// The signal may be a moment ahead of its message.
-static std::string receive_request(int queue) {
-    for (int tries = 0; queue >= 0 && tries < 2; tries++) {
-        if (tries > 0) sleep(1);
-        if (const auto text = receive_conv_msg(queue, conv_request)) return *text;
+// "Young" may be typed into a field just when the question comes up: no answer, and it stays for the field.
+static bool answers_caller(std::string& typed) {
+    constexpr char escape = '\033';  // of an arrow, too
+    const auto initial = [](int text) { return lower_letter(lang_trans(text)[0]); };
+    const char key = lower_letter(typed[0]);
+    const bool has_enter = typed.size() == 2 && (typed[1] == '\r' || typed[1] == '\n');
+    const bool is_one_key = typed.size() == 1 || (has_enter && key > ' ');
+    const bool is_known =
+        is_below_blank(key) || key == initial(common_text::yes) || key == initial(common_text::no);
+    if (key == escape || (is_one_key && is_known)) {
+        if (!hooks.own_screens && has_enter) typed.pop_back();  // the letter was enough
+        return true;
     }
-    return {};
+    alarm_fired = 1;
+    return false;
 }
 
 static conversation_answer ask_for_conversation(const std::string& caller) {
@@ -152,35 +162,54 @@ class patience {
     std::time_t quiet_until = 0;
 };
 
-static void show_conversation_request() {
-    static patience with_callers;
-    if (std::time(nullptr) - talk_came_at > answer_seconds) return;
+static patience with_callers;
+static std::string ringing;  // the caller who waits for an answer
+
+// Tells words that need no answer. The signal may be a moment ahead of its message.
+static void take_request(bool may_wait) {
+    talk_came = 0;
     const int queue = conversation_queue(getpid());
     if (queue < 0) return;  // he has hung up
-    const auto refuse = [queue] { send_conv_msg(queue, conv_answer, conv_refused); };
-    if (_batched) return refuse();  // nobody is there to talk
+    const bool is_refused = _batched || with_callers.is_over(conversation_caller(queue, ""));
+    auto text = receive_conv_msg(queue, conv_request);
+    if (!text && !is_refused) {
+        talk_came = !may_wait;
+        if (!may_wait) return;
+        sleep(1);
+        text = receive_conv_msg(queue, conv_request);
+    }
+    if (!_batched && text && text->starts_with(conv_notice_mark))
+        di_tell_notice(conversation_notice(queue, *text));
+    else if (is_refused)
+        send_conv_msg(queue, conv_answer, conv_refused);
+    else
+        ringing = conversation_caller(queue, text.value_or(""));
+}
+
+static void show_conversation_request() {
+    if (ringing.empty()) take_request(true);
+    if (ringing.empty()) return;
+    const std::string name = std::exchange(ringing, {});
+    const int queue = conversation_queue(getpid());
+    if (queue < 0 || std::time(nullptr) - talk_came_at > answer_seconds)
+        return di_tell_notice(name + " requested conversation");
     const std::string caller = conversation_caller(queue, "");
-    const bool is_refused = with_callers.is_over(caller);
-    const std::string text =
-        is_refused ? receive_conv_msg(queue, conv_request).value_or("") : receive_request(queue);
-    if (text.starts_with(conv_notice_mark)) return di_tell_notice(conversation_notice(queue, text));
-    if (is_refused) return refuse();
-    const std::string name = conversation_caller(queue, text);
     clrmsg();
     conversation_answer answer;
     alarm_fired = 0;
     {
         alarm_guard time_to_answer(catch_alarm, answer_seconds);
+        const scoped_value is_asked(is_answer, answers_caller);
         answer = ask_for_conversation(name);
     }
     const bool too_late = alarm_fired;
     alarm_fired = 0;
-    if (answer != conversation_answer::accepted) with_callers.end(caller);
+    if (answer != conversation_answer::accepted && !di_in_entry) with_callers.end(caller);
     if (answer == conversation_answer::accepted) {
         if (talvendir.empty()) get_talven();
         do_child({talvendir + "bin/zorwrite"});
     } else if (answer == conversation_answer::refused && !too_late) {
-        refuse();
+        send_conv_msg(queue, conv_answer, conv_refused);
     }
     clrmsg();
     if (too_late || di_in_entry) di_tell_notice(name + " requested conversation");
@@ -192,7 +221,8 @@ bool di_in_entry = false;
 static bool notices_wait() {
     const bool line_is_read = _msg_win && _msg_win->body && current_input.window == _msg_win->body;
     const bool tells_again = must_tell_again();
-    return !showing && is_safe && (is_mail_due() || talk_came || diary_came || tells_again) &&
+    return !showing && is_safe &&
+           (is_mail_due() || talk_came || !ringing.empty() || diary_came || tells_again) &&
            !(hooks.own_screens ? hooks.notices_wait() : line_is_read);
 }
 
@@ -210,13 +240,17 @@ void di_show_notices() {
         temp_timeout = 1;
     }
     // One for each pause, so that it can be read, and that no keys behind the answer are taken for another.
-    if (!std::exchange(user_has_paused, false) || !notices_wait()) return;
+    // Only whoever sends a line is told whether it came, and doesn't wait for a pause.
+    const bool has_paused = std::exchange(user_has_paused, false);
+    if (!(has_paused || talk_came) || !notices_wait()) return;
     scoped_value<bool> shown_now(showing, true);
     const int timeout = temp_timeout;
     di_reset_timeout();
-    if (is_mail_due())
+    if (!has_paused)
+        take_request(false);
+    else if (is_mail_due())
         show_once(mail_came, show_mail_notice);
-    else if (talk_came)
+    else if (talk_came || !ringing.empty())
         show_once(talk_came, show_conversation_request);
     else if (diary_came)
         show_once(diary_came, show_diary_notice);

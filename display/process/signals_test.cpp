@@ -98,6 +98,19 @@ TEST_F(notices, a_refused_conversation_is_answered_once) {
     msgctl(queue, IPC_RMID, nullptr);
 }
 
+TEST_F(notices, reach_whoever_types_without_a_pause) {
+    const int queue = msgget(static_cast<key_t>(getpid() | 0x4D000000), IPC_CREAT | 0600);
+    queued_text notice = {2, "~Backup at six"};
+    msgsnd(queue, &notice, sizeof notice.text, 0);
+    raise(SIGUSR2);
+    awaits_pause = nullptr;
+    di_show_notices();
+    script = {'x'};
+    di_input_char(nullptr);
+    EXPECT_TRUE(was_shown("Backup at six"));
+    msgctl(queue, IPC_RMID, nullptr);
+}
+
 static int rang;
 
 TEST(alarms, nest_and_go_on_with_the_time_left) {

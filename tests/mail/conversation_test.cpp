@@ -82,17 +82,21 @@ TEST_F(conversations, and_notices_take_no_key_that_is_meant_for_the_field) {
     ann.wait_for("bob has refused the conversation");
     bob.wait_for("Diary appointment warning");
 
-    bob.press("nu", "nu");
-    caller carl(site, "carl", "bob");
-    bob.wait_for("carl requested conversation");
-    bob.press("t", "nut");
+    {
+        caller carl(site, "carl", "bob");
+        bob.answer("Request for conversation from carl", "nut");
+        bob.wait_for("carl requested conversation");
+    }
+    caller again(site, "ann", "bob");
+    bob.wait_for("ann requested conversation");
+    bob.press("s", "nuts");
 }
 
 TEST_F(conversations, the_desk_refuses_or_accepts_and_outlives_a_killed_caller) {
     mail_desk ann(site, "ann");
     caller refused(site, "bob", "ann");
     ann.wait_for("Request for conversation from bob - accept (Y/N)?");
-    ann.type("x\rN\r");
+    ann.type("N\r");
     refused.wait_for("ann has refused the conversation");
     EXPECT_FALSE(has_queue(ann));
 
