@@ -393,6 +393,23 @@ TEST_F(mail_store, nobody_stops_changes_to_a_public_file_by_what_he_puts_in_plac
         }
 }
 
+TEST_F(mail_store, a_colleague_sees_that_the_lock_of_a_shared_file_is_held) {
+    if (getuid() != 0) GTEST_SKIP() << "acts as another user";
+    constexpr uid_t colleague = 65534;
+    const scoped_value patience(lock_patience, 50ms);
+    const std::string path = pubnotedir + ".internet";
+    put(path, "");
+    fs::permissions(path, fs::perms(0664));
+    for (const std::string& directory : {root, pubnotedir}) fs::permissions(directory, fs::perms(0777));
+    std::optional<mail_lock> held = create_pub_lock(path);
+    fs::last_write_time(path + ".lok", fs::file_time_type::clock::now() - 6min);
+    const auto is_taken = [&] { return seteuid(colleague) == 0 && create_pub_lock(path) && seteuid(0) == 0; };
+    EXPECT_FALSE(is_taken());
+    ASSERT_EQ(seteuid(0), 0);
+    held.reset();
+    EXPECT_TRUE(is_taken());
+}
+
 TEST_F(mail_store, the_private_inbox_moves_once_behind_the_systems_mail) {
     put(maildir, letter("a"));
     put(private_inbox_path(), letter("b") + letter("c"));

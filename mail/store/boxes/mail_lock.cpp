@@ -79,15 +79,12 @@ struct lock_taker {
         if (lock.descriptor) {
             own(name);
             if (flock(lock.file(), LOCK_EX | LOCK_NB) != 0) return finish(busy);  // somebody looks at it
-            struct stat named {};  // what only its owner may change has a lock that he alone can write to
-            const bool is_closed = stat(path.c_str(), &named) == 0 && !(named.st_mode & S_IWOTH);
-            const bool marked = fchmod(lock.file(), is_closed ? 0600 : 0666) == 0 &&
-                                write_at(lock.file(), 0, no_change_noted);
+            const bool marked = share_with_readers() && write_at(lock.file(), 0, no_change_noted);
             return finish(marked ? taken : failed);
         }
         if (errno != EEXIST) return finish(failed);
         lock.descriptor = open_mail_file(name, O_RDWR);
-        if (!lock.descriptor && is_public_old(name)) return lock_the_directory();
+        if (!lock.descriptor && is_public_old(name) && !is_held(name)) return lock_the_directory();
         if (!was_left_by_killed(name)) {
             errno = EEXIST;
             return finish(busy);
@@ -125,6 +122,22 @@ struct lock_taker {
         return lock.descriptor && flock(lock.file(), LOCK_EX | LOCK_NB) == 0 &&
                fstat(lock.file(), &opened) == 0 && (opened.st_size > 0 || is_public_old(name)) &&
                lstat(name.c_str(), &named) == 0 && opened.st_ino == named.st_ino;
+    }
+
+    // What isn't open to all has a lock that only its maker can write to. Whoever reads the file can see
+    // whether the lock is held.
+    bool share_with_readers() const {
+        constexpr mode_t others_read = S_IRGRP | S_IROTH;
+        struct stat named {};
+        if (stat(path.c_str(), &named) != 0 || (named.st_mode & S_IWOTH))
+            return fchmod(lock.file(), 0666) == 0;
+        [[maybe_unused]] const int given = fchown(lock.file(), static_cast<uid_t>(-1), named.st_gid);
+        return fchmod(lock.file(), 0600 | (named.st_mode & others_read)) == 0;
+    }
+
+    static bool is_held(const std::string& name) {
+        const file_descriptor file = open_mail_file(name, O_RDONLY);
+        return file && flock(file.get(), LOCK_EX | LOCK_NB) != 0;
     }
 
     // The change is then noted where a kill loses it.
