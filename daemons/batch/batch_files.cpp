@@ -62,7 +62,7 @@ static bool is_sound(const struct stat& status) {
 }
 
 bool is_job(const struct stat& status) {
-    return is_sound(status) && (status.st_mode & ALLPERMS) == job_mode;
+    return S_ISREG(status.st_mode) && (status.st_mode & ALLPERMS) == job_mode;
 }
 
 static file_descriptor open_judged(const std::string& path, int access, struct stat& status,

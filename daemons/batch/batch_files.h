@@ -1,7 +1,8 @@
 // The batch directory, the only channel between users and the daemons that run their jobs.
 //
 // 1. Every user can put anything there. A file is opened without following links and without waiting, and
-//    judged by its descriptor: regular, one link, writable for its owner only.
+//    judged by its descriptor: regular, writable for its owner only, and but for jobs, which a backup may keep
+//    under a second name, with one link.
 // 2. A job is a control file, and runs as that file's owner. Whoever may write to a folder can move files of
 //    others from there to here, and may have had a say in their text. So a job has `job_mode`, which no other
 //    file has, only its owner can give it, and which keeps the file from being copied by others.

@@ -75,6 +75,8 @@ Waiting     2  nobody    Command  sh -c echo low >> order
 Held until  1  nobody    Command  sh -c echo held >> order'
 check 'what others see of it' "$(eve zorbatch -l 0 | grep -cE '(Waiting .*[25]|Held until  *1)  nobody    Unknown$')" 3
 
+cp -al "$batch" backup # jobs run all the same
+
 # --- what a hostile user leaves for the daemon
 cp /bin/sleep zorbatch
 ./zorbatch 600 & stranger=$!
