@@ -161,10 +161,9 @@ static int await_answer(int socket) {
     pollfd answer{socket, POLLIN, 0};
     for (const auto start = clock::now();;) {
         const bool has_answered = poll(&answer, 1, 1000) > 0;
-        const local_peer server = find_local_peer(socket);
-        if (is_colleagues(server)) return EACCES;
+        if (is_colleagues(find_local_peer(socket))) return EACCES;
         if (has_answered) return 0;
-        if (clock::now() - start >= longest) return server.found ? EACCES : ETIMEDOUT;
+        if (clock::now() - start >= longest) return ETIMEDOUT;
     }
 }
 
