@@ -99,4 +99,11 @@ out         zorprint -t paper.xml out
 out         zorspl -b audited
 lines.log   zorspl -bl lines
 END
+
+# Whoever may read a new file keeps what a colleague has allowed him.
+for rights in 022:666 077:600; do
+    [ "$(id -u)" = 0 ] || break
+    try 'echo old > out; chmod 666 out; chown 1234 out' "(umask ${rights%:*}; pagetext -t paper.html out)"
+    check "a colleague's file, umask ${rights%:*}" "$status $(stat -c %a try/out)" "0 ${rights#*:}"
+done
 exit $failed
