@@ -97,11 +97,6 @@ io_mode close_all_prg(db_program& program, bool end_of_run) {
     for (auto& object : program.objects) {
         object.stamp = 0;
         object.o_flags &= ~ob_in_trans;
-        if (object.state == 'M' && !end_of_run) {  // its place among equal keys goes with its handle
-            object.lock_state = 0;
-            object.quick_links_key.clear();
-            continue;
-        }
         const bool is_open = object.o_fd >= 0 || object.lookup_fd >= 0;
         if (is_open && end_of_run) close_at_end(object);
         if (is_open && !end_of_run) close_file(object, true);
