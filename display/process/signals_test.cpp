@@ -40,8 +40,8 @@ TEST_F(notices, come_again_until_a_key_follows_once_they_could_be_read) {
     };
     using std::chrono::seconds;
     raise(SIGABRT);
-    EXPECT_TRUE(is_told(seconds(0))) << "and the line is cleared by a key that was meant for something else";
-    EXPECT_TRUE(is_told(seconds(-1)));
+    EXPECT_TRUE(is_told(seconds(-60))) << "and the line is cleared by a key that was meant for something else";
+    EXPECT_TRUE(is_told(seconds(-60)));
     di_tell_notice("Backup at six");
     EXPECT_FALSE(is_told(seconds(5)));
     EXPECT_TRUE(is_told(seconds(5)));

@@ -137,7 +137,7 @@ struct lock_taker {
 
     static bool is_held(const std::string& name) {
         const file_descriptor file = open_mail_file(name, O_RDONLY);
-        return file && flock(file.get(), LOCK_EX | LOCK_NB) != 0;
+        return file && flock(file.get(), LOCK_SH | LOCK_NB) != 0;  // over NFS, LOCK_EX has to write
     }
 
     // The change is then noted where a kill loses it.
@@ -194,8 +194,12 @@ struct lock_taker {
         return lstat(name.c_str(), &status) == 0 ? std::time(nullptr) - status.st_mtime : 0;
     }
 
-    // Never one from the future: a file server's clock may be ahead, and the lock another mail program's.
-    static bool is_old(const std::string& name) { return age(name) > five_minutes; }
+    // Never one from the near future: a file server's clock may be ahead, and the lock another mail
+    // program's.
+    static bool is_old(const std::string& name) {
+        constexpr std::time_t day = 86400;  // a clock that is so far ahead was wrong
+        return age(name) > five_minutes || age(name) < -day;
+    }
 
     // Of public files, which only these programs lock. Who has set its time ahead gains nothing.
     static bool is_public_old(const std::string& name) { return std::abs(age(name)) > five_minutes; }
