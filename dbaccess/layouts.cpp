@@ -12,10 +12,6 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 
-static bool is_moment(char type) {
-    return type == 'D' || type == 'T' || type == 'J' || type == 'L';
-}
-
 line_fit last_line;
 
 // The first value that makes the line no record counts, else the first that was cut.
@@ -43,14 +39,15 @@ static bool has_odd_commas(std::string_view text) {
 }
 
 // A value that is not what its type asks for becomes the empty value. So does the very first moment.
-static double read_moment(std::string_view text, char type, bool& is_good) {
-    const std::int64_t value = type == 'D'   ? checkdate(text)
-                               : type == 'T' ? checktime(text)
-                                             : check_date_time(text);
-    is_good = !(type == 'D' || type == 'T' ? value < 0 : value >= -10 && value <= -1) &&
+static double read_moment(std::string_view text, column_type type, bool& is_good) {
+    const std::int64_t value = type == column_type::date   ? checkdate(text)
+                               : type == column_type::time ? checktime(text)
+                                                           : check_date_time(text);
+    is_good = !(is_date_or_time(type) ? value < 0 : value >= -10 && value <= -1) &&
               (value != 0 || text.find_first_of("123456789") == text.npos);
     if (!is_good || value == 0) return 0;
-    return static_cast<double>(type == 'J' ? to_utc(value) : value);  // lines show local time
+    return static_cast<double>(type == column_type::date_time ? to_utc(value)
+                                                              : value);  // lines show local time
 }
 
 // Further decimal places are rounded away, as everywhere. `written` has the number's digits; most fit.
@@ -117,7 +114,7 @@ void sep_extern(const object_layout& object, std::uint8_t* record, std::string_v
 
 void pad_strings(const object_layout& object, std::uint8_t* record, char from, char to) {
     for_each_value(object, [&](const object_field& field, int offset) {
-        if (field.type != 'S') return;
+        if (field.type != column_type::string) return;
         std::uint8_t* const text = record + offset;
         for (int end = field.size; end > 0 && text[end - 1] == from;) text[--end] = to;
     });

@@ -3,10 +3,10 @@
 #include "lib/values/dates.h"
 #include "tests/support/test_program.h"
 
-static gen_field fields[] = {{"name", 8, 'A'},
-                             {"price", make_desc(fd_binary | fd_signed, 6, 2), 'N'},
-                             {"sold", make_desc(fd_binary, 4, 0), 'D'},
-                             {"size", make_desc(fd_binary | fd_signed, 4, 0), 'N', 2}};
+static gen_field fields[] = {{"name", 8, column_type::alpha},
+                             {"price", make_desc(fd_binary | fd_signed, 6, 2), column_type::numeric},
+                             {"sold", make_desc(fd_binary, 4, 0), column_type::date},
+                             {"size", make_desc(fd_binary | fd_signed, 4, 0), column_type::numeric, 2}};
 
 static object_layout layout(char separator) {
     gen_object head{"goods", 'E', 0};

@@ -26,7 +26,7 @@ static object_field read_field(const table_view& table, std::uint32_t join) {
             .size = table.get(link, field_rec::f_size),
             .occurs = table.get(link, field_rec::f_occurs),
             .desc = table.get(link, field_rec::f_desc),
-            .type = static_cast<char>(table.get(link, field_rec::f_type))};
+            .type = table.get(link, field_rec::f_type)};
 }
 
 static object_key read_key(const table_view& table, std::uint32_t link) {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "dbaccess/drivers/drivers.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 struct table_view;
@@ -27,7 +28,7 @@ struct object_field {
     std::uint16_t size;    // of one occurrence
     std::uint16_t occurs;
     field_desc desc;
-    char type;
+    column_type type;
 
     int width() const { return size * occurs; }
     io_range range() const { return {offset, static_cast<std::uint16_t>(width())}; }

@@ -22,10 +22,10 @@ class compiled_object : public testing::Test {
         return at;
     }
     template <typename Field>
-    void set(std::uint32_t record, Field field, unsigned value) {
+    void set(std::uint32_t record, Field field, auto value) {
         put(&code[record], field, value);
     }
-    std::uint32_t add_field(const char* text, field_desc desc, int size, char type, int occurs) {
+    std::uint32_t add_field(const char* text, field_desc desc, int size, column_type type, int occurs) {
         const std::uint32_t label = add_text(text), field = add(field_rec::size);
         set(field, field_rec::f_name, label);
         set(field, field_rec::f_desc, desc);
@@ -43,8 +43,8 @@ class compiled_object : public testing::Test {
         return join;
     }
     void SetUp() override {
-        name = add_field("name", 10, 10, 'A', 1);
-        amount = add_field("amount", make_desc(fd_binary | fd_signed, 9, 2), 4, 'N', 3);
+        name = add_field("name", 10, 10, column_type::alpha, 1);
+        amount = add_field("amount", make_desc(fd_binary | fd_signed, 9, 2), 4, column_type::numeric, 3);
         const std::uint32_t label = add_text("orders"), file = add_text("data/orders"),
                             part = add(key_part_rec::size), key = add(key_rec::size);
         object = add(object_rec::size);

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "dbaccess/object_info.h"
+#include "lib/values/column_type.h"
 
 struct gen_object {
     const char* name;
@@ -22,7 +23,7 @@ struct gen_object {
 struct gen_field {
     const char* name;
     field_desc desc;
-    char type;
+    column_type type;
     int occurs = 1;
     std::uint16_t offset = 0;  // filled in by gen_ob
 };

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "language/keywords.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 // fn_abs, fn_upper_case and so on, as the function operation carries them.
@@ -40,7 +41,7 @@ struct func_entry {
     word_id id;
     function_code code;
     field_desc result;  // 0: the argument's
-    char type;          // the result's type letter; 'N' leaves the expression's unchanged, 0: the argument's
+    column_type type;   // of the result; `numeric` leaves the expression's unchanged, `none`: the argument's
     std::array<std::int8_t, 7> arguments;  // ends with arg_none
 };
 

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "dbaccess/dbaccess.h"
+#include "lib/values/column_type.h"
 #include "runtime/select/row_keeper.h"
 #include "runtime/statements/key_spec.h"
 
@@ -63,6 +64,6 @@ inline int element_count(op_link field) {
 inline field_desc descriptor(op_link field) {
     return table_get(field, field_rec::f_desc);
 }
-inline char type_letter(op_link field) {
-    return static_cast<char>(table_get(field, field_rec::f_type));
+inline column_type type_letter(op_link field) {
+    return table_get(field, field_rec::f_type);
 }

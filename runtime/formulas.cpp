@@ -26,9 +26,8 @@ number_form form_of(field_desc desc) {
 operand literal_operand(const std::uint8_t* op) {
     operand literal;
     literal.desc = get(op, op_literal_operands::desc);
-    literal.type = is_numeric(literal.desc) ? 'N' : 'A';
-    if (get(op, op_record::code) == op_push_typed)
-        literal.type = static_cast<char>(get(op, op_literal_operands::type));
+    literal.type = is_numeric(literal.desc) ? column_type::numeric : column_type::alpha;
+    if (get(op, op_record::code) == op_push_typed) literal.type = get(op, op_literal_operands::type);
     // Literals are only read.
     literal.address = const_cast<std::uint8_t*>(table_at(get(op, op_literal_operands::literal)));
     if (is_numeric(literal.desc)) {
@@ -176,7 +175,7 @@ class translator {
             if (!in_hand) add(action::pick_up);
             add(kind.with_stacked);
         }
-        in_hand = 'N';
+        in_hand = column_type::numeric;
     }
 
     condition add_condition(op_link link, int code) {
@@ -257,7 +256,7 @@ class translator {
     const field_values values;
     int depth;
     formula made;
-    std::optional<char> in_hand;  // the type letter of the number that is
+    std::optional<column_type> in_hand;  // the type of the number that is
 };
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "lib/values/packed_numbers.h"
 #include "runtime/program/program_state.h"
@@ -35,7 +36,7 @@ struct operand {
     field_desc desc = 0;
     std::uint16_t size = 0, count = 0;  // of its elements
     number_form form = number_form::other;
-    char type = 'N';
+    column_type type = column_type::numeric;
     bool fixed = true;  // neither local nor subscripted: `address` is all there is to it
 };
 

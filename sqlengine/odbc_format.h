@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "lib/records.h"
+#include "lib/values/column_type.h"
 
 inline constexpr int odbc_port = 27033;
 
@@ -55,6 +56,6 @@ inline constexpr int login_reply_value = 32;
 // The data of a column's description, whose value is the column's number from 1.
 struct odbc_column_info_rec {
     static constexpr be16_at desc{0}, width{2}, offset{4};
-    static constexpr byte_at type{6};
+    static constexpr column_type_at type{6};
     static constexpr int name = 7;  // to the end of the data
 };

@@ -68,8 +68,8 @@ struct test_dictionaries {
     }
     ~test_dictionaries() { num_dicts = 0; }
 
-    void add_field(int dictionary, int id, std::string_view name, char type, field_desc desc, int occurs = 1,
-                   std::string_view column = "") {
+    void add_field(int dictionary, int id, std::string_view name, column_type type, field_desc desc,
+                   int occurs = 1, std::string_view column = "") {
         std::array<std::uint8_t, 118> record{};
         std::uint8_t* to = record.data();
         put(to, dict_field::fld_name, name);
@@ -78,7 +78,7 @@ struct test_dictionaries {
         put(to, dict_field::fld_size, bytesize(desc));
         put(to, dict_field::fld_desc, desc);
         put(to, dict_field::fld_occurs, occurs);
-        put(to, dict_field::fld_type, static_cast<std::uint8_t>(type));
+        put(to, dict_field::fld_type, type);
         fields.add(dictionary, record);
     }
     void add_object(int dictionary, int id, std::string_view name, char type, int size,
@@ -118,9 +118,9 @@ struct test_dictionaries {
     }
     // cust: code, town and three sums, by code and by town and code (descending).
     void add_customers(int dictionary) {
-        add_field(dictionary, 1, "code", 'N', 0x2080);
-        add_field(dictionary, 2, "town", 'A', 10, 1, "town");
-        add_field(dictionary, 3, "sums", 'N', 0x2080, 3);
+        add_field(dictionary, 1, "code", column_type::numeric, 0x2080);
+        add_field(dictionary, 2, "town", column_type::alpha, 10, 1, "town");
+        add_field(dictionary, 3, "sums", column_type::numeric, 0x2080, 3);
         add_object(dictionary, 7, "cust", 'I', 18, {{1, 0}, {2, 2}, {3, 12}});
         add_key(dictionary, 7, 1, 0, {1});
         add_key(dictionary, 7, 2, 5, {2, 1}, 1);
@@ -262,7 +262,7 @@ TEST(dictionary_objects, must_agree_with_themselves_and_the_program) {
          [](test_dictionaries& all) { all.add_object(0, 7, "cust", 'I', 20, {}); },
          "dict_err: record size wrong for object 'cust'"},
         {"PROCEDURE main INSERT cust END",
-         [](test_dictionaries& all) { all.add_field(0, 2, "town", 'B', 10); },
+         [](test_dictionaries& all) { all.add_field(0, 2, "town", column_type::boolean, 10); },
          "dict_err: definition of field 'town' invalid"},
         {"PROCEDURE main GET cust END", [](test_dictionaries&) { keys.records[0].clear(); },
          "FATAL  Can't access key info. for object - 'cust'"},
@@ -279,7 +279,7 @@ TEST(dictionary_objects, must_agree_with_themselves_and_the_program) {
         {"OBJECT cust PROCEDURE main END", [](test_dictionaries&) {},
          "ERROR  Object contained in dictionary - 'cust'"},
         {"PROCEDURE main SET big = \"x\" END",
-         [](test_dictionaries& all) { all.add_field(0, 9, "big", 'A', 1000, 5); },
+         [](test_dictionaries& all) { all.add_field(0, 9, "big", column_type::alpha, 1000, 5); },
          "Storage size too great for field 'big'"},
         {"PROCEDURE main SET code = 1 END", [](test_dictionaries&) {},
          "WARNING  Field not contained in any objects referenced - 'code'"},
@@ -307,12 +307,12 @@ TEST(dictionary_objects, may_leave_gaps_when_offsets_are_not_checked) {
 TEST(dictionary_objects, use_the_definitions_of_earlier_dictionaries) {
     test_dictionaries dictionaries(2);
     dictionaries.add_customers(1);
-    dictionaries.add_field(0, 30, "town", 'A', 10, 1, "town");
+    dictionaries.add_field(0, 30, "town", column_type::alpha, 10, 1, "town");
     EXPECT_EQ(messages_of("PROCEDURE main INSERT cust END"), "");
-    dictionaries.add_field(0, 30, "town", 'A', 10, 1, "city");
+    dictionaries.add_field(0, 30, "town", column_type::alpha, 10, 1, "city");
     EXPECT_EQ(messages_of("PROCEDURE main INSERT cust END"),
               "WARNING  Different column name between dictionaries - 'town'");
-    dictionaries.add_field(0, 30, "town", 'A', 12);
+    dictionaries.add_field(0, 30, "town", column_type::alpha, 12);
     EXPECT_EQ(messages_of("PROCEDURE main INSERT cust END"),
               "ERROR  Dictionary field definitions are different - 'town'");
 }

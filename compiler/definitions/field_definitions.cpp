@@ -5,6 +5,7 @@
 #include "compiler/statements/statements.h"
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_records.h"
+#include "language/type_words.h"
 #include "lib/values/value_format.h"
 
 namespace {
@@ -12,31 +13,9 @@ namespace {
 constexpr int largest_field = 32767;
 constexpr int case_flags = field_rec::upper_case | field_rec::lower_case | field_rec::right_justify;
 
-struct type_row {
-    word_id keyword;
-    char type;
-    field_desc without_picture;
-    field_desc at_once = 0;  // set even before a picture may follow
-};
 constexpr field_desc any_amount(field_desc storage) {
     return make_desc(storage | fd_signed, 14, 4);
 }
-constexpr type_row types[] = {
-    {kw_alpha, 'A', 40},
-    {kw_string, 'S', 40},
-    {kw_numeric, 'N', any_amount(fd_binary)},
-    {kw_money, 'N', any_amount(fd_binary)},
-    {kw_zoned, 'Z', any_amount(fd_digits)},
-    {kw_float, 'F', any_amount(fd_float)},
-    {kw_packed, 'P', any_amount(fd_packed)},
-    {kw_boolean, 'B', desc_boolean},
-    {kw_date, 'D', desc_date},
-    {kw_time, 'T', desc_time},
-    {kw_date_time, 'J', desc_time},
-    {kw_local_date_time, 'L', desc_time},
-    {kw_blob, 'X', 1},
-    {kw_color, 'N', binary_desc(5), binary_desc(5)},
-};
 
 void picture_clause(code_link field) {
     if (get_code(field, field_rec::f_desc) != 0) {
@@ -48,20 +27,17 @@ void picture_clause(code_link field) {
 }
 
 void type_clause(code_link field) {
-    if (get_code(field, field_rec::f_type) != 0) {
+    if (get_code(field, field_rec::f_type) != column_type::none) {
         clause_fault(ce_clause_duplicate);
         return;
     }
     take_is();
     getword();
-    for (const type_row& row : types) {
-        if (row.keyword != wordid) continue;
-        consume();  // STRING also starts a statement
-        put_code(field, field_rec::f_type, static_cast<std::uint8_t>(row.type));
-        if (row.at_once != 0) put_code(field, field_rec::f_desc, row.at_once);
-        return;
-    }
-    missing_fault(ce_type_invalid);
+    const column_type type = type_of_word(wordid);
+    if (type == column_type::none) return void(missing_fault(ce_type_invalid));
+    if (wordid == kw_color) put_code(field, field_rec::f_desc, binary_desc(5));
+    put_code(field, field_rec::f_type, stored_as(type));
+    consume();  // STRING also starts a statement
 }
 
 void copy_field(code_link field, code_link model) {
@@ -86,7 +62,7 @@ void copy_dictionary_field(code_link field, int dictionary) {
 }
 
 void like_clause(code_link field) {
-    if (get_code(field, field_rec::f_type) != 0 || get_code(field, field_rec::f_desc) != 0 ||
+    if (get_code(field, field_rec::f_type) != column_type::none || get_code(field, field_rec::f_desc) != 0 ||
         get_code(field, field_rec::f_flags) != 0) {
         clause_fault(ce_clause_duplicate);
         return;
@@ -159,32 +135,32 @@ bool field_clause(code_link field, bool local) {
     }
 }
 
-field_desc storage_of_type(char type, field_desc desc) {
+field_desc storage_of_type(column_type type, field_desc desc) {
     constexpr field_desc sizes = fd_rounded | fd_signed | fd_integers | fd_decimals;
     if (!is_numeric(desc)) return desc;
     switch (type) {
-        case 'Z': return (desc & sizes) | fd_digits;
-        case 'F': return (desc & sizes) | fd_float;
-        case 'P': return (desc & sizes) | fd_packed;
+        case column_type::zoned: return (desc & sizes) | fd_digits;
+        case column_type::floating: return (desc & sizes) | fd_float;
+        case column_type::packed: return (desc & sizes) | fd_packed;
         default: return desc;
     }
 }
 
 void settle_type(code_link field) {
-    char type = static_cast<char>(get_code(field, field_rec::f_type));
+    column_type type = get_code(field, field_rec::f_type);
     field_desc desc = get_code(field, field_rec::f_desc);
-    if (type != 0 && desc != 0) {
+    if (type != column_type::none && desc != 0) {
         desc = storage_of_type(type, desc);
         if (!checktype(type, desc)) outerr(ce_picture_type_mismatch);
-    } else if (type != 0) {
+    } else if (type != column_type::none) {
         desc = default_desc(type);
     } else if (desc != 0) {
-        type = is_numeric(desc) ? 'N' : 'A';
+        type = is_numeric(desc) ? column_type::numeric : column_type::alpha;
     } else {
         err_msg("PICTURE/TYPE missing", word);
-        type = 'A';
+        type = column_type::alpha;
     }
-    put_code(field, field_rec::f_type, static_cast<std::uint8_t>(type));
+    put_code(field, field_rec::f_type, type);
     put_code(field, field_rec::f_desc, desc);
     conflict_if(is_numeric(desc) && (get_code(field, field_rec::f_flags) & case_flags));
 }
@@ -213,9 +189,23 @@ code_link new_field(const std::string& name) {
 
 }  // namespace
 
-field_desc default_desc(char type) {
-    for (const type_row& row : types)
-        if (row.type == type) return row.without_picture;
+field_desc default_desc(column_type type) {
+    switch (type) {
+        case column_type::alpha:
+        case column_type::string: return 40;
+        case column_type::none:
+        case column_type::numeric:
+        case column_type::money: return any_amount(fd_binary);
+        case column_type::zoned: return any_amount(fd_digits);
+        case column_type::packed: return any_amount(fd_packed);
+        case column_type::floating: return any_amount(fd_float);
+        case column_type::boolean: return desc_boolean;
+        case column_type::date: return desc_date;
+        case column_type::time:
+        case column_type::date_time:
+        case column_type::local_date_time: return desc_time;
+        case column_type::blob: return 1;
+    }
     return any_amount(fd_binary);
 }
 

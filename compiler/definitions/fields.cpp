@@ -60,8 +60,8 @@ bool is_field(std::string_view name) {
 }
 
 void note_field_format(code_link field) {
-    const char type = static_cast<char>(get_code(field, field_rec::f_type));
-    if (type != 'N') shape.type = type;
+    const column_type type = get_code(field, field_rec::f_type);
+    if (type != column_type::numeric) shape.type = type;
     shape.add(get_code(field, field_rec::f_desc));
 }
 
@@ -233,7 +233,7 @@ static bool settle_storage(code_link field) {
 
 static void put_null_value(code_link field) {
     const data_offset own = get_code(field, field_rec::f_addr);
-    const char type = static_cast<char>(get_code(field, field_rec::f_type));
+    const column_type type = get_code(field, field_rec::f_type);
     if (!set_null_val(data_area + own, get_code(field, field_rec::f_desc), type,
                       get_code(field, field_rec::f_occurs)))
         return;

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "compiler/output/emission.h"
+#include "lib/values/column_type.h"
 #include "lib/values/pictures.h"
 
 // A field by name; 0 when the program doesn't know it (yet).
@@ -22,7 +23,7 @@ void get_fld_drill(code_link field);      // fetches its drill-back text from th
 // whose list the caller keeps.
 code_link fld_definition(std::string_view name, bool local);
 
-field_desc default_desc(char type);  // of a field that has a type and no picture
+field_desc default_desc(column_type type);  // of a field that has a type and no picture
 
 // PICTURE; the current word is the keyword. A picture that is computed at run time goes into `operand` as a
 // chain. Without an operand only a picture that a field can be stored by is accepted.

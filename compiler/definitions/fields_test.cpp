@@ -9,21 +9,21 @@ static std::string program(const std::string& declarations) {
 TEST(fields, take_type_and_size_from_their_clauses) {
     const struct {
         const char* clauses;
-        char type;
+        column_type type;
         int desc, size;
     } cases[] = {
-        {"PIC 9(4)", 'N', 0x2080, 2},
-        {"PIC s9(4)v99", 'N', 0x2482, 4},
-        {"PIC X(10)", 'A', 10, 10},
-        {"TYPE STRING", 'S', 40, 40},
-        {"TYPE NUMERIC", 'N', 0x25C4, 8},
-        {"TYPE ZONED PIC 9(5)", 'Z', 0x10A0, 5},
-        {"PIC 9.99 ROUNDED", 'N', 0xA022, 2},
-        {"TYPE DATE", 'D', 0x2080, 2},
-        {"TYPE COLOUR", 'N', 0x20A0, 4},
-        {"LIKE model", 'N', 0x2080, 2},
-        {"TYPE IS DATE-TIME", 'J', 0x2100, 4},
-        {"PICTURE IS \"XX\" TYPE ALPHA", 'A', 2, 2},
+        {"PIC 9(4)", column_type::numeric, 0x2080, 2},
+        {"PIC s9(4)v99", column_type::numeric, 0x2482, 4},
+        {"PIC X(10)", column_type::alpha, 10, 10},
+        {"TYPE STRING", column_type::string, 40, 40},
+        {"TYPE NUMERIC", column_type::numeric, 0x25C4, 8},
+        {"TYPE ZONED PIC 9(5)", column_type::zoned, 0x10A0, 5},
+        {"PIC 9.99 ROUNDED", column_type::numeric, 0xA022, 2},
+        {"TYPE DATE", column_type::date, 0x2080, 2},
+        {"TYPE COLOUR", column_type::numeric, 0x20A0, 4},
+        {"LIKE model", column_type::numeric, 0x2080, 2},
+        {"TYPE IS DATE-TIME", column_type::date_time, 0x2100, 4},
+        {"PICTURE IS \"XX\" TYPE ALPHA", column_type::alpha, 2, 2},
     };
     for (const auto& test : cases) {
         test_source source(program("FIELD model PIC 9(4) f " + std::string(test.clauses)));

@@ -17,20 +17,22 @@ int checkname(std::string& name) {
     return getverb(name) != 0 || checkdate(name) > 0 ? name_taken : name_good;
 }
 
-bool checktype(char type, field_desc desc) {
+bool checktype(column_type type, field_desc desc) {
     switch (type) {
-        case 'A':
-        case 'S': return !is_numeric(desc);
-        case 'B': return desc == desc_boolean;
-        case 'D': return desc == desc_date;
-        case 'F': return desc & fd_float;
-        case 'J':
-        case 'L':
-        case 'T': return desc == desc_time;
-        case 'N': return desc & fd_binary;
-        case 'P': return desc & fd_packed;
-        case 'X': return desc == 1;
-        case 'Z': return desc & fd_digits;
-        default: return false;
+        case column_type::alpha:
+        case column_type::string: return !is_numeric(desc);
+        case column_type::boolean: return desc == desc_boolean;
+        case column_type::date: return desc == desc_date;
+        case column_type::floating: return desc & fd_float;
+        case column_type::date_time:
+        case column_type::local_date_time:
+        case column_type::time: return desc == desc_time;
+        case column_type::numeric: return desc & fd_binary;
+        case column_type::packed: return desc & fd_packed;
+        case column_type::blob: return desc == 1;
+        case column_type::zoned: return desc & fd_digits;
+        case column_type::none:
+        case column_type::money: break;  // never stored
     }
+    return false;
 }

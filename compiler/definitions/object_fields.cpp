@@ -39,7 +39,7 @@ static bool is_sound(const field_record& field) {
     return length >= 1 && length <= (is_numeric(desc) ? 18 : object_rec::largest_record) &&
            get(field.data(), dict_field::fld_size) == bytesize(desc) &&
            get(field.data(), dict_field::fld_occurs) >= 1 && size_of(field) <= object_rec::largest_record &&
-           checktype(static_cast<char>(get(field.data(), dict_field::fld_type)), desc);
+           checktype(get(field.data(), dict_field::fld_type), desc);
 }
 
 // The same field's definition in a dictionary that was opened earlier, if any: it holds for all.

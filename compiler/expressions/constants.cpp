@@ -169,14 +169,14 @@ struct constant_value {
 static constant_value date_constant(std::string_view text) {
     const int day = take_date(text);
     if (day <= 0 || !text.empty()) return {.error = ce_date_invalid};
-    shape.type = 'D';
+    shape.type = column_type::date;
     return {.value = double(day), .desc = desc_date};
 }
 
 static constant_value time_constant(std::string_view text) {
     const int seconds = take_time(text);
     if (seconds < 0) return {.error = ce_time_invalid};
-    shape.type = 'T';
+    shape.type = column_type::time;
     return {.value = double(seconds)};
 }
 
@@ -187,11 +187,11 @@ static constant_value timestamp_constant(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     const int seconds = text.empty() ? 0 : take_time(text);
     if (seconds < 0) return {.error = ce_time_invalid};
-    if (shape.type == 'D') return {.value = double(day), .desc = desc_date};
-    if (shape.type == 'T') return {.value = double(seconds)};
+    if (shape.type == column_type::date) return {.value = double(day), .desc = desc_date};
+    if (shape.type == column_type::time) return {.value = double(seconds)};
     if (seconds >= seconds_per_day || day <= day_of_1970 || day > 49710) return {};
     const std::int64_t since_1970 = seconds + std::int64_t{day - day_of_1970} * seconds_per_day;
-    const bool is_utc = shape.type == 'J' && since_1970 > seconds_per_day;
+    const bool is_utc = shape.type == column_type::date_time && since_1970 > seconds_per_day;
     return {.value = double(is_utc ? to_utc(since_1970) : since_1970)};
 }
 

@@ -53,17 +53,17 @@ static void put_text() {
         put_code(operation, op_literal_operands::desc, word_desc);
     }
     shape.size = std::max(shape.size, int{word_desc});
-    shape.type = 'A';
+    shape.type = column_type::alpha;
 }
 
 static void put_date_or_time() {
-    const char type = wordid == w_date ? 'D' : 'T';
+    const column_type type = wordid == w_date ? column_type::date : column_type::time;
     const field_desc desc = literal_desc(word_desc);
     if (select_rules->program_values) {
         code_link operation = genop(op_push_typed);
         put_code(operation, op_literal_operands::literal, put_number_bytes(word_num, desc));
         put_code(operation, op_literal_operands::desc, desc);
-        put_code(operation, op_literal_operands::type, static_cast<std::uint8_t>(type));
+        put_code(operation, op_literal_operands::type, type);
     } else {
         push_number_literal(word_num, desc);
     }

@@ -7,13 +7,14 @@
 #include <string_view>
 
 #include "compiler/output/emission.h"
+#include "lib/values/column_type.h"
 
 // The kind and size of the value compiled last.
 struct value_shape {
-    int size = 0;     // largest alpha length, 0 for a number
-    int ints = 0;     // most integer digits
-    int decs = 0;     // most decimal places
-    char type = 'N';  // N number, A alpha, S string, D date, T time, J date-time
+    int size = 0;  // largest alpha length, 0 for a number
+    int ints = 0;  // most integer digits
+    int decs = 0;  // most decimal places
+    column_type type = column_type::numeric;
 
     bool alpha() const { return size != 0; }
     bool numeric() const { return ints != 0 || decs != 0; }

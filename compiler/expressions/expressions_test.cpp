@@ -157,7 +157,7 @@ static bool run_condition(const table_view& table, std::uint32_t chain, const in
             }
             case op_push_literal:
                 pushfld(table.record(table.get(operation, op_literal_operands::literal), 2),
-                        table.get(operation, op_literal_operands::desc), 'N');
+                        table.get(operation, op_literal_operands::desc), column_type::numeric);
                 break;
             case op_compare:
                 operation = decided_at(table, operation, compare(table.get(operation, op_condition::flags)));

@@ -43,7 +43,7 @@ std::uint32_t add_func_field(std::string_view name) {
     if (item == 0) return 0;
     const field_desc desc = get_code(get_code(item, sel_item_rec::field), field_rec::f_desc);
     shape.add(desc);
-    if (!is_numeric(desc)) shape.type = 'A';
+    if (!is_numeric(desc)) shape.type = column_type::alpha;
     return item | numeric_is_chain;
 }
 
@@ -118,7 +118,7 @@ void take_result_shape(function_call& call) {
     }
     const int decs = from.ints + from.decs > 18 ? std::max(18 - from.ints, 0) : from.decs;
     call.function.result = make_desc(fd_float, from.ints, decs);
-    if (from.type != 'D' && from.type != 'T') call.function.result |= fd_signed;
+    if (!is_date_or_time(from.type)) call.function.result |= fd_signed;
 }
 
 code_link new_aggregate(word_id function, bool distinct, code_link argument) {
@@ -271,7 +271,7 @@ int getfunction(word_id id) {
     make_room_for_text(call);
     shape = outside;
     shape.add(call.function.result);
-    if (call.function.type != 'N') shape.type = call.function.type;
+    if (call.function.type != column_type::numeric) shape.type = call.function.type;
     return 0;
 }
 
@@ -303,10 +303,10 @@ int get_if_value() {
     in_if_value = outer_condition;
     if (failed || choice_part(operation, op_choose_operands::when_true, value_chain)) return 1;
     merge(merged, shape);
-    if (shape.type != 'N') merged.type = shape.type;
+    if (shape.type != column_type::numeric) merged.type = shape.type;
     if (choice_part(operation, op_choose_operands::when_false, value_chain)) return 1;
     merge(merged, shape);
-    if (merged.type == 'N') merged.type = shape.type;
+    if (merged.type == column_type::numeric) merged.type = shape.type;
     shape = merged;
     return getword() == kw_right_paren ? 0 : clause_fault(ce_syntax);
 }

@@ -20,7 +20,7 @@ bool read_shown_value(shown_value& value, text_kind literal_kind) {
         return false;
     }
     if (shape.mixed()) outerr(ce_mixed_operands);
-    if (shape.type == 'D' || shape.type == 'T') shape.decs = 0;
+    if (is_date_or_time(shape.type)) shape.decs = 0;
     value.type = shape.type;
     value.alpha = shape.alpha();
     const bool single = value.chain != 0 && get_code(value.chain, op_record::next) == 0;

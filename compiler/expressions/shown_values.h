@@ -2,12 +2,13 @@
 #pragma once
 
 #include "compiler/output/emission.h"
+#include "lib/values/column_type.h"
 #include "lib/values/pictures.h"
 
 struct shown_value {
     code_link chain = 0;
     field_desc desc = 0;  // 0 for a text that is no field
-    char type = 'N';
+    column_type type = column_type::numeric;
     bool alpha = false;
     code_link field = 0;  // the operation that pushes it, when the value is a plain field
 };

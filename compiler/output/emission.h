@@ -33,7 +33,7 @@ auto get_code(code_link link, Field field) {
     return get(code_at(link), field);
 }
 template <class Field>
-void put_code(code_link link, Field field, std::uint32_t value) {
+void put_code(code_link link, Field field, auto value) {
     put(code_at(link), field, value);
 }
 

@@ -89,19 +89,19 @@ struct language_file {
 
 language_file programs{
     .object = {"LANGPROG", 'I', 0},
-    .fields = {{"sp_sys", name_length, 'A'},
-               {"sp_prog", name_length, 'A'},
-               {"sp_prog_id", binary_desc(8), 'N'}},
+    .fields = {{"sp_sys", name_length, column_type::alpha},
+               {"sp_prog", name_length, column_type::alpha},
+               {"sp_prog_id", binary_desc(8), column_type::numeric}},
     .keys = {{.parts = {{{"sp_sys"}, {"sp_prog"}}}}, {.parts = {{{"sp_prog_id", true}}}}},
     .record = std::vector<std::uint8_t>(program_rec::size),
 };
 language_file texts{
     .object = {"LANG", 'I', 0},
-    .fields = {{"lang_prog_id", binary_desc(8), 'N'},
-               {"lang_type", 1, 'A'},
-               {"lang_local", longest_text, 'A'},
-               {"lang_foreign", longest_text, 'A'},
-               {"lang_ref", 1, 'A'}},
+    .fields = {{"lang_prog_id", binary_desc(8), column_type::numeric},
+               {"lang_type", 1, column_type::alpha},
+               {"lang_local", longest_text, column_type::alpha},
+               {"lang_foreign", longest_text, column_type::alpha},
+               {"lang_ref", 1, column_type::alpha}},
     .keys = {{.parts = {{{"lang_prog_id"}, {"lang_type"}, {"lang_local"}}}, .flags = gen_key_compressed}},
     .record = std::vector<std::uint8_t>(language_rec::size),
 };

@@ -66,6 +66,6 @@ TEST(names, are_checked) {
         std::string name = test.name;
         EXPECT_EQ(checkname(name), test.fault) << test.name;
     }
-    EXPECT_TRUE(checktype('D', 0x2080));
-    EXPECT_FALSE(checktype('D', 0x2100));
+    EXPECT_TRUE(checktype(column_type::date, 0x2080));
+    EXPECT_FALSE(checktype(column_type::date, 0x2100));
 }

@@ -288,7 +288,7 @@ bool default_background() {
 void put_value(const display_statement& statement, display_item& item) {
     const shown_value& value = item.value;
     item.put(rec::value, value.chain);
-    item.put(rec::type, static_cast<std::uint8_t>(value.type));
+    item.put(rec::type, value.type);
     put_format(item, value.desc, value.desc == 0 ? 0 : dispsize(value.desc, value.type));
     if (value.field != 0 && statement.printing)
         get_fld_drill(get_code(value.field, op_push_field_operands::field));

@@ -18,7 +18,7 @@ struct display_item {
         return ::get(record.data(), field);
     }
     template <class Field>
-    void put(Field field, std::uint32_t value_to_put) {
+    void put(Field field, auto value_to_put) {
         ::put(record.data(), field, value_to_put);
     }
     std::uint8_t* at(be24_at field) { return record.data() + field.at; }

@@ -124,14 +124,8 @@ code_link split_off_head(code_link head) {
 // Numbers convert into each other, but a date or a time is only ever itself.
 bool compatible(code_link first, code_link second) {
     if (holds_number(first) != holds_number(second)) return false;
-    const auto type_of = [](code_link field) {
-        return static_cast<char>(get_code(field, field_rec::f_type));
-    };
-    const auto is_moment = [&](code_link field) {
-        return std::string_view("DJLT").find(type_of(field)) != std::string_view::npos;
-    };
-    if (holds_number(first) && type_of(first) != type_of(second) && (is_moment(first) || is_moment(second)))
-        return false;
+    const column_type type = get_code(first, field_rec::f_type), other = get_code(second, field_rec::f_type);
+    if (holds_number(first) && type != other && (is_moment(type) || is_moment(other))) return false;
     return get_code(first, field_rec::f_occurs) == get_code(second, field_rec::f_occurs);
 }
 

@@ -68,7 +68,7 @@ std::string ranges_of(code_link item) {
             std::string text = get_code(value, op_record::code) == op_push_column
                                    ? name_of(get_code(value, op_column_operands::item))
                                    : fmt_fld(code_at(get_code(value, op_literal_operands::literal)), desc,
-                                             is_numeric(desc) ? 'N' : 'A');
+                                             is_numeric(desc) ? column_type::numeric : column_type::alpha);
             std::erase(text, ' ');
             shown += text;
         }

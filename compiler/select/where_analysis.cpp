@@ -142,7 +142,8 @@ std::string bound_text(const range_bound& bound) {
     const code_link literal = code_of(operation) == op_push_text
                                   ? ti_str_offs(get_code(operation, op_text_operands::number))
                                   : get_code(operation, op_literal_operands::literal);
-    return relation + ' ' + fmt_fld(code_at(literal), desc, is_numeric(desc) ? 'N' : 'A');
+    return relation + ' ' +
+           fmt_fld(code_at(literal), desc, is_numeric(desc) ? column_type::numeric : column_type::alpha);
 }
 
 void trace_ranges(code_link item, const range_list& ranges) {

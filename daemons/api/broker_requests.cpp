@@ -79,20 +79,31 @@ static void do_api_list(api_manager& manager, ZorAPICommand& command) {
         add(command, "api", command.response.size(), procedure.name);
 }
 
-static const char* type_name(char type) {
-    static constexpr std::pair<char, const char*> names[] = {
-        {'A', "alpha"},  {'B', "boolean"}, {'D', "date"}, {'F', "float"}, {'J', "datetime"}, {'N', "numeric"},
-        {'P', "packed"}, {'S', "string"},  {'T', "time"}, {'X', "blob"},  {'Z', "zoned"}};
-    for (const auto& [letter, name] : names)
-        if (letter == type) return name;
+static const char* type_name(column_type type) {
+    switch (type) {
+        case column_type::alpha: return "alpha";
+        case column_type::string: return "string";
+        case column_type::numeric: return "numeric";
+        case column_type::zoned: return "zoned";
+        case column_type::packed: return "packed";
+        case column_type::floating: return "float";
+        case column_type::boolean: return "boolean";
+        case column_type::date: return "date";
+        case column_type::time: return "time";
+        case column_type::date_time: return "datetime";
+        case column_type::blob: return "blob";
+        case column_type::none:
+        case column_type::money:
+        case column_type::local_date_time: break;
+    }
     return "unknown";
 }
 
 static std::string param_picture(const api_param& parameter) {
     const field_desc desc = parameter.desc;
-    if (parameter.type == 'S' || (parameter.type == 'A' && !is_numeric(desc))) return std::to_string(desc);
-    if (std::string_view("FNPZ").find(parameter.type) == std::string_view::npos || !is_numeric(desc))
-        return {};
+    if (parameter.type == column_type::string || (parameter.type == column_type::alpha && !is_numeric(desc)))
+        return std::to_string(desc);
+    if (!is_amount(parameter.type) || !is_numeric(desc)) return {};
     return text_format("%s%d.%d", desc & fd_signed ? "-" : "", integer_digits(desc), decimals(desc));
 }
 

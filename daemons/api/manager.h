@@ -7,12 +7,13 @@
 #include <string>
 #include <vector>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "runtime/qob/protocol/config.h"
 
 struct api_param {
     std::string name;
-    char type;
+    column_type type;
     field_desc desc;
     int occurs;
     bool is_returned;

@@ -19,7 +19,7 @@ static void scan_param_list(const table_view& table, std::uint32_t list, api_pro
     for (const auto entry : table_list(table, list, param_rec::next)) {
         const std::uint32_t field = table.get(entry, param_rec::field);
         procedure.parameters.push_back({.name = std::string(table.text(table.get(field, field_rec::f_name))),
-                                        .type = static_cast<char>(table.get(field, field_rec::f_type)),
+                                        .type = table.get(field, field_rec::f_type),
                                         .desc = table.get(field, field_rec::f_desc),
                                         .occurs = table.get(field, field_rec::f_occurs),
                                         .is_returned = returned});

@@ -8,51 +8,64 @@ constexpr field_desc digit = make_desc(fd_binary, 1, 0), number = make_desc(fd_b
                      long_number = make_desc(fd_binary, 8, 0);
 constexpr char format_version = '4';
 
-gen_field object_fields[] = {{"obj_name", 30, 'S'},        {"obj_id", number, 'N'},
-                             {"obj_old_id", number, 'N'},  {"obj_doc", 40, 'S'},
-                             {"obj_recsize", number, 'N'}, {"obj_sec", digit, 'N'},
-                             {"obj_file", 40, 'S'},        {"obj_group", 8, 'S'},
-                             {"obj_version", 1, 'S'},      {"obj_type", 1, 'S'},
-                             {"obj_sep", 1, 'S'},          {"obj_filler1", 1, 'S'},
-                             {"obj_date", number, 'D'},    {"obj_time", long_number, 'T'},
-                             {"obj_user", 8, 'S'}};
+gen_field object_fields[] = {
+    {"obj_name", 30, column_type::string},         {"obj_id", number, column_type::numeric},
+    {"obj_old_id", number, column_type::numeric},  {"obj_doc", 40, column_type::string},
+    {"obj_recsize", number, column_type::numeric}, {"obj_sec", digit, column_type::numeric},
+    {"obj_file", 40, column_type::string},         {"obj_group", 8, column_type::string},
+    {"obj_version", 1, column_type::string},       {"obj_type", 1, column_type::string},
+    {"obj_sep", 1, column_type::string},           {"obj_filler1", 1, column_type::string},
+    {"obj_date", number, column_type::date},       {"obj_time", long_number, column_type::time},
+    {"obj_user", 8, column_type::string}};
 const gen_key object_keys[] = {{.parts = {{{"obj_name"}}}}, {.parts = {{{"obj_id", true}}}}};
 
 gen_field field_fields[] = {
-    {"fld_name", 30, 'S'},        {"fld_id", number, 'N'},   {"fld_old_id", number, 'N'},
-    {"fld_like_id", number, 'N'}, {"fld_size", number, 'N'}, {"fld_desc", number, 'N'},
-    {"fld_type", 1, 'S'},         {"fld_filler1", 1, 'S'},   {"fld_sec", digit, 'N'},
-    {"fld_occurs", number, 'N'},  {"fld_doc", 40, 'S'},      {"fld_col_name", 16, 'S'},
-    {"fld_flags", number, 'N'},   {"fld_date", number, 'D'}, {"fld_time", long_number, 'T'},
-    {"fld_user", 8, 'S'}};
+    {"fld_name", 30, column_type::string},        {"fld_id", number, column_type::numeric},
+    {"fld_old_id", number, column_type::numeric}, {"fld_like_id", number, column_type::numeric},
+    {"fld_size", number, column_type::numeric},   {"fld_desc", number, column_type::numeric},
+    {"fld_type", 1, column_type::string},         {"fld_filler1", 1, column_type::string},
+    {"fld_sec", digit, column_type::numeric},     {"fld_occurs", number, column_type::numeric},
+    {"fld_doc", 40, column_type::string},         {"fld_col_name", 16, column_type::string},
+    {"fld_flags", number, column_type::numeric},  {"fld_date", number, column_type::date},
+    {"fld_time", long_number, column_type::time}, {"fld_user", 8, column_type::string}};
 const gen_key field_keys[] = {{.parts = {{{"fld_name"}}}},
                               {.parts = {{{"fld_id", true}}}},
                               {.parts = {{{"fld_like_id"}}}, .flags = gen_key_dups}};
 
-gen_field record_fields[] = {{"obj_id", number, 'N'}, {"fld_id", number, 'N'}, {"rec_offset", number, 'N'}};
+gen_field record_fields[] = {{"obj_id", number, column_type::numeric},
+                             {"fld_id", number, column_type::numeric},
+                             {"rec_offset", number, column_type::numeric}};
 const gen_key record_keys[] = {{.parts = {{{"obj_id"}, {"rec_offset"}}}},
                                {.parts = {{{"fld_id"}, {"obj_id"}}}}};
 
-gen_field key_fields[] = {{"obj_id", number, 'N'},      {"index_no", number, 'N'},
-                          {"key_flags", number, 'N'},   {"num_fields", number, 'N'},
-                          {"k_fld_id", number, 'N', 8}, {"k_desc_flag", 1, 'A', 8}};
+gen_field key_fields[] = {
+    {"obj_id", number, column_type::numeric},      {"index_no", number, column_type::numeric},
+    {"key_flags", number, column_type::numeric},   {"num_fields", number, column_type::numeric},
+    {"k_fld_id", number, column_type::numeric, 8}, {"k_desc_flag", 1, column_type::alpha, 8}};
 const gen_key key_keys[] = {{.parts = {{{"obj_id"}, {"index_no"}}}},
                             {.parts = {{{"obj_id"}}}, .flags = gen_key_dups}};
 
-gen_field relation_fields[] = {{"obj_id", number, 'N'},        {"to_obj_id", number, 'N'},
-                               {"from_relation", 1, 'A'},      {"to_relation", 1, 'A'},
-                               {"from_index_no", number, 'N'}, {"to_index_no", number, 'N'}};
+gen_field relation_fields[] = {
+    {"obj_id", number, column_type::numeric},        {"to_obj_id", number, column_type::numeric},
+    {"from_relation", 1, column_type::alpha},        {"to_relation", 1, column_type::alpha},
+    {"from_index_no", number, column_type::numeric}, {"to_index_no", number, column_type::numeric}};
 const gen_key relation_keys[] = {{.parts = {{{"obj_id"}}}, .flags = gen_key_dups}};
 
-gen_field program_fields[] = {{"prog_name", 10, 'A'}, {"sys_name", 14, 'A'}, {"prog_id", number, 'N'}};
+gen_field program_fields[] = {{"prog_name", 10, column_type::alpha},
+                              {"sys_name", 14, column_type::alpha},
+                              {"prog_id", number, column_type::numeric}};
 const gen_key program_keys[] = {{.parts = {{{"sys_name"}, {"prog_name"}}}}, {.parts = {{{"prog_id"}}}}};
 
-gen_field use_fields[] = {{"prog_id", number, 'N'}, {"obj_id", number, 'N'}, {"prog_flags", number, 'N'}};
+gen_field use_fields[] = {{"prog_id", number, column_type::numeric},
+                          {"obj_id", number, column_type::numeric},
+                          {"prog_flags", number, column_type::numeric}};
 const gen_key use_keys[] = {{.parts = {{{"prog_id"}, {"obj_id"}}}},
                             {.parts = {{{"obj_id"}}}, .flags = gen_key_dups}};
 
-gen_field documentation_fields[] = {
-    {"doc_type", digit, 'N'}, {"doc_id", number, 'N'}, {"doc_line_no", number, 'N'}, {"doc_line", 80, 'S'}};
+gen_field documentation_fields[] = {{"doc_type", digit, column_type::numeric},
+                                    {"doc_id", number, column_type::numeric},
+                                    {"doc_line_no", number, column_type::numeric},
+                                    {"doc_line", 80, column_type::string}};
 const gen_key documentation_keys[] = {{.parts = {{{"doc_type"}, {"doc_id"}, {"doc_line_no"}}}}};
 
 constexpr gen_object defined(const char* name) {

@@ -43,7 +43,7 @@ static object_field field_in_buffer(std::uint16_t offset) {
             .size = get(record, dict_field::fld_size),
             .occurs = std::max<std::uint16_t>(get(record, dict_field::fld_occurs), 1),
             .desc = get(record, dict_field::fld_desc),
-            .type = static_cast<char>(get(record, dict_field::fld_type))};
+            .type = get(record, dict_field::fld_type)};
 }
 
 // Programs take a field from the first dictionary that has its name.

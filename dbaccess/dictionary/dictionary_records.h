@@ -6,6 +6,7 @@
 
 #include "lib/records.h"
 #include "lib/text.h"
+#include "lib/values/column_type.h"
 
 struct text_at {
     std::uint16_t at, length;
@@ -31,7 +32,8 @@ struct dict_field {
     static constexpr text_at fld_name{0, 30}, fld_doc{46, 40}, fld_col_name{86, 16};
     static constexpr be16_at fld_id{30}, fld_old_id{32}, fld_like_id{34};
     static constexpr be16_at fld_size{36}, fld_desc{38}, fld_sec{42}, fld_occurs{44}, fld_flags{102};
-    static constexpr byte_at fld_type{40}, fld_filler1{41};
+    static constexpr column_type_at fld_type{40};
+    static constexpr byte_at fld_filler1{41};
     static constexpr be16_at fld_date{104};
     static constexpr be32_at fld_time{106};
     static constexpr text_at fld_user{110, 8};

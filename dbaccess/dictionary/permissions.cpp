@@ -41,11 +41,11 @@ struct permission_file {
 
 bool define_file(const std::string& path) {
     static gen_object object{"db_permissions", 'I', '0'};
-    static gen_field fields[] = {{"db_user_name", name_width, 'A'},
-                                 {"db_database_name", name_width, 'A'},
-                                 {"db_rec_type", 1, 'A'},
-                                 {"db_object_name", table_width, 'A'},
-                                 {"db_access_codes", 1, 'A', access_codes}};
+    static gen_field fields[] = {{"db_user_name", name_width, column_type::alpha},
+                                 {"db_database_name", name_width, column_type::alpha},
+                                 {"db_rec_type", 1, column_type::alpha},
+                                 {"db_object_name", table_width, column_type::alpha},
+                                 {"db_access_codes", 1, column_type::alpha, access_codes}};
     static const gen_key keys[] = {
         {.parts = {{{"db_user_name"}, {"db_database_name"}, {"db_rec_type"}, {"db_object_name"}}}},
         {.parts = {{{"db_database_name"}, {"db_user_name"}, {"db_rec_type"}, {"db_object_name"}}}}};

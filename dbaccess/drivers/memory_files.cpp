@@ -28,7 +28,7 @@ namespace {
 struct mem_shape {
     struct field {
         field_desc desc;
-        char type;
+        column_type type;
         std::uint16_t offset, size, occurs;
         bool operator==(const field&) const = default;
     };

@@ -16,8 +16,8 @@ struct memory_file : testing::Test {
 
     static object_layout make_layout(int group_bytes = 2) {
         gen_object head{"groups", 'M', 0};
-        gen_field fields[] = {{"group", static_cast<field_desc>(group_bytes), 'A'},
-                              {"number", make_desc(fd_binary | fd_signed, 8, 0), 'N'}};
+        gen_field fields[] = {{"group", static_cast<field_desc>(group_bytes), column_type::alpha},
+                              {"number", make_desc(fd_binary | fd_signed, 8, 0), column_type::numeric}};
         const gen_key keys[] = {{.parts = {{{"group"}}}, .flags = gen_key_dups}, {.parts = {{{"number"}}}}};
         return *gen_ob("groups", head, fields, keys);
     }

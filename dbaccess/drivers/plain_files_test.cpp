@@ -343,7 +343,7 @@ TEST_F(plain_files, a_record_locked_by_another_process_is_passed_by) {
 
 TEST_F(plain_files, external_and_print_lines_hold_the_fields_of_a_record) {
     gen_object head{"lines", 'E', 0};
-    gen_field fields[] = {{"name", 6, 'A'}, {"text", 1000, 'A', 5}};
+    gen_field fields[] = {{"name", 6, column_type::alpha}, {"text", 1000, column_type::alpha, 5}};
     object_layout layout = *gen_ob("file", head, fields, {});
     layout.separator = ';';
     std::vector<std::uint8_t> record(layout.record_size, ' '), back(layout.record_size);

@@ -114,8 +114,8 @@ copy_plan link_extern(copy_side object, const std::string& flat_name, direction 
 // --- values
 
 static void store_text(std::string_view text, const object_field& field, std::uint8_t* to) {
-    moveval(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()), 'A', to,
-            field.desc, field.type);
+    moveval(reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<field_desc>(text.size()),
+            column_type::alpha, to, field.desc, field.type);
 }
 
 std::vector<std::uint8_t> empty_record(const object_layout& layout) {

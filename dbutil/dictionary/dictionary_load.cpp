@@ -206,7 +206,7 @@ bool is_same(const std::uint8_t* record, const object_field& field) {
     return get(record, dict_field::fld_desc) == field.desc &&
            get(record, dict_field::fld_size) == field.size &&
            get(record, dict_field::fld_occurs) == field.occurs &&
-           get(record, dict_field::fld_type) == static_cast<std::uint8_t>(field.type);
+           get(record, dict_field::fld_type) == field.type;
 }
 
 // --- what the program says
@@ -216,7 +216,7 @@ void fill_field(std::uint8_t* to, const table_view& program, const object_field&
     put(to, dict_field::fld_size, field.size);
     put(to, dict_field::fld_desc, field.desc);
     put(to, dict_field::fld_occurs, field.occurs);
-    put(to, dict_field::fld_type, static_cast<std::uint8_t>(field.type));
+    put(to, dict_field::fld_type, field.type);
     put(to, dict_field::fld_flags,
         program.get(field.field, field_rec::f_flags) &
             (field_rec::upper_case | field_rec::lower_case | field_rec::right_justify));

@@ -43,7 +43,8 @@ code_link skip_op(code_link condition, bool truth) {
 
 static void push_literal(code_link op) {
     const field_desc desc = get_code(op, op_literal_operands::desc);
-    pushfld(code_at(get_code(op, op_literal_operands::literal)), desc, is_numeric(desc) ? 'N' : 'A');
+    pushfld(code_at(get_code(op, op_literal_operands::literal)), desc,
+            is_numeric(desc) ? column_type::numeric : column_type::alpha);
 }
 
 void run_chain(code_link chain) {

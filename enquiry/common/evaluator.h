@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "compiler/expressions/expressions.h"
+#include "lib/values/column_type.h"
 #include "lib/values/value_format.h"
 #include "runtime/functions/functions.h"
 
@@ -18,7 +19,7 @@ struct program_values {
     code_link (*own_operation)(code_link operation) = nullptr;
 };
 
-inline field_argument argument_for(const std::uint8_t* first, int occurs, field_desc desc, char type) {
+inline field_argument argument_for(const std::uint8_t* first, int occurs, field_desc desc, column_type type) {
     return {first, static_cast<std::uint16_t>(occurs), static_cast<std::uint16_t>(bytesize(desc)), desc,
             type};
 }

@@ -90,7 +90,7 @@ static operand_size as_wide_as(const expression_size& widest) {
     if (!widest.numeric()) return {static_cast<field_desc>(widest.alphasize), widest.type};
     const int ints = std::min(widest.ints, most_result_digits),
               decs = std::min(widest.decs, most_result_digits - ints);
-    const bool is_signed = widest.type != 'D' && widest.type != 'T';
+    const bool is_signed = !is_date_or_time(widest.type);
     return {is_signed ? signed_float_desc(ints, decs) : float_desc(ints, decs), widest.type};
 }
 
@@ -106,7 +106,7 @@ bool expression_reader::argument(known_argument& known) {
     const std::string text = first == w_string ? string_text() : "";
     const int terms_before = size.terms;
     size.ints = size.decs = size.alphasize = 0;
-    size.type = 'N';
+    size.type = column_type::numeric;
     if (!read()) return false;
     known.length = size.alphasize;
     if (first == w_number && size.terms == terms_before + 1) known.number = size.last_number;
@@ -177,7 +177,7 @@ bool expression_reader::operand() {
             if (word == R"("")" || word == "''") return host.fault(ce_character_invalid), false;
             copy_word();
             size.has_string = true;
-            size.type = 'A';
+            size.type = column_type::alpha;
             size.add(static_cast<field_desc>(string_text().size()));
             return true;
         case w_number:

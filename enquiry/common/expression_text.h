@@ -9,11 +9,12 @@
 #include <vector>
 
 #include "language/scanner.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 // The widest of what was met.
 struct expression_size {
-    char type = 'N';
+    column_type type = column_type::numeric;
     int ints = 0, decs = 0, alphasize = 0;
     bool is_signed = false;
     int terms = 0;    // operands and operators, without strings
@@ -23,12 +24,14 @@ struct expression_size {
 
     bool numeric() const { return ints > 0 || decs > 0; }
     void add(field_desc desc);  // a numeric descriptor's digits, or an alpha length
-    void add_type(char letter) { type = letter == 'N' || letter == 0 ? type : letter; }
+    void add_type(column_type letter) {
+        type = letter == column_type::numeric || letter == column_type::none ? type : letter;
+    }
 };
 
 struct operand_size {
     field_desc desc = 0;
-    char type = 'N';       // 'N' and 0 leave the expression's type as it is
+    column_type type = column_type::numeric;  // `numeric` and `none` leave the expression's type as it is
     int follows_from = 0;  // of a function: its result is as wide as its arguments from this one on, from 1
 };
 

@@ -13,7 +13,7 @@ constexpr expression_host host{
         [](std::string_view name) { return operand_size{name == "town" ? field_desc{12} : binary_desc(5)}; },
     .function =
         [](word_id id) {
-            return operand_size{float_desc(8), 'N', id == kw_max};
+            return operand_size{float_desc(8), column_type::numeric, id == kw_max};
         },
     .operand = [](expression_reader&) { return std::optional<bool>(); },
     .fault = [](int) {},

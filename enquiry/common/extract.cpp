@@ -34,8 +34,8 @@ static xtr_column get_column(const_bytes from) {
             .occurs = Get_S(&from[at::occurs]),
             .desc = get_be16(&from[at::desc]),
             .length = Get_S(&from[at::length]),
-            .type = static_cast<char>(from[at::type]),
-            .dtype = static_cast<char>(from[at::dtype]),
+            .type = static_cast<column_type>(from[at::type]),
+            .dtype = static_cast<column_type>(from[at::dtype]),
             .title = std::string(get_text(from.subspan(at::title, at::title_size - 1))),
             .drill = std::string(get_text(from.subspan(at::drill, at::drill_size - 1))),
             .offset = Get_S(&from[at::offset])};

@@ -11,6 +11,7 @@
 
 #include "enquiry/common/record_files.h"
 #include "lib/descriptor.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 namespace xtr_header {
@@ -42,11 +43,11 @@ struct xtr_column {
     int occurs = 1;
     field_desc desc = 0;  // of one occurrence
     int length = 0;       // likewise, in bytes
-    char type = 'A';
-    char dtype = 'A';     // the type letter as the dictionary gives it
-    std::string title{};  // for the writer, empty stands for the name
-    std::string drill{};  // the drill-down text
-    int offset = 0;       // of the first occurrence in the record
+    column_type type = column_type::alpha;
+    column_type dtype = column_type::alpha;  // the type letter as the dictionary gives it
+    std::string title{};                     // for the writer, empty stands for the name
+    std::string drill{};                     // the drill-down text
+    int offset = 0;                          // of the first occurrence in the record
 };
 
 // The header and the descriptors, which the records follow.

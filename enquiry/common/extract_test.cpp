@@ -18,8 +18,8 @@ bytes sample() {
          .occurs = 3,
          .desc = binary_desc(4),
          .length = 2,
-         .type = 'N',
-         .dtype = '1',
+         .type = column_type::numeric,
+         .dtype = column_type::money,
          .offset = 4}};
     bytes file = xtr_heading(columns, record_length);
     for (const char c : std::string_view("ABCD112233EFGH445566"))

@@ -198,7 +198,7 @@ report_link& drill_link(std::string_view name, std::string_view drill_text) {
     return known ? *known : add_link(sf, name, drill_text, in_heading);
 }
 
-std::string drill_value(const std::uint8_t* field, field_desc desc, char type) {
+std::string drill_value(const std::uint8_t* field, field_desc desc, column_type type) {
     if (!is_numeric(desc)) desc = std::min<field_desc>(desc, report_link::longest_text);
     std::string value = fmt_fld(field, desc, type);
     return strip_trail(value);

@@ -17,6 +17,7 @@
 
 #include "enquiry/common/html_writer.h"
 #include "lib/site/message_texts.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "spool/spool.h"
 
@@ -68,4 +69,4 @@ void close_output();
 // own.
 report_link& drill_link(std::string_view name, std::string_view drill_text);
 // What goes into a link's `value` for the field that its `other_name` names.
-std::string drill_value(const std::uint8_t* field, field_desc desc, char type);
+std::string drill_value(const std::uint8_t* field, field_desc desc, column_type type);

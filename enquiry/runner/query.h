@@ -14,6 +14,7 @@
 #include "dbaccess/object_info.h"
 #include "enquiry/common/extract.h"
 #include "enquiry/runner/selection/value_set.h"
+#include "lib/values/column_type.h"
 #include "runtime/select/accumulator.h"
 #include "runtime/select/object_cursor.h"
 
@@ -132,7 +133,7 @@ struct query_head {
 
 struct query_input {
     code_link literal = 0;  // the operation that gets the value
-    char type = 'A';
+    column_type type = column_type::alpha;
     std::string prompt{}, help{};
     word_id letter_case = 0;  // kw_upper_case or kw_lower_case
     int justify = 0;

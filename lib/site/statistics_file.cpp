@@ -11,8 +11,8 @@
 #include "lib/values/value_format.h"
 
 std::string date_and_time_fields(std::int64_t at) {
-    return fmt_val(static_cast<double>(at / seconds_per_day + day_of_1970), desc_date, 'D') + '|' +
-           fmt_val(static_cast<double>(at % seconds_per_day), desc_time, 'T');
+    return fmt_val(static_cast<double>(at / seconds_per_day + day_of_1970), desc_date, column_type::date) +
+           '|' + fmt_val(static_cast<double>(at % seconds_per_day), desc_time, column_type::time);
 }
 
 std::string parameter_fields(std::span<const std::string> parameters, std::size_t room) {

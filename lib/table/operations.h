@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "lib/records.h"
+#include "lib/values/column_type.h"
 
 enum op_code : std::uint8_t {
 #define OPERATION(number, name, length) op_##name = number,
@@ -67,7 +68,7 @@ struct op_field_part_operands {
 struct op_literal_operands {
     static constexpr be24_at literal{4};
     static constexpr be16_at desc{7};
-    static constexpr byte_at type{9};  // push_typed: 'D' or 'T'
+    static constexpr column_type_at type{9};  // push_typed: a date or a time
 };
 // push_text
 struct op_text_operands {

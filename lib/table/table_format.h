@@ -8,6 +8,7 @@
 #pragma once
 
 #include "lib/records.h"
+#include "lib/values/column_type.h"
 
 inline constexpr std::uint32_t numeric_is_chain = 0x800000;
 constexpr bool is_chain(std::uint32_t operand) {
@@ -169,7 +170,7 @@ struct field_rec {
     static constexpr be24_at f_next{0}, f_name{3};
     static constexpr be24_at f_addr{6};  // offset in the data area or the routine's local storage; 0 none
     static constexpr be16_at f_occurs{9}, f_desc{11}, f_size{13};
-    static constexpr byte_at f_type{15};   // A S N Z F P B D T J L X
+    static constexpr column_type_at f_type{15};
     static constexpr be24_at f_join{16};   // first fldobj_rec
     static constexpr be16_at f_fldid{19};  // signed; -1 without a dictionary
     static constexpr be16_at f_flags{21};
@@ -326,7 +327,8 @@ struct display_item_rec {
     static constexpr int short_size = 18, display_size = 38, print_size = 48;
     static constexpr be24_at row{0}, column{3}, value{6}, mask{9};
     static constexpr be16_at flags{12}, desc{14};
-    static constexpr byte_at type{16}, width{17};
+    static constexpr column_type_at type{16};
+    static constexpr byte_at width{17};
     static constexpr be24_at scale{18}, foreground{21}, background{24};
     static constexpr be16_at tag{27};
     static constexpr be24_at title{29}, title_row{32}, title_column{35};

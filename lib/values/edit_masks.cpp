@@ -114,7 +114,7 @@ std::string format_too_large(double value, std::string_view digits, int places, 
     const field_desc descriptor =
         value < 0 ? make_desc(fd_float | fd_signed, room - 1, 0) : make_desc(fd_float, room, 0);
     const std::string text = digits.find_first_not_of('0', whole) == std::string_view::npos
-                                 ? fmt_val(value, descriptor, 'N')
+                                 ? fmt_val(value, descriptor, column_type::numeric)
                                  : exponent_form(value, static_cast<int>(whole), room);
     return std::string(width - text.size(), ' ') + text;
 }
@@ -148,19 +148,20 @@ struct moment {
     int seconds;
 };
 
-moment moment_of(double value, std::string_view mask, char type) {
+moment moment_of(double value, std::string_view mask, column_type type) {
     const std::uint32_t number = double2ulong(value);
-    const bool is_date = type == 'D' || (type != 'T' && type != 'J' && type != 'L' && !holds(mask, "HhISP") &&
-                                         number <= 65535);
+    const bool is_date =
+        type == column_type::date || (!is_moment(type) && !holds(mask, "HhISP") && number <= 65535);
     if (is_date) return {static_cast<std::uint16_t>(number), 0};
     std::int64_t seconds = number;
-    if (type == 'J' && seconds > 0) seconds = std::max<std::int64_t>(to_local_time(seconds), 0);
+    if (type == column_type::date_time && seconds > 0)
+        seconds = std::max<std::int64_t>(to_local_time(seconds), 0);
     const std::int64_t days = seconds / seconds_per_day;
     return {static_cast<std::uint16_t>(days ? days + day_of_1970 : 0),
             static_cast<int>(seconds % seconds_per_day)};
 }
 
-std::string format_date_time(double value, std::string_view mask, char type) {
+std::string format_date_time(double value, std::string_view mask, column_type type) {
     const moment when = moment_of(value, mask, type);
     calendar_date date = convdate(when.day_number);
     const int month = date.month;
@@ -197,7 +198,7 @@ std::string format_date_time(double value, std::string_view mask, char type) {
 
 }  // namespace
 
-std::string fmt_numed_ex(double value, field_desc descriptor, std::string_view edit_mask, char type) {
+std::string fmt_numed_ex(double value, field_desc descriptor, std::string_view edit_mask, column_type type) {
     if (edit_mask.empty()) return fmt_val(value, descriptor, type);
     const bool is_moment = std::string_view("DMYmyHSIhP").find(edit_mask[0]) != std::string_view::npos;
     std::string text =
@@ -208,5 +209,5 @@ std::string fmt_numed_ex(double value, field_desc descriptor, std::string_view e
 }
 
 std::string fmt_numed(double value, field_desc descriptor, std::string_view edit_mask) {
-    return fmt_numed_ex(value, descriptor, edit_mask, 'N');
+    return fmt_numed_ex(value, descriptor, edit_mask, column_type::numeric);
 }

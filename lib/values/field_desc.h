@@ -38,7 +38,7 @@ constexpr field_desc binary_desc(int integers, int decs = 0) {
     return make_desc(fd_binary, integers, decs);
 }
 
-// The forms that go with the type letters 'B', 'D', and 'T', 'J' and 'L'.
+// The forms that go with booleans, dates, and all other moments.
 inline constexpr field_desc desc_boolean = make_desc(fd_digits, 1, 0);
 inline constexpr field_desc desc_date = binary_desc(4);
 inline constexpr field_desc desc_time = binary_desc(8);

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 struct picture_form {
@@ -20,6 +21,6 @@ struct picture_form {
 // (only 9 and a decimal point, or alpha), 1 when the mask is needed.
 int picture(std::string_view text, picture_form& form);
 
-// A value under a mask. The type letter is 'D', 'T', 'J' or 'L' as for `fmt_val`, or 'N' for a number.
-std::string fmt_numed_ex(double value, field_desc descriptor, std::string_view edit_mask, char type);
+// A value under a mask.
+std::string fmt_numed_ex(double value, field_desc descriptor, std::string_view edit_mask, column_type type);
 std::string fmt_numed(double value, field_desc descriptor, std::string_view edit_mask);

@@ -369,8 +369,8 @@ inline void packed_field::store_digits(std::int64_t digits, double number, std::
     field[0] = start;
 }
 
-void high_val(std::uint8_t* field, field_desc desc, char type) {
-    const double limit = type == 'D' ? 65535 : type == 'J' || type == 'L' || type == 'T' ? 4294967295 : 0;
+void high_val(std::uint8_t* field, field_desc desc, column_type type) {
+    const double limit = type == column_type::date ? 65535 : is_moment(type) ? 4294967295 : 0;
     if (!is_numeric(desc))
         std::memset(field, 0xFF, desc);
     else if (limit != 0)
@@ -381,7 +381,7 @@ void high_val(std::uint8_t* field, field_desc desc, char type) {
         store_val(largest(desc), desc, field);
 }
 
-void low_val(std::uint8_t* field, field_desc desc, char) {
+void low_val(std::uint8_t* field, field_desc desc, column_type) {
     if (!is_numeric(desc))
         std::memset(field, 0, desc);
     else if (!(desc & fd_signed))
@@ -392,10 +392,15 @@ void low_val(std::uint8_t* field, field_desc desc, char) {
         store_val(-largest(desc), desc, field);
 }
 
-bool set_null_val(std::uint8_t* field, field_desc desc, char type, int occurrences) {
+bool set_null_val(std::uint8_t* field, field_desc desc, column_type type, int occurrences) {
     const int size = bytesize(desc), length = size * std::max(occurrences, 1);
-    std::memset(field, type == 'A' ? ' ' : type == 'Z' ? '0' : 0, static_cast<std::size_t>(length));
-    if ((desc & fd_numeric) != fd_packed) return type == 'A' || type == 'Z' || type == 'F';
+    std::memset(field,
+                type == column_type::alpha   ? ' '
+                : type == column_type::zoned ? '0'
+                                             : 0,
+                static_cast<std::size_t>(length));
+    if ((desc & fd_numeric) != fd_packed)
+        return type == column_type::alpha || type == column_type::zoned || type == column_type::floating;
     for (int at = 0; at < length; at += size) field[at] = zero_exponent;
     return true;
 }

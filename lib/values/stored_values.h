@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 // Decodes a numeric field; does nothing for an alpha one.
@@ -25,9 +26,9 @@ inline void d_store_val(double value, field_desc desc, std::uint8_t* field) {
 }
 
 // The ends of a field's range. Those of an index are `key_part`'s, in runtime/select/key_intervals.h.
-void high_val(std::uint8_t* field, field_desc desc, char type);
-void low_val(std::uint8_t* field, field_desc desc, char type);
+void high_val(std::uint8_t* field, field_desc desc, column_type type);
+void low_val(std::uint8_t* field, field_desc desc, column_type type);
 
-// Writes the empty value of a type into every occurrence: blanks for 'A', the character 0 for 'Z', the stored
-// zero for packed numbers, zero bytes for all others. True for 'A', 'Z', 'F' and packed numbers.
-bool set_null_val(std::uint8_t* field, field_desc desc, char type, int occurrences);
+// Writes the empty value of a type into every occurrence: blanks for alpha, the character 0 for zoned, the
+// stored zero for packed numbers, zero bytes for all others. True for these three and for floating numbers.
+bool set_null_val(std::uint8_t* field, field_desc desc, column_type type, int occurrences);

@@ -134,14 +134,18 @@ TEST(stored_values, of_packed_fields_are_remembered_as_they_would_be_read) {
             for (int i = 0; i < 2000; ++i) {
                 const auto whole = static_cast<double>(random() % (i % 3 ? 1000 : 100'000'000'000));
                 const double divisors[] = {1, 7, 100, 0.01}, amount = whole / divisors[random() % 4];
-                const double value = i % 50 ? (random() % 2 ? amount : -amount) : rare[random() % std::size(rare)];
+                const double value =
+                    i % 50 ? (random() % 2 ? amount : -amount) : rare[random() % std::size(rare)];
                 std::uint8_t field[9], expected[9];
                 store_val(value, form, expected);
                 writer.store(value, field);
-                ASSERT_EQ(hex(field, bytesize(form)), hex(expected, bytesize(form))) << value << " in " << form;
+                ASSERT_EQ(hex(field, bytesize(form)), hex(expected, bytesize(form)))
+                    << value << " in " << form;
                 double back;
                 get_val(field, form, back);
-                ASSERT_EQ(std::bit_cast<std::uint64_t>(writer.load(field)), std::bit_cast<std::uint64_t>(back)) << value;
+                ASSERT_EQ(std::bit_cast<std::uint64_t>(writer.load(field)),
+                          std::bit_cast<std::uint64_t>(back))
+                    << value;
                 ASSERT_EQ(reader.load(field), back) << value;
             }
         }
@@ -172,16 +176,16 @@ TEST(stored_values, are_rounded_like_exact_decimals) {
 TEST(stored_values, have_highest_and_lowest_ones) {
     const struct {
         field_desc desc;
-        char type;
+        column_type type;
         double highest, lowest;
     } cases[] = {
-        {packed(3, 2), 'N', 999.99, 0},
-        {packed(4, 3, fd_signed), 'N', 9999.999, -9999.999},
-        {digits(5, 0, fd_signed), 'N', 99999, -99999},
-        {binary(3, 0), 'N', 9999, 0},
-        {binary(5, 0), 'D', 65535, 0},
-        {binary(10, 0), 'J', 4294967295, 0},
-        {make_desc(fd_float | fd_signed, 5, 2), 'F', 99999.99, -99999.99},
+        {packed(3, 2), column_type::numeric, 999.99, 0},
+        {packed(4, 3, fd_signed), column_type::numeric, 9999.999, -9999.999},
+        {digits(5, 0, fd_signed), column_type::numeric, 99999, -99999},
+        {binary(3, 0), column_type::numeric, 9999, 0},
+        {binary(5, 0), column_type::date, 65535, 0},
+        {binary(10, 0), column_type::date_time, 4294967295, 0},
+        {make_desc(fd_float | fd_signed, 5, 2), column_type::floating, 99999.99, -99999.99},
     };
     for (const auto& c : cases) {
         std::uint8_t field[16];
@@ -194,21 +198,21 @@ TEST(stored_values, have_highest_and_lowest_ones) {
         EXPECT_EQ(value, c.lowest) << c.desc;
     }
     std::uint8_t field[18];
-    high_val(field, digits(18, 0), 'N');
+    high_val(field, digits(18, 0), column_type::numeric);
     EXPECT_EQ(std::string(field, field + 18), std::string(18, '9'));
-    high_val(field, packed(18, 0), 'N');
+    high_val(field, packed(18, 0), column_type::numeric);
     EXPECT_EQ(hex(field, 10), "C9636363636363636363");
-    low_val(field, 3, 'A');
+    low_val(field, 3, column_type::alpha);
     EXPECT_EQ(hex(field, 4), "00000063");
 }
 
 TEST(stored_values, are_emptied_in_every_occurrence) {
     std::uint8_t field[13] = {};
-    EXPECT_TRUE(set_null_val(field, digits(4, 0), 'Z', 3));
+    EXPECT_TRUE(set_null_val(field, digits(4, 0), column_type::zoned, 3));
     EXPECT_EQ(std::string(field, field + 12), "000000000000");
     EXPECT_EQ(field[12], 0);
-    EXPECT_TRUE(set_null_val(field, 2, 'A', 0));
-    EXPECT_FALSE(set_null_val(field + 4, 4, 'S', 1));
+    EXPECT_TRUE(set_null_val(field, 2, column_type::alpha, 0));
+    EXPECT_FALSE(set_null_val(field + 4, 4, column_type::string, 1));
     EXPECT_EQ(std::string(field, field + 12), std::string("  00\0\0\0\0"
                                                           "0000",
                                                           12));

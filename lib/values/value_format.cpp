@@ -24,17 +24,17 @@ int bytesize(field_desc descriptor) {
     return descriptor;
 }
 
-int dispsize(field_desc descriptor, char type) {
+int dispsize(field_desc descriptor, column_type type) {
     switch (type) {
-        case 'D': return 11;
-        case 'J':
-        case 'L': return 20;
-        case 'T': return 8;
+        case column_type::date: return 11;
+        case column_type::date_time:
+        case column_type::local_date_time: return 20;
+        case column_type::time: return 8;
         default: break;
     }
     if (!is_numeric(descriptor)) return descriptor;
-    return integer_digits(descriptor) + decimals(descriptor) + (decimals(descriptor) != 0) + (type == '1') +
-           ((descriptor & fd_signed) != 0);
+    return integer_digits(descriptor) + decimals(descriptor) + (decimals(descriptor) != 0) +
+           (type == column_type::money) + ((descriptor & fd_signed) != 0);
 }
 
 double power10(int n) {
@@ -165,21 +165,22 @@ static std::string format_date_time(std::int64_t seconds) {
            format_time(seconds - days * seconds_per_day);
 }
 
-static std::string format_value(double value, field_desc descriptor, char type) {
+static std::string format_value(double value, field_desc descriptor, column_type type) {
     switch (type) {
-        case 'D':
+        case column_type::date:
             return value == 0 ? std::string(11, ' ')
                               : format_date(static_cast<std::uint16_t>(double2long(value)));
-        case 'J':
+        case column_type::date_time:
             if (value != 0) return format_date_time(to_local_time(double2ulong(value)));
             return std::string(20, ' ');
-        case 'L': return value == 0 ? std::string(20, ' ') : format_date_time(double2ulong(value));
-        case 'T': return format_time(double2ulong(value));
-        default: return format_number(value, descriptor, type == '1');
+        case column_type::local_date_time:
+            return value == 0 ? std::string(20, ' ') : format_date_time(double2ulong(value));
+        case column_type::time: return format_time(double2ulong(value));
+        default: return format_number(value, descriptor, type == column_type::money);
     }
 }
 
-std::string fmt_val(double value, field_desc descriptor, char type) {
+std::string fmt_val(double value, field_desc descriptor, column_type type) {
     std::string text = format_value(value, descriptor, type);
     fmt_val_have_overflow = false;
     is_external_field = false;

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 // Bytes of storage of one element.
@@ -36,16 +37,15 @@ std::string exponent_form(double value, int digits, int width);
 // shorter.
 std::string short_month(int month);
 
-// A value at its full display width. Type letters: 'D' date, 'T' time of day, 'J' date-time stored as UTC and
-// shown in local time, 'L' date-time shown as stored, '1' number with the currency sign, any other (normally
-// 'N') number. A number that does not fit shows in exponent form, or as '?' all over.
-std::string fmt_val(double value, field_desc descriptor, char type);
-// The columns that a value takes; the type letters are those of fmt_val.
-int dispsize(field_desc descriptor, char type);
+// A value at its full display width. What is no moment shows as a number; one that does not fit in exponent
+// form, or as '?' all over.
+std::string fmt_val(double value, field_desc descriptor, column_type type);
+// The columns that a value takes.
+int dispsize(field_desc descriptor, column_type type);
 // An alpha value, padded with blanks to `width`.
 std::string fmt_alpha(std::string_view text, int width);
-// A field as stored; type letters 'A' and 'S' are alpha.
-std::string fmt_fld(const std::uint8_t* field, field_desc descriptor, char type);
+// A field as stored.
+std::string fmt_fld(const std::uint8_t* field, field_desc descriptor, column_type type);
 
 // One-shot flags for the next formatted value; each call clears them.
 extern bool fmt_val_have_overflow;  // show '?' all over
@@ -57,5 +57,5 @@ int get_num(std::string_view text, double& value, field_desc& descriptor);
 extern bool dr_neg;  // DR marks a negative number, not CR
 
 // Converts a value between two stored fields of any kind.
-void moveval(const std::uint8_t* source, field_desc source_descriptor, char source_type, std::uint8_t* target,
-             field_desc target_descriptor, char target_type);
+void moveval(const std::uint8_t* source, field_desc source_descriptor, column_type source_type,
+             std::uint8_t* target, field_desc target_descriptor, column_type target_type);

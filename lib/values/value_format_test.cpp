@@ -12,22 +12,22 @@ TEST(value_format, numbers_fill_their_width) {
     const struct {
         double value;
         field_desc descriptor;
-        char type;
+        column_type type;
         const char* text;
     } cases[] = {
-        {-12.345, signed_5_2, 'N', "   -12.35"},
-        {0.004, signed_5_2, 'N', "     0.00"},
-        {1.005, signed_5_2, 'N', "     1.01"},
-        {99999.994, signed_5_2, '1', " $99999.99"},
-        {12.3, make_desc(fd_float, 5, 2), '1', "   $12.30"},
-        {-1, make_desc(fd_float, 5, 0), 'N', "?????"},
-        {0.5, make_desc(fd_float, 0, 2), 'N', ".50"},
-        {1234567, make_desc(fd_float, 5, 0), 'N', " 1E+6"},
-        {1234567, make_desc(fd_float, 8, 0), 'N', " 1234567"},
-        {-99999999, make_desc(fd_float | fd_signed, 6, 0), 'N', "-1.0E+8"},
-        {1e40, make_desc(fd_float, 4, 0), 'N', "????"},
-        {123, make_desc(fd_float, 2, 0), 'N', "??"},
-        {0.3 - 0.2 - 0.1, make_desc(fd_float, 5, 2), 'N', "    0.00"},
+        {-12.345, signed_5_2, column_type::numeric, "   -12.35"},
+        {0.004, signed_5_2, column_type::numeric, "     0.00"},
+        {1.005, signed_5_2, column_type::numeric, "     1.01"},
+        {99999.994, signed_5_2, column_type::money, " $99999.99"},
+        {12.3, make_desc(fd_float, 5, 2), column_type::money, "   $12.30"},
+        {-1, make_desc(fd_float, 5, 0), column_type::numeric, "?????"},
+        {0.5, make_desc(fd_float, 0, 2), column_type::numeric, ".50"},
+        {1234567, make_desc(fd_float, 5, 0), column_type::numeric, " 1E+6"},
+        {1234567, make_desc(fd_float, 8, 0), column_type::numeric, " 1234567"},
+        {-99999999, make_desc(fd_float | fd_signed, 6, 0), column_type::numeric, "-1.0E+8"},
+        {1e40, make_desc(fd_float, 4, 0), column_type::numeric, "????"},
+        {123, make_desc(fd_float, 2, 0), column_type::numeric, "??"},
+        {0.3 - 0.2 - 0.1, make_desc(fd_float, 5, 2), column_type::numeric, "    0.00"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(fmt_val(c.value, c.descriptor, c.type), c.text) << c.value;
@@ -35,20 +35,23 @@ TEST(value_format, numbers_fill_their_width) {
     }
 
     fmt_val_have_overflow = true;
-    EXPECT_EQ(fmt_val(1, signed_5_2, 'N'), "?????????");
-    EXPECT_EQ(fmt_val(1, signed_5_2, 'N'), "     1.00");
+    EXPECT_EQ(fmt_val(1, signed_5_2, column_type::numeric), "?????????");
+    EXPECT_EQ(fmt_val(1, signed_5_2, column_type::numeric), "     1.00");
 }
 
 TEST(value_format, dates_and_times_have_fixed_layouts) {
-    for (char type : {'D', 'T', 'L', 'J'}) EXPECT_EQ(dispsize(0x2100, type), fmt_val(1, 0x2100, type).size());
-    EXPECT_EQ(fmt_val(36696, 0x2080, 'D'), "21-JUN-2000");
-    EXPECT_EQ(fmt_val(0, 0x2080, 'D'), "           ");
-    EXPECT_EQ(fmt_val(3661, 0x2100, 'T'), "01:01:01");
-    EXPECT_EQ(fmt_val(86400, 0x2100, 'T'), "????????");
-    EXPECT_EQ(fmt_val(86400 + 3661, 0x2100, 'L'), "02-JAN-1970 01:01:01");
-    EXPECT_EQ(fmt_val(100 * 86400, 0x2100, 'J'), fmt_val(to_local_time(100 * 86400), 0x2100, 'L'));
+    for (column_type type :
+         {column_type::date, column_type::time, column_type::local_date_time, column_type::date_time})
+        EXPECT_EQ(dispsize(0x2100, type), fmt_val(1, 0x2100, type).size());
+    EXPECT_EQ(fmt_val(36696, 0x2080, column_type::date), "21-JUN-2000");
+    EXPECT_EQ(fmt_val(0, 0x2080, column_type::date), "           ");
+    EXPECT_EQ(fmt_val(3661, 0x2100, column_type::time), "01:01:01");
+    EXPECT_EQ(fmt_val(86400, 0x2100, column_type::time), "????????");
+    EXPECT_EQ(fmt_val(86400 + 3661, 0x2100, column_type::local_date_time), "02-JAN-1970 01:01:01");
+    EXPECT_EQ(fmt_val(100 * 86400, 0x2100, column_type::date_time),
+              fmt_val(to_local_time(100 * 86400), 0x2100, column_type::local_date_time));
     monthnames[5] = "Ju";
-    EXPECT_EQ(fmt_val(36696, 0x2080, 'D'), "21-Ju-2000 ");
+    EXPECT_EQ(fmt_val(36696, 0x2080, column_type::date), "21-Ju-2000 ");
     monthnames = eng_months;
 }
 
@@ -72,12 +75,12 @@ TEST(value_format, storage_widths) {
 TEST(value_format, stored_fields_are_shown_and_moved_between_kinds) {
     const field_desc packed = make_desc(fd_packed | fd_signed, 3, 2);
     std::uint8_t amount[4];
-    moveval(reinterpret_cast<const std::uint8_t*>("12345"), make_desc(fd_digits, 3, 2), 'N', amount, packed,
-            'N');
-    EXPECT_EQ(fmt_fld(amount, packed, 'N'), " 123.45");
-    EXPECT_EQ(fmt_fld(reinterpret_cast<const std::uint8_t*>("ab\0"), 4, 'A'), "ab  ");
+    moveval(reinterpret_cast<const std::uint8_t*>("12345"), make_desc(fd_digits, 3, 2), column_type::numeric,
+            amount, packed, column_type::numeric);
+    EXPECT_EQ(fmt_fld(amount, packed, column_type::numeric), " 123.45");
+    EXPECT_EQ(fmt_fld(reinterpret_cast<const std::uint8_t*>("ab\0"), 4, column_type::alpha), "ab  ");
     const std::uint8_t date[2] = {0x8F, 0x58};  // beyond what a signed field counts
-    EXPECT_EQ(fmt_fld(date, 0x2080, 'D'), "21-JUN-2000");
+    EXPECT_EQ(fmt_fld(date, 0x2080, column_type::date), "21-JUN-2000");
 }
 
 TEST(value_format, numbers_for_other_programs_have_a_full_stop_and_no_blanks) {

@@ -8,7 +8,7 @@
 
 stack_entry stack[stack_size];
 field_desc st_desc[stack_size];
-char st_type[stack_size];
+column_type st_type[stack_size];
 int sp = -1;
 std::uint32_t def_cmp_collate = 0;
 void (*zero_div_proc)() = nullptr;
@@ -42,14 +42,15 @@ void pushlit(const void* value, field_desc desc) {
     push_number(number);
 }
 
-void store(std::uint8_t* field, field_desc desc, char type) {
+void store(std::uint8_t* field, field_desc desc, column_type type) {
     if (sp != 0 || is_numeric(desc) != is_numeric(st_desc[0])) operror();
     sp = -1;
     if (is_numeric(desc)) return store_val(stack[0].number, desc, field);
 
     // Strings are filled with NUL bytes, other texts with blanks, and the padding at the end of the value
     // becomes the field's own.
-    const char padding = type == 'S' ? '\0' : ' ', foreign_padding = type == 'S' ? ' ' : '\0';
+    const char padding = type == column_type::string ? '\0' : ' ',
+               foreign_padding = type == column_type::string ? ' ' : '\0';
     std::size_t length = std::min(st_desc[0], desc);
     std::memmove(field, stack[0].text, length);
     while (length > 0 && field[length - 1] == foreign_padding) --length;

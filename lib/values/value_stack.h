@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "lib/values/number_tables.h"
 #include "lib/values/stored_values.h"
@@ -17,21 +18,21 @@ union stack_entry {
 
 inline constexpr int stack_size = 200;
 extern stack_entry stack[stack_size];
-extern field_desc st_desc[stack_size];  // fd_float for a number, the length of a text
-extern char st_type[stack_size];        // type letter; 'N' for every computed number
-extern int sp;                          // the top entry, -1 when there is none
+extern field_desc st_desc[stack_size];   // fd_float for a number, the length of a text
+extern column_type st_type[stack_size];  // `numeric` for every computed number
+extern int sp;                           // the top entry, -1 when there is none
 
 [[noreturn, gnu::cold]] void stackoflow();
 [[noreturn, gnu::cold]] void operror();
 
-inline void push_number(double value, char type = 'N') {
+inline void push_number(double value, column_type type = column_type::numeric) {
     if (sp >= stack_size - 1) stackoflow();
     ++sp;
     stack[sp].number = value;
     st_desc[sp] = fd_float;
     st_type[sp] = type;
 }
-inline void push_text(const std::uint8_t* text, field_desc length, char type = 'A') {
+inline void push_text(const std::uint8_t* text, field_desc length, column_type type = column_type::alpha) {
     if (sp >= stack_size - 1) stackoflow();
     ++sp;
     stack[sp].text = text;
@@ -40,29 +41,29 @@ inline void push_text(const std::uint8_t* text, field_desc length, char type = '
 }
 
 // A field or a table's literal as it is stored.
-inline void pushfld(const std::uint8_t* field, field_desc desc, char type) {
+inline void pushfld(const std::uint8_t* field, field_desc desc, column_type type) {
     if (!is_numeric(desc)) return push_text(field, desc, type);
     double value;
     get_val(field, desc, value);
     push_number(value, type);
 }
-inline void i_pushfld(const std::uint8_t* field, field_desc desc, char type) {
+inline void i_pushfld(const std::uint8_t* field, field_desc desc, column_type type) {
     pushfld(field, desc, type);
 }
-inline void d_pushfld(const std::uint8_t* field, field_desc desc, char type) {
+inline void d_pushfld(const std::uint8_t* field, field_desc desc, column_type type) {
     pushfld(field, desc, type);
 }
 // A value of the program's own: the address of a double for a numeric type word, else that of a text.
 void pushlit(const void* value, field_desc desc);
 
 // Pops the expression's only value into a field.
-void store(std::uint8_t* field, field_desc desc, char type);
+void store(std::uint8_t* field, field_desc desc, column_type type);
 
 // Replaces the two top entries by a result. `left` is the lower one.
 inline void replace_operands(int left, double result) {
     stack[left].number = result;
     st_desc[left] = fd_float;
-    st_type[left] = 'N';
+    st_type[left] = column_type::numeric;
 }
 inline int pop_right_operand() {
     if (sp < 1) operror();

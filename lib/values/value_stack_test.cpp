@@ -65,12 +65,13 @@ TEST_F(value_stack, refuses_operators_without_operands) {
         EXPECT_EQ(end_message(operation), damaged);
     }
     EXPECT_EQ(end_message([] { neg(); }), damaged);
-    EXPECT_EQ(end_message([&] { store(field, 4, 'A'); }), damaged);
+    EXPECT_EQ(end_message([&] { store(field, 4, column_type::alpha); }), damaged);
     push_number(1);
     push_number(2);
-    EXPECT_EQ(end_message([&] { store(field, 0x2080, 'N'); }), damaged) << "a value is left behind";
+    EXPECT_EQ(end_message([&] { store(field, 0x2080, column_type::numeric); }), damaged)
+        << "a value is left behind";
     push_number(1);
-    EXPECT_EQ(end_message([&] { store(field, 4, 'A'); }), damaged) << "a number is no text";
+    EXPECT_EQ(end_message([&] { store(field, 4, column_type::alpha); }), damaged) << "a number is no text";
 }
 
 TEST_F(value_stack, remainders_have_the_sign_of_the_dividend) {
@@ -102,15 +103,15 @@ TEST_F(value_stack, texts_are_cut_and_padded_as_they_are_stored) {
     const struct {
         const char* value;
         int length;
-        char type;
+        column_type type;
         std::string field;
     } cases[] = {
-        {"ABCDEF", 6, 'A', "ABCD"},
-        {"AB", 2, 'A', "AB  "},
-        {"AB", 2, 'S', std::string("AB\0\0", 4)},
-        {"AB  ", 4, 'S', std::string("AB\0\0", 4)},
-        {"AB\0", 3, 'A', "AB  "},
-        {"", 0, 'A', "    "},
+        {"ABCDEF", 6, column_type::alpha, "ABCD"},
+        {"AB", 2, column_type::alpha, "AB  "},
+        {"AB", 2, column_type::string, std::string("AB\0\0", 4)},
+        {"AB  ", 4, column_type::string, std::string("AB\0\0", 4)},
+        {"AB\0", 3, column_type::alpha, "AB  "},
+        {"", 0, column_type::alpha, "    "},
     };
     for (const auto& c : cases) {
         std::uint8_t field[5] = {'x', 'x', 'x', 'x', 'x'};

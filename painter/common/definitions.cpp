@@ -6,6 +6,7 @@
 #include "dbaccess/dictionary/dictionary.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "language/compile_messages.h"
+#include "language/type_words.h"
 #include "lib/letter_case.h"
 #include "lib/values/pictures.h"
 #include "painter/common/parse_errors.h"
@@ -19,28 +20,6 @@ namespace {
 
 constexpr int most_occurrences = 32767;
 constexpr field_desc one_digit = float_desc(1), any_amount = signed_float_desc(14, 4), usual_text = 40;
-
-struct type_row {
-    word_id keyword;
-    char type;
-    field_desc without_picture;
-};
-constexpr type_row types[] = {
-    {kw_alpha, 'A', usual_text},
-    {kw_string, 'S', usual_text},
-    {kw_numeric, 'N', any_amount},
-    {kw_money, '1', any_amount},
-    {kw_zoned, 'Z', any_amount},
-    {kw_float, 'F', any_amount},
-    {kw_packed, 'P', any_amount},
-    {kw_boolean, 'B', desc_boolean},
-    {kw_date, 'D', float_desc(6)},
-    {kw_time, 'T', any_amount},
-    {kw_date_time, 'J', any_amount},
-    {kw_local_date_time, 'L', any_amount},
-    {kw_blob, 'X', 1},
-    {kw_color, 'N', float_desc(5)},
-};
 
 bool in_report_painter() {
     return gw_dialect == &report_painter_dialect;
@@ -69,16 +48,14 @@ bool occurs_clause(pnt_calc_field& field) {
 
 void dotype(pnt_calc_field& field) {
     take_word(kw_is);
-    const type_row* const row = std::ranges::find(types, getword(), &type_row::keyword);
-    if (row == std::end(types)) {
+    field.type = type_of_word(getword());
+    if (field.type == column_type::none) {
         merror(ce_type_invalid);
-        field.type = 0;
         if (wordid & endclause) put_back();
         return;
     }
+    if (wordid == kw_color) field.desc = float_desc(5);
     consume();  // STRING also starts a statement
-    field.type = row->type;
-    if (row->keyword == kw_color) field.desc = row->without_picture;
 }
 
 void like_clause(pnt_calc_field& field, const field_list& locals) {
@@ -136,7 +113,7 @@ std::optional<pnt_calc_field> read_definition(place where, const field_list& loc
         }
         consume();  // a macro stands for the clauses
         skip_macro_func();
-        field.type = 'N';
+        field.type = column_type::numeric;
         field.desc = one_digit;
     }
     if (!read_clauses(field, locals)) return {};
@@ -144,7 +121,7 @@ std::optional<pnt_calc_field> read_definition(place where, const field_list& loc
         painter::nextstat();
         return {};
     }
-    if (field.type == 0 && field.desc == 0) return {};
+    if (field.type == column_type::none && field.desc == 0) return {};
     field.occurs = std::max(field.occurs, 1);
     pictype(field);
     return field;
@@ -203,8 +180,9 @@ found_field getfield(std::string_view name, const field_list& locals) {
 
     std::uint8_t* const record = dict.fld.data();
     put(record, dict_field::fld_name, wanted);
-    if (get_field(-1, 1) < 0) return {{.name = wanted, .desc = one_digit, .type = 'N'}, defined_in::nowhere};
-    const char type = static_cast<char>(get(record, dict_field::fld_type));
+    if (get_field(-1, 1) < 0)
+        return {{.name = wanted, .desc = one_digit, .type = column_type::numeric}, defined_in::nowhere};
+    const column_type type = get(record, dict_field::fld_type);
     return {{.name = wanted,
              .desc = static_cast<field_desc>(get(record, dict_field::fld_desc)),
              .type = type,
@@ -213,11 +191,18 @@ found_field getfield(std::string_view name, const field_list& locals) {
             defined_in::dictionary};
 }
 
+// As the painter shows such fields, not as they are stored.
+static field_desc usual_desc(column_type type) {
+    if (is_text_type(type)) return usual_text;
+    if (type == column_type::boolean) return desc_boolean;
+    if (type == column_type::date) return float_desc(6);
+    return type == column_type::blob ? 1 : any_amount;
+}
+
 void pictype(pnt_calc_field& field) {
-    if (field.type == 0) field.type = is_numeric(field.desc) ? 'N' : 'A';
-    if (field.desc != 0) return;
-    const type_row* const row = std::ranges::find(types, field.type, &type_row::type);
-    field.desc = row == std::end(types) ? any_amount : row->without_picture;
+    if (field.type == column_type::none)
+        field.type = is_numeric(field.desc) ? column_type::numeric : column_type::alpha;
+    if (field.desc == 0) field.desc = usual_desc(field.type);
 }
 
 picture_clause dopic(const field_list& locals) {

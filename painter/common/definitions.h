@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 namespace painter {
@@ -16,13 +17,15 @@ inline constexpr std::size_t name_length = 30;  // what follows does not count
 struct pnt_calc_field {
     std::string name;
     field_desc desc = 0;
-    char type = 0;
+    column_type type = column_type::none;
     int occurs = 1;
     int line = 0;       // in the source; 0 for the fields of a record
     bool like = false;  // described by a field of the dictionary
 
     // TYPE MONEY compiles to a plain number: only a dictionary's money is shown with a currency sign.
-    char shown_type() const { return type == '1' && !like ? 'N' : type; }
+    column_type shown_type() const {
+        return type == column_type::money && !like ? column_type::numeric : type;
+    }
 };
 using field_list = std::vector<pnt_calc_field>;
 

@@ -39,7 +39,8 @@ struct reading : testing::Test {
     static std::string described(const field_list& fields) {
         std::string text;
         for (const pnt_calc_field& field : fields)
-            text += text_format("%s:%c:%x:%d ", field.name.c_str(), field.type, field.desc, field.occurs);
+            text += text_format("%s:%c:%x:%d ", field.name.c_str(), static_cast<char>(field.type), field.desc,
+                                field.occurs);
         return text;
     }
 };

@@ -23,18 +23,18 @@ std::string descriptor_picture(field_desc desc, picture_style style) {
 }
 
 // Null for the types whose picture follows from their size.
-static const char* picture_of_type(char type) {
+static const char* picture_of_type(column_type type) {
     switch (type) {
-        case 'D': return "DD-MMM-YYYY";
-        case 'T':
-        case 'J': return "HH:MM:SS";
-        case 'B': return "9";
-        case 'X': return "x";
+        case column_type::date: return "DD-MMM-YYYY";
+        case column_type::time:
+        case column_type::date_time: return "HH:MM:SS";
+        case column_type::boolean: return "9";
+        case column_type::blob: return "x";
         default: return nullptr;
     }
 }
 
-std::string expandpic(field_desc desc, char type, std::string_view own_picture, picture_style style) {
+std::string expandpic(field_desc desc, column_type type, std::string_view own_picture, picture_style style) {
     const std::string own = lower_case(own_picture);
     if (picture_form form; !own.empty() && picture(own, form) < 0) return "?";
     if (const char* usual = picture_of_type(type)) return own.empty() ? usual : own;

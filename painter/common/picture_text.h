@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 enum class picture_style {
@@ -15,7 +16,7 @@ enum class picture_style {
 std::string descriptor_picture(field_desc desc, picture_style style);
 
 // The picture of an item with a type letter and perhaps a picture of its own; "?" when that is invalid.
-std::string expandpic(field_desc desc, char type, std::string_view own_picture, picture_style style);
+std::string expandpic(field_desc desc, column_type type, std::string_view own_picture, picture_style style);
 
 // The picture with its repeat counts spelled out: 9(3)v9(2) gives 999.99.
 std::string get_display_pic(std::string_view picture);

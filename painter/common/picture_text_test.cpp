@@ -7,19 +7,19 @@
 TEST(picture_text, an_item_shows_its_own_picture_or_that_of_its_description) {
     const struct {
         field_desc desc;
-        char type;
+        column_type type;
         const char *own, *short_form, *spelled_out;
     } cases[] = {
-        {signed_float_desc(7, 2), 'N', "", "S9(7)V9(2)", "S9999999.99"},
-        {float_desc(1), 'N', "", "9(1)", "9"},
-        {float_desc(0, 2), 'N', "", "V9(2)", ".99"},
-        {4, 'A', "", "x(4)", "xxxx"},
-        {0, 'A', "", "", ""},
-        {desc_date, 'D', "", "DD-MMM-YYYY", "DD-MMM-YYYY"},
-        {desc_date, 'D', "DD/MM/YY", "dd/mm/yy", "dd/mm/yy"},
-        {desc_time, 'J', "", "HH:MM:SS", "HH:MM:SS"},
-        {float_desc(5), 'N', "Z(2)9V9(2)", "9(5)", "zz9.99"},
-        {float_desc(5), 'N', "9(", "?", "?"},
+        {signed_float_desc(7, 2), column_type::numeric, "", "S9(7)V9(2)", "S9999999.99"},
+        {float_desc(1), column_type::numeric, "", "9(1)", "9"},
+        {float_desc(0, 2), column_type::numeric, "", "V9(2)", ".99"},
+        {4, column_type::alpha, "", "x(4)", "xxxx"},
+        {0, column_type::alpha, "", "", ""},
+        {desc_date, column_type::date, "", "DD-MMM-YYYY", "DD-MMM-YYYY"},
+        {desc_date, column_type::date, "DD/MM/YY", "dd/mm/yy", "dd/mm/yy"},
+        {desc_time, column_type::date_time, "", "HH:MM:SS", "HH:MM:SS"},
+        {float_desc(5), column_type::numeric, "Z(2)9V9(2)", "9(5)", "zz9.99"},
+        {float_desc(5), column_type::numeric, "9(", "?", "?"},
     };
     for (const auto& each : cases) {
         EXPECT_EQ(expandpic(each.desc, each.type, each.own, picture_style::short_form), each.short_form);

@@ -18,7 +18,7 @@ int shown_form::width() const {
 }
 
 std::string shown_form::text(double number) const {
-    return fmt_numed_ex(number, desc, edit_mask, display_type ? display_type : type);
+    return fmt_numed_ex(number, desc, edit_mask, display_type != column_type::none ? display_type : type);
 }
 
 std::string shown_form::whole_text(double number) const {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "enquiry/common/column_layout.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 struct subtotal_node;
@@ -15,8 +16,8 @@ struct subtotal_node;
 // How a value is shown.
 struct shown_form {
     field_desc desc = 0;
-    char type = 'N';
-    char display_type = 0;  // given by DISPLAY TYPE, in place of `type`
+    column_type type = column_type::numeric;
+    column_type display_type = column_type::none;  // given by DISPLAY TYPE, in place of `type`
     std::string edit_mask{};
     int mask_width = 0;
 

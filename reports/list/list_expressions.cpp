@@ -30,7 +30,7 @@ const std::uint8_t* current_record;
 std::uint32_t add_operand(const list_column& column, operand::kind_type kind) {
     operands.push_back({&column, kind});
     shape.add(column.desc);
-    if (kind == operand::value && column.shown.type != 'N') shape.type = column.shown.type;
+    if (kind == operand::value && column.shown.type != column_type::numeric) shape.type = column.shown.type;
     return static_cast<std::uint32_t>(operands.size());
 }
 
@@ -126,7 +126,7 @@ shown_form form_of_value(field_desc storage_kind) {
     shown_form form;
     if (shape.alpha()) {
         form.desc = static_cast<field_desc>(std::min(shape.size, longest_text));
-        form.type = 'A';
+        form.type = column_type::alpha;
     } else {
         form.desc = result_desc(storage_kind, shape.ints + 1, shape.decs);
         form.type = shape.type;

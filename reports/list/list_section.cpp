@@ -7,6 +7,7 @@
 
 #include "enquiry/common/generator.h"
 #include "language/compile_messages.h"
+#include "language/type_words.h"
 #include "lib/program_hooks.h"
 #include "reports/list/section_words.h"
 
@@ -22,21 +23,12 @@ static list_column* read_column_of() {
 }
 
 static bool display_type(list_column& column) {
-    static constexpr struct {
-        word_id word;
-        char letter;
-        bool numeric;
-    } types[] = {{kw_alpha, 'A', false}, {kw_string, 'S', false}, {kw_date, 'D', true},
-                 {kw_time, 'T', true},   {kw_money, '1', true},   {kw_numeric, 'N', true}};
     skip_word(kw_is);
-    getword();
-    for (const auto& type : types) {
-        if (type.word != wordid) continue;
-        if (type.numeric != column.numeric()) return reject(ce_picture_type_mismatch);
-        column.shown.display_type = type.letter;
-        return true;
-    }
-    return reject(ce_type_invalid);
+    const column_type type = enquiry_type_of_word(getword());
+    if (type == column_type::none) return reject(ce_type_invalid);
+    if (is_text_type(type) == column.numeric()) return reject(ce_picture_type_mismatch);
+    column.shown.display_type = type;
+    return true;
 }
 
 static void display_statement() {

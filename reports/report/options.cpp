@@ -5,6 +5,7 @@
 #include "compiler/definitions/fields.h"
 #include "compiler/definitions/name_checks.h"
 #include "enquiry/common/generator.h"
+#include "language/type_words.h"
 #include "lib/values/value_format.h"
 #include "reports/report/parsing.h"
 
@@ -93,7 +94,7 @@ void dosort() {
 // --- defined fields ---
 
 struct definition {
-    xtr_column column{.occurs = 0, .type = 0};  // 0 until a clause says
+    xtr_column column{.occurs = 0, .type = column_type::none};  // 0 until a clause says
     bool is_like = false;
 };
 
@@ -111,23 +112,17 @@ void picture_clause(definition& field) {
 }
 
 void type_clause(definition& field) {
-    struct type_word {
-        word_id id;
-        char type, dtype;
-    };
-    constexpr type_word types[] = {{kw_alpha, 'A', 'A'}, {kw_string, 'S', 'S'},  {kw_date, 'D', 'D'},
-                                   {kw_time, 'T', 'T'},  {kw_numeric, 'N', 'N'}, {kw_money, 'N', '1'}};
-    if (field.column.type != 0) outerr(ce_clause_duplicate);
+    if (field.column.type != column_type::none) outerr(ce_clause_duplicate);
     take_is();
-    const type_word* const found = std::ranges::find(types, getword(), &type_word::id);
-    if (found == std::end(types)) return void(missing_fault(ce_type_invalid));
-    field.column.type = found->type;
-    field.column.dtype = found->dtype;
+    const column_type type = enquiry_type_of_word(getword());
+    if (type == column_type::none) return void(missing_fault(ce_type_invalid));
+    field.column.type = stored_as(type);
+    field.column.dtype = type;
 }
 
 void like_clause(definition& field) {
     xtr_column& column = field.column;
-    if (column.type != 0 || column.desc != 0) outerr(ce_clause_duplicate);
+    if (column.type != column_type::none || column.desc != 0) outerr(ce_clause_duplicate);
     getword();
     const rpt_column* const model = named_column();
     if (!model) return;
@@ -155,8 +150,10 @@ void read_clauses(definition& field) {
 void settle_form(definition& field, bool had_errors) {
     const reports_behind place;
     xtr_column& column = field.column;
-    if (column.type == 0 && column.desc == 0 && !had_errors) err_msg("PICTURE/TYPE missing", column.name);
-    if (column.type == 0) column.type = column.dtype = is_numeric(column.desc) ? 'N' : 'A';
+    if (column.type == column_type::none && column.desc == 0 && !had_errors)
+        err_msg("PICTURE/TYPE missing", column.name);
+    if (column.type == column_type::none)
+        column.type = column.dtype = is_numeric(column.desc) ? column_type::numeric : column_type::alpha;
     if (column.desc == 0)
         column.desc = default_desc(column.type);
     else if (!field.is_like && !checktype(column.type, column.desc))

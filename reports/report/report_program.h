@@ -14,6 +14,7 @@
 #include "enquiry/common/extract.h"
 #include "enquiry/common/html_cells.h"
 #include "enquiry/common/row_sort.h"
+#include "lib/values/column_type.h"
 #include "runtime/select/accumulator.h"
 #include "spool/line_code.h"
 
@@ -39,7 +40,7 @@ struct rpt_print_item {
     int column = 0;  // 0: behind the item before, unless `column_value` says where
     code_link column_value = 0;
     field_desc desc = 0;  // 0: a text of its own length
-    char type = 'A';
+    column_type type = column_type::alpha;
     std::string edit_mask;
     report_attr attributes = 0;  // font 0 is the report's
     bool ends_line = false;

@@ -34,7 +34,7 @@ std::string literal_text(op_link literal, field_desc desc, std::size_t longest) 
     double value = 0;
     i_get_val(table_at(literal), desc, value);
     if (desc == desc_date && value > 9999) desc = binary_desc(5);  // day numbers outgrow their descriptor
-    return fmt_val(value, static_cast<field_desc>((desc & ~fd_numeric) | fd_float), 'N');
+    return fmt_val(value, static_cast<field_desc>((desc & ~fd_numeric) | fd_float), column_type::numeric);
 }
 
 std::string debug_expr_text(op_link chain);

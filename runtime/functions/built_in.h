@@ -8,6 +8,7 @@
 #include <span>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
 #include "runtime/functions/functions.h"
@@ -59,17 +60,18 @@ inline std::string_view name_text(int entry, std::size_t longest = longest_expr_
     return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
-inline void give_number(int at, double value, field_desc desc = fd_float, char type = 'N') {
+inline void give_number(int at, double value, field_desc desc = fd_float,
+                        column_type type = column_type::numeric) {
     stack[at].number = value;
     st_desc[at] = desc;
     st_type[at] = type;
 }
 // Refers to bytes that outlive the expression.
-inline void give_text(int at, std::string_view text, char type = 'A') {
+inline void give_text(int at, std::string_view text, column_type type = column_type::alpha) {
     stack[at].text = reinterpret_cast<const std::uint8_t*>(text.data());
     st_desc[at] = static_cast<field_desc>(std::min(text.size(), longest_field_text));
     long_texts[at] = text.size() > longest_field_text ? long_text{stack[at].text, text.size()} : long_text{};
     st_type[at] = type;
 }
 // Copies the bytes into the expression buffer first.
-void give_copy(int at, std::string_view text, char type = 'A');
+void give_copy(int at, std::string_view text, column_type type = column_type::alpha);

@@ -19,13 +19,13 @@ std::uint32_t local_time() {
 }
 
 void today(int at, int) {
-    give_number(at, local_time() / seconds_per_day + day_of_1970, fd_float, 'D');
+    give_number(at, local_time() / seconds_per_day + day_of_1970, fd_float, column_type::date);
 }
 void tod(int at, int) {
-    give_number(at, local_time() % seconds_per_day, fd_float, 'T');
+    give_number(at, local_time() % seconds_per_day, fd_float, column_type::time);
 }
 void system_time(int at, int) {
-    give_number(at, local_time(), fd_float, 'L');
+    give_number(at, local_time(), fd_float, column_type::local_date_time);
 }
 void gmt(int at, int) {
     give_number(at, static_cast<double>(std::time(nullptr)));
@@ -54,11 +54,12 @@ void month_name(int at, int) {
 }
 
 void julian_date(int at, int) {
-    give_number(at, julian(short_number(at), short_number(at + 1), short_number(at + 2)), float_desc(4), 'D');
+    give_number(at, julian(short_number(at), short_number(at + 1), short_number(at + 2)), float_desc(4),
+                column_type::date);
 }
 void add_months(int at, int) {
     give_number(at, add_month(day_number(at), whole_number(at + 1), whole_number(at + 2) != 0), float_desc(4),
-                'D');
+                column_type::date);
 }
 void days_in_month(int at, int) {
     const int of_year = whole_number(at + 1);
@@ -71,10 +72,10 @@ void is_leap_year(int at, int) {
 void date_to_julian(int at, int) {
     constexpr std::size_t longest_date = 39;
     def_date = 0;
-    give_number(at, std::max(checkdate(text_to_nul(at, longest_date)), 0), float_desc(4), 'D');
+    give_number(at, std::max(checkdate(text_to_nul(at, longest_date)), 0), float_desc(4), column_type::date);
 }
 void julian_to_date(int at, int) {
-    give_copy(at, fmt_val(stack[at].number, fd_float, 'D'));
+    give_copy(at, fmt_val(stack[at].number, fd_float, column_type::date));
 }
 
 // From a date and a time of day, which the flag says are local and become UTC.
@@ -87,7 +88,7 @@ void date_time(int at, int) {
         if (whole_number(at + 2) != 0) seconds = to_utc(seconds);
         if (seconds > UINT32_MAX) seconds = 0;
     }
-    give_number(at, static_cast<double>(seconds), desc_time, 'J');
+    give_number(at, static_cast<double>(seconds), desc_time, column_type::date_time);
 }
 // 0 stays 0: no date-time.
 std::uint32_t moment(int at) {
@@ -97,10 +98,10 @@ std::uint32_t moment(int at) {
 }
 void date_from_date_time(int at, int) {
     const bool none = double2ulong(stack[at].number) == 0;
-    give_number(at, none ? 0 : moment(at) / seconds_per_day + day_of_1970, desc_date, 'D');
+    give_number(at, none ? 0 : moment(at) / seconds_per_day + day_of_1970, desc_date, column_type::date);
 }
 void time_from_date_time(int at, int) {
-    give_number(at, moment(at) % seconds_per_day, desc_time, 'T');
+    give_number(at, moment(at) % seconds_per_day, desc_time, column_type::time);
 }
 
 // Of a time of day or a date-time, which may need all of 32 bits.

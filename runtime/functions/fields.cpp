@@ -30,10 +30,10 @@ void smallest_increment(int at, int) {
 double largest_value(const field_argument& field) {
     const int digits = integer_digits(field.desc) + decimals(field.desc);
     switch (field.type) {
-        case 'D': return UINT16_MAX;
-        case 'T': return seconds_per_day - 1;
-        case 'J':
-        case 'L': return 49700.0 * seconds_per_day;
+        case column_type::date: return UINT16_MAX;
+        case column_type::time: return seconds_per_day - 1;
+        case column_type::date_time:
+        case column_type::local_date_time: return 49700.0 * seconds_per_day;
         default: return largest_shown[static_cast<std::size_t>(std::min(digits, most_digits))];
     }
 }
@@ -53,7 +53,7 @@ void max_value(int at, int) {
 void min_value(int at, int) {
     field_argument field = field_at(at);
     if (!is_numeric(field.desc)) return give_fill(at, field.desc, 0);
-    field.type = 'N';
+    field.type = column_type::numeric;
     const double scale = powers_of_ten[static_cast<std::size_t>(decimals(field.desc))];
     give_number(at, field.desc & fd_signed ? -largest_value(field) / scale : 0, field.desc);
 }
@@ -70,7 +70,7 @@ void sum_array(int at, int) {
         sum += value;
     }
     const bool any = from <= to;
-    give_number(at, sum, any ? field_desc{fd_float} : field.desc, any ? 'N' : field.type);
+    give_number(at, sum, any ? field_desc{fd_float} : field.desc, any ? column_type::numeric : field.type);
 }
 
 // "NAME" or "NAME[3]", with blanks between the parts. The element is 0 when the text goes on in another way.
@@ -145,7 +145,7 @@ const object_info& object_of(int entry) {
 }
 void file_name(int at, int) {
     const object_info& object = object_of(at);
-    give_text(at, object.name ? *object.name : object.layout.file, 'S');
+    give_text(at, object.name ? *object.name : object.layout.file, column_type::string);
 }
 void file_version(int at, int) {
     const object_info& object = object_of(at);
@@ -160,7 +160,7 @@ void db_type(int at, int) {
     give_text(at, "C-ISAM");
 }
 void db_table_name(int at, int) {
-    give_text(at, {"", 1}, 'S');
+    give_text(at, {"", 1}, column_type::string);
 }
 void refused(int at, int) {
     give_number(at, -1);

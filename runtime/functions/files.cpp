@@ -85,7 +85,7 @@ void modification_time(int at, int) {
     struct stat status {};
     const std::string path(strip_trail(text_to_nul(at)));
     const bool found = stat(path.c_str(), &status) == 0;
-    give_number(at, found ? static_cast<double>(status.st_mtime) : 0, float_desc(8), 'J');
+    give_number(at, found ? static_cast<double>(status.st_mtime) : 0, float_desc(8), column_type::date_time);
 }
 // On the host, or on the workstation of a user who has one.
 void file_exists(int at, int) {

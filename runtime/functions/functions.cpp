@@ -117,7 +117,7 @@ void reset_cbuf() {
     buffer_used = 0;
 }
 
-void give_copy(int at, std::string_view text, char type) {
+void give_copy(int at, std::string_view text, column_type type) {
     text = text.substr(0, longest_expr_text);
     std::uint8_t* copy = get_expr_cbuf(static_cast<int>(text.size()));
     std::memmove(copy, text.data(), text.size());

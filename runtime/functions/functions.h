@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "language/function_table.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 // Takes a call's arguments off the value stack, the first one deepest, and leaves its single result.
@@ -39,7 +40,7 @@ struct field_argument {
     std::uint16_t occurs = 0;
     std::uint16_t size = 0;  // of one element
     field_desc desc = 0;
-    char type = 'N';
+    column_type type = column_type::numeric;
 };
 
 struct report_argument {

@@ -218,8 +218,9 @@ TEST_F(functions, ask_the_clock_now_and_then) {
 enum { amount = 1, name = 2 };
 std::array<std::uint8_t, 20> amounts;
 field_argument test_field(std::uint32_t reference, bool) {
-    if (reference == name) return {reinterpret_cast<const std::uint8_t*>("Ann "), 1, 4, 4, 'A'};
-    return {amounts.data(), 5, 4, make_desc(fd_binary | fd_signed, 3, 2), 'N'};
+    if (reference == name)
+        return {reinterpret_cast<const std::uint8_t*>("Ann "), 1, 4, 4, column_type::alpha};
+    return {amounts.data(), 5, 4, make_desc(fd_binary | fd_signed, 3, 2), column_type::numeric};
 }
 
 TEST_F(functions, look_at_fields) {

@@ -28,7 +28,7 @@ void write_number(double value, field_desc desc, number_text& result) {
     const double scaled = value * powers_of_ten[static_cast<std::size_t>(places)];
     const double limit = powers_of_ten[static_cast<std::size_t>(std::min(integer_digits(desc) + places, 18))];
     if (!(scaled < limit - 1) || integer_digits(desc) == 0) {
-        result.long_form = fmt_val(value, desc, 'N');
+        result.long_form = fmt_val(value, desc, column_type::numeric);
         result.text = result.long_form;
         result.text.remove_prefix(std::min(result.text.find_first_not_of(' '), result.text.size()));
         return;

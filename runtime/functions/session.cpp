@@ -100,7 +100,8 @@ void release_number(int at, int) {
 }
 
 void error_description(int at, int) {
-    give_copy(at, err_desc(whole_number(at)), 'S');  // the next call gives its text in the same place
+    give_copy(at, err_desc(whole_number(at)),
+              column_type::string);  // the next call gives its text in the same place
 }
 
 void diary(int at, int) {

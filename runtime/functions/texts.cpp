@@ -47,7 +47,7 @@ void sub_string(int at, int) {
 void left_justify(int at, int) {
     std::string_view text = text_at(at);
     while (!text.empty() && static_cast<std::uint8_t>(text[0]) <= ' ') text.remove_prefix(1);
-    give_text(at, text, 'S');
+    give_text(at, text, column_type::string);
 }
 void justify(int at, int) {
     std::string_view text = strip_trail(text_at(at));
@@ -58,11 +58,11 @@ void justify(int at, int) {
     std::uint8_t* result = get_expr_cbuf(width);
     std::memmove(result + room - text.size(), text.data(), text.size());
     std::memset(result, ' ', room - text.size());
-    give_text(at, text_view(result, width), 'S');
+    give_text(at, text_view(result, width), column_type::string);
 }
 
 void change_case(int at, char first, char last, int distance) {
-    const char type = st_type[at];
+    const column_type type = st_type[at];
     give_copy(at, text_at(at), type);
     auto* text = const_cast<std::uint8_t*>(stack[at].text);
     const std::size_t length = text_at(at).size();

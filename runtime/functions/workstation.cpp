@@ -24,7 +24,7 @@ void give_answer(int at, int answer, field_desc desc = answer_desc) {
     give_number(at, static_cast<std::int16_t>(answer), desc);
 }
 void give_empty_text(int at, int = 0) {
-    give_text(at, {"", 1}, 'S');
+    give_text(at, {"", 1}, column_type::string);
 }
 void refuse_in_batch(const char* function) {
     if (_batched) miscerror("%s() in batched program", function);
@@ -78,7 +78,8 @@ void get_registry_value(int at, int) {
     std::array<char, longest_registry_value> value{};
     const int length = di_get_reg_val(name_text(at, value.size()), value);
     if (length <= 0) return give_empty_text(at);
-    give_copy(at, {value.data(), std::min(static_cast<std::size_t>(length), value.size())}, 'S');
+    give_copy(at, {value.data(), std::min(static_cast<std::size_t>(length), value.size())},
+              column_type::string);
 }
 void set_registry_value(int at, int) {
     refuse_in_batch("SET-REG-VAL");
@@ -100,7 +101,7 @@ void request_item(int at, int) {
     std::array<char, 512> data{};
     if (dde_request(short_at(at), text_at(at + 1), std::span(data).first(data.size() - 1)) == 0)
         return give_empty_text(at);
-    give_copy(at, {data.data(), std::string_view(data.data()).size() + 1}, 'S');
+    give_copy(at, {data.data(), std::string_view(data.data()).size() + 1}, column_type::string);
 }
 void end_conversation(int at, int) {
     dde_terminate(short_at(at));
@@ -109,7 +110,7 @@ void end_conversation(int at, int) {
 
 // --- what this system has no means for
 
-template <char type = 'N'>
+template <column_type type = column_type::numeric>
 void nothing(int at, int) {
     give_number(at, 0, fd_float, type);
 }
@@ -155,9 +156,9 @@ constexpr built_in list[] = {
     {fn_set_window_title, [](int at, int) { give_answer(at, 0); }},
     {fn_get_clip_board, [](int at, int) { give_text(at, " "); }},
     {fn_ole_get_string, give_empty_text},
-    {fn_ole_get_date, nothing<'D'>},
-    {fn_ole_get_date_time, nothing<'J'>},
-    {fn_ole_get_time, nothing<'T'>},
+    {fn_ole_get_date, nothing<column_type::date>},
+    {fn_ole_get_date_time, nothing<column_type::date_time>},
+    {fn_ole_get_time, nothing<column_type::time>},
     {fn_can_do_graphics, nothing},
     {fn_open_clip_board, nothing},
     {fn_create_clip_board, nothing},

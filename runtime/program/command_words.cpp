@@ -21,9 +21,9 @@ struct built_in_months {
     ~built_in_months() { monthnames = std::move(configured); }
 };
 
-static std::string number_word(double value, char type) {
-    if (type == 'T') return fmt_val(value, fd_float, type);
-    if (type != 'D') return plain_number(value);
+static std::string number_word(double value, column_type type) {
+    if (type == column_type::time) return fmt_val(value, fd_float, type);
+    if (type != column_type::date) return plain_number(value);
     const built_in_months names;
     return fmt_val(value, fd_float, type);
 }
@@ -44,12 +44,13 @@ std::string cmd_move(op_link chain) {
     return std::string(strip_trail(text.substr(0, control - text.begin())));
 }
 
-void push_word(const std::string& word, field_desc desc, char type) {
+void push_word(const std::string& word, field_desc desc, column_type type) {
     if (!is_numeric(desc))
         return push_text(reinterpret_cast<const std::uint8_t*>(word.data()),
-                         static_cast<field_desc>(std::min<std::size_t>(word.size(), 0x7FF)), 'A');
-    if (type == 'D') return push_number(std::max(date_of_word(word), 0), 'D');
-    if (type == 'T') return push_number(std::max(checktime(word), 0), 'T');
+                         static_cast<field_desc>(std::min<std::size_t>(word.size(), 0x7FF)),
+                         column_type::alpha);
+    if (type == column_type::date) return push_number(std::max(date_of_word(word), 0), column_type::date);
+    if (type == column_type::time) return push_number(std::max(checktime(word), 0), column_type::time);
     double value = 0;
     field_desc form;
     get_num(word, value, form);
@@ -79,9 +80,9 @@ static bool parts_thousands_only(std::string_view number) {
 }
 
 // What would otherwise count as 0 or in part.
-static bool is_readable(const std::string& word, char type) {
-    if (type == 'D') return date_of_word(word) >= 0;
-    if (type == 'T') return checktime(word) >= 0;
+static bool is_readable(const std::string& word, column_type type) {
+    if (type == column_type::date) return date_of_word(word) >= 0;
+    if (type == column_type::time) return checktime(word) >= 0;
     double value = 0;
     field_desc form = 0;
     return get_num(word, value, form) == 0 && parts_thousands_only(word);
@@ -89,10 +90,10 @@ static bool is_readable(const std::string& word, char type) {
 
 bool fits_field(const std::string& word, op_link field) {
     const field_desc desc = descriptor(field);
-    const char type = type_letter(field);
+    const column_type type = type_letter(field);
     if (!is_numeric(desc) || word.find_first_not_of(' ') == word.npos) return true;
     if (!is_readable(word, type)) return false;
-    if ((desc & fd_float) || type == 'D' || type == 'T') return true;
+    if ((desc & fd_float) || is_date_or_time(type)) return true;
     push_word(word, desc, type);
     const double value = stack[sp].number;
     std::vector<std::uint8_t> stored(element_size(field));

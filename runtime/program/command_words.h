@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "runtime/program/program_state.h"
 
@@ -12,7 +13,7 @@
 std::string cmd_move(op_link chain);
 
 // Pushes a word as the value of a field: what is no number, date or time counts as 0.
-void push_word(const std::string& word, field_desc desc, char type);
+void push_word(const std::string& word, field_desc desc, column_type type);
 // Whether it is wholly a number, date or time, if the field holds such, and goes into it with all digits,
 // those behind the point too, and its sign. Nothing stands for 0.
 bool fits_field(const std::string& word, op_link field);

@@ -21,7 +21,7 @@ struct field_form {
     op_link link;
     int count, size;
     field_desc desc;
-    char type;
+    column_type type;
     std::uint32_t place;  // in its storage
 
     explicit field_form(op_link field)

@@ -137,7 +137,7 @@ void evaluate(print_item& item) {
     item.value = show_value({.chain = get(item.record, rec::value),
                              .picture = get(item.record, rec::mask),
                              .desc = get(item.record, rec::desc),
-                             .type = static_cast<char>(get(item.record, rec::type)),
+                             .type = get(item.record, rec::type),
                              .longest = longest_text,
                              .printed = true});
     item.element = curr_sub;

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "runtime/program/program_state.h"
 
@@ -12,7 +13,7 @@ struct value_item {
     op_link chain;
     std::uint32_t picture;  // place of an edit mask, or a chain that gives a picture
     field_desc desc;        // 0: the value's own
-    char type;
+    column_type type;
     field_desc longest = 1025;           // texts are cut there
     const cust_entry* custom = nullptr;  // may have another picture, and another text for a text
     bool printed = false;                // texts keep their control bytes and fill their whole width

@@ -6,6 +6,8 @@
 #include <string>
 #include <unordered_set>
 
+#include "lib/values/column_type.h"
+
 enum class aggregate_function { unknown, count, sum, average, minimum, maximum };
 aggregate_function aggregate_of_word(std::uint32_t word);  // the id of the function's keyword
 
@@ -16,7 +18,7 @@ struct accumulator {
 
     std::int64_t count = 0;
     double number = 0, lost = 0;  // `lost`: what rounding has taken from a sum
-    char type = 'N';
+    column_type type = column_type::numeric;
     std::string text;
     std::unordered_set<std::string> seen;
 

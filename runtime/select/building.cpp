@@ -13,7 +13,7 @@ static object_field read_field(const table_view& table, std::uint32_t field) {
             .size = table.get(field, field_rec::f_size),
             .occurs = std::max<std::uint16_t>(table.get(field, field_rec::f_occurs), 1),
             .desc = table.get(field, field_rec::f_desc),
-            .type = static_cast<char>(table.get(field, field_rec::f_type))};
+            .type = table.get(field, field_rec::f_type)};
 }
 
 sel_item* sel_add_fs(sel_state* select, std::uint32_t field, sel_object* object) {

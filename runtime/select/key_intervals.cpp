@@ -113,7 +113,7 @@ void key_part::put_extreme(std::uint8_t* to, bool highest) const {
     else if (!(field.desc & fd_digits))
         put_packed_extreme(to, field.size, highest);
     else
-        (highest ? high_val : low_val)(to, field.desc, 'N');
+        (highest ? high_val : low_val)(to, field.desc, column_type::numeric);
 }
 
 // --- intervals
@@ -200,7 +200,8 @@ void key_part::add_texts(std::span<const value_bound> bounds) {
     }
     // One value: the field has one way to pad it.
     if (cmpalpha(text_view(low, field.size), text_view(high, field.size)) == 0)
-        std::memcpy(field.type == 'S' ? high : low, field.type == 'S' ? low : high, field.size);
+        std::memcpy(field.type == column_type::string ? high : low,
+                    field.type == column_type::string ? low : high, field.size);
     if (compare(low, high) > 0) --count;
 }
 

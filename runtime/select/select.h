@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/values/column_type.h"
 #include "runtime/select/row_keeper.h"
 #include "runtime/select/sel_state.h"
 
@@ -27,7 +28,7 @@ struct select_hooks {
     void (*copyout)(object_info& object) = nullptr;  // a whole record was put into the object's buffer
     void (*serve_signals)() = [] {};                 // called for every record; may end the run
     // Takes the value of a computed column off the stack; without it that is stored as by an assignment.
-    void (*store_column)(std::uint8_t* column, field_desc desc, char type) = nullptr;
+    void (*store_column)(std::uint8_t* column, field_desc desc, column_type type) = nullptr;
     // Told of each column that a UNION has taken from a branch in which it has another form.
     void (*column_converted)(const std::uint8_t* from, const object_field& form, const std::uint8_t* to,
                              const object_field& field) = nullptr;

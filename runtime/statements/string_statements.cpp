@@ -101,7 +101,7 @@ op_link named_object(op_link field, std::uint16_t low) {
 
 void proc_string(op_link field, op_link subscript, op_link clauses, std::uint16_t object_low) {
     const op_link object = named_object(field, object_low);
-    const bool is_string = type_letter(field) == 'S';
+    const bool is_string = type_letter(field) == column_type::string;
     std::uint8_t* const text = field_addr(nullptr, field, subscript, object);
     const std::int16_t element = curr_sub;
 

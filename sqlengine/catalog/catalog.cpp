@@ -45,7 +45,7 @@ bool of_nobody(const arguments& given) {
 // --- types
 
 struct sql_type {
-    char selector;
+    char selector;  // by which a client asks for it; a moment's is the letter of the column type
     const char* name;
     int code, precision, length;  // the code is that of the ODBC standard
 };
@@ -58,7 +58,7 @@ sql_type sql_type_of_field(const described_field& field) {
     if (!is_numeric(field.desc))
         return {sql_char.selector, sql_char.name, sql_char.code, field.desc, field.desc};
     for (const sql_type& moment : {sql_date, sql_time, sql_timestamp})
-        if (field.type == moment.selector) return moment;
+        if (static_cast<char>(field.type) == moment.selector) return moment;
     for (const sql_type& whole : {sql_smallint, sql_integer})
         if (decimals(field.desc) == 0 && integer_digits(field.desc) <= whole.precision) return whole;
     return sql_double;

@@ -70,7 +70,8 @@ std::vector<result_column> catalog_columns(odbc_op request) {
     std::vector<result_column> columns;
     int offset = 0;
     for (const auto& [name, desc] : columns_of(request)) {
-        columns.push_back({name, is_numeric(desc) ? 'N' : 'A', desc, bytesize(desc), offset});
+        columns.push_back({name, is_numeric(desc) ? column_type::numeric : column_type::alpha, desc,
+                           bytesize(desc), offset});
         offset += columns.back().width;
     }
     return columns;

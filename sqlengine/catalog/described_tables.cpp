@@ -61,7 +61,7 @@ static std::optional<described_field> find_field(int dictionary, int id) {
     return described_field{.name = std::string(get(record, dict_field::fld_name)),
                            .description = std::string(get(record, dict_field::fld_doc)),
                            .desc = get(record, dict_field::fld_desc),
-                           .type = static_cast<char>(get(record, dict_field::fld_type)),
+                           .type = get(record, dict_field::fld_type),
                            .occurs = get(record, dict_field::fld_occurs)};
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 struct described_table {
@@ -17,7 +18,7 @@ struct described_table {
 struct described_field {
     std::string name, description;
     field_desc desc;
-    char type;
+    column_type type;
     int occurs;
     bool descending = false;  // as part of a key
 };

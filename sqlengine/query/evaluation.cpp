@@ -50,7 +50,7 @@ bool is_overflow(const std::uint8_t* column, field_desc desc) {
     return stored >= limit || stored <= -limit;
 }
 
-static void store_computed(std::uint8_t* column, field_desc desc, char type) {
+static void store_computed(std::uint8_t* column, field_desc desc, column_type type) {
     const double number = is_numeric(desc) && sp == 0 && is_numeric(st_desc[0]) ? stack[0].number : 0;
     store(column, desc, type);
     if (is_numeric(desc) && !(std::fabs(number) < powers_of_ten[integer_digits(desc)]))

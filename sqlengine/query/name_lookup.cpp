@@ -190,7 +190,7 @@ code_link add_fld_alias(std::string_view sql_name) {
     put_code(field, field_rec::f_dictno, field_rec::program_field);
     put_code(field, field_rec::f_ldictno, field_rec::program_field);
     put_code(field, field_rec::f_occurs, 1);
-    put_code(field, field_rec::f_type, static_cast<std::uint8_t>(shape.type));
+    put_code(field, field_rec::f_type, shape.type);
     put_code(field, field_rec::f_desc, desc);
     put_code(field, field_rec::f_size, bytesize(desc));
     enter_field(field);

@@ -146,7 +146,7 @@ reply send_columns(const odbc_request&, odbc_stat* statement) {
         put(form.data(), info::desc, column.desc);
         put(form.data(), info::width, static_cast<unsigned>(column.width));
         put(form.data(), info::offset, static_cast<unsigned>(column.offset));
-        put(form.data(), info::type, static_cast<std::uint8_t>(column.type));
+        put(form.data(), info::type, column.type);
         write_status(0, ++number, std::string(form.begin(), form.end()) + column.name);
     }
     return {};

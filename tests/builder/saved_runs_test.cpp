@@ -38,9 +38,9 @@ struct clerk {
     }
 
     // What the question or the dialog behind a choice may give.
-    std::string answer_to(choice id, char type) {
+    std::string answer_to(choice id, column_type type) {
         const auto item = [&] { return wizard(wizard_form::string_item, type); };
-        const std::string literal = *literal_of(is_alpha_type(type) ? "D%" : one_of({"1", "2", "7"}), type);
+        const std::string literal = *literal_of(is_text_type(type) ? "D%" : one_of({"1", "2", "7"}), type);
         const field_table fields = fields_of_type(enquiry_fields(), type);
         switch (id) {
             case choice::field:
@@ -56,7 +56,7 @@ struct clerk {
     }
 
     // Division is left alone: by zero it would end a run that no check of the text can foresee.
-    std::string wizard(wizard_form form, char type) {
+    std::string wizard(wizard_form form, column_type type) {
         wizard_steps steps(form, type);
         while (!steps.complete()) {
             const choice id = any(steps.menu());
@@ -81,7 +81,7 @@ struct clerk {
         }
     }
 
-    void calculate(enq_field& field, char type) {
+    void calculate(enq_field& field, column_type type) {
         field.expression = {wizard(wizard_form::calculation, type)};
         field.selected = true;
         field.type = type;
@@ -124,7 +124,7 @@ struct clerk {
         pick_fields();
         if (one_in(2)) {
             enq_field worth;
-            calculate(worth, one_in(2) ? 'A' : 'N');
+            calculate(worth, one_in(2) ? column_type::alpha : column_type::numeric);
             worth.name = "worth";
             append_field(enq.fields, worth);
         }
@@ -139,7 +139,8 @@ struct clerk {
                    : one_in(3) ? statement_kind::remove
                                : statement_kind::update;
         enq.kind == statement_kind::select ? build_select() : void(add_object("items"));
-        if (enq.kind == statement_kind::update) calculate(add_field("item-name", {}, false), 'A');
+        if (enq.kind == statement_kind::update)
+            calculate(add_field("item-name", {}, false), column_type::alpha);
         fill_grid();
     }
 

@@ -9,7 +9,10 @@
 using namespace zorenq;
 
 static std::optional<text_lines> through_grid(const std::string& condition) {
-    field_table fields{{"amount", 'N'}, {"name", 'A'}, {"qty", 'N'}, {"sales[2]", 'N'}};
+    field_table fields{{"amount", column_type::numeric},
+                       {"name", column_type::alpha},
+                       {"qty", column_type::numeric},
+                       {"sales[2]", column_type::numeric}};
     const std::optional<condition_grid> grid = grid_of({condition}, fields);
     return grid ? condition_of(*grid, fields) : std::nullopt;
 }

@@ -25,13 +25,21 @@ std::string extract_of(const std::string& rows) {
     const xtr_column columns[] = {
         {.name = "region", .desc = 5, .length = 5},
         {.name = "item", .desc = 6, .length = 6, .drill = "show %region%", .offset = 5},
-        {.name = "qty", .desc = make_desc(fd_digits, 3, 0), .length = 3, .type = 'Z', .offset = 11},
-        {.name = "price", .desc = make_desc(fd_digits, 2, 2), .length = 4, .type = 'Z', .offset = 14},
+        {.name = "qty",
+         .desc = make_desc(fd_digits, 3, 0),
+         .length = 3,
+         .type = column_type::zoned,
+         .offset = 11},
+        {.name = "price",
+         .desc = make_desc(fd_digits, 2, 2),
+         .length = 4,
+         .type = column_type::zoned,
+         .offset = 14},
         {.name = "bin",
          .occurs = 2,
          .desc = make_desc(fd_digits, 1, 0),
          .length = 1,
-         .type = 'Z',
+         .type = column_type::zoned,
          .offset = 18}};
     const std::vector<std::uint8_t> heading = xtr_heading(columns, 20);
     return std::string(heading.begin(), heading.end()) + rows;

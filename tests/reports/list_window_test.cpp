@@ -6,7 +6,8 @@
 
 // A list of the numbers 1001 to 1030 on a terminal.
 static terminal view(const screen_program& firm, const std::string& section) {
-    const xtr_column column{.name = "nr", .desc = make_desc(fd_digits, 4, 0), .length = 4, .type = 'N'};
+    const xtr_column column{
+        .name = "nr", .desc = make_desc(fd_digits, 4, 0), .length = 4, .type = column_type::numeric};
     const std::vector<std::uint8_t> heading = xtr_heading({&column, 1}, column.length);
     std::string extract(heading.begin(), heading.end());
     for (int number = 1001; number <= 1030; ++number) extract += std::to_string(number);

@@ -126,7 +126,7 @@ TEST_F(server_clients, read_lines_as_far_as_a_reply_carries_them) {
     EXPECT_EQ(
         client_status(start_client([] {
             gen_object head{"lines", 'E', 0};
-            gen_field fields[] = {{"text", 5, 'A'}};
+            gen_field fields[] = {{"text", 5, column_type::alpha}};
             const object_layout layout = *gen_ob("lines", head, fields, {});
             std::string text(5, ' ');
             io_call call{

@@ -47,7 +47,7 @@ TEST_F(sql_server, gives_columns_in_the_order_of_the_select_list) {
     }
     ann->sql("select cu_since as d from custs");
     const result_column date = ann->columns(ann->statement).at(0);
-    EXPECT_EQ(std::tuple(date.type, date.desc, date.width), std::tuple('D', 0x2640, 8));
+    EXPECT_EQ(std::tuple(date.type, date.desc, date.width), std::tuple(column_type::date, 0x2640, 8));
 }
 
 TEST_F(sql_server, answers_an_error_and_goes_on) {

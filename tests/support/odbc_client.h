@@ -89,7 +89,7 @@ class odbc_client {
         std::vector<result_column> all;
         for (odbc_reply one = request(odbc_column_info, statement); !one.data.empty(); one = reply()) {
             const auto* const form = reinterpret_cast<const std::uint8_t*>(one.data.data());
-            all.push_back({std::string(one.data.substr(info::name)), static_cast<char>(get(form, info::type)),
+            all.push_back({std::string(one.data.substr(info::name)), get(form, info::type),
                            get(form, info::desc), get(form, info::width), get(form, info::offset)});
         }
         return all;

@@ -76,8 +76,9 @@ struct test_program : db_program {
 
     void describe(object_info& object, const std::string& file, int number) {
         gen_object head{"customers", 'I', 0};
-        gen_field fields[] = {
-            {"id", 4, 'A'}, {"name", 10, 'A'}, {"amount", make_desc(fd_binary | fd_signed, 9, 0), 'N'}};
+        gen_field fields[] = {{"id", 4, column_type::alpha},
+                              {"name", 10, column_type::alpha},
+                              {"amount", make_desc(fd_binary | fd_signed, 9, 0), column_type::numeric}};
         const gen_key keys[] = {{.parts = {{{"id"}}}}, {.parts = {{{"name"}}}, .flags = gen_key_dups}};
         object.layout = *gen_ob(file, head, fields, keys);
         object.layout.record = static_cast<std::uint32_t>(number * io_max_record);

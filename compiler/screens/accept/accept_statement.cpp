@@ -144,7 +144,7 @@ accept_in_progress new_accept(code_link operation, const input_target& target) {
     accept.put(rec::field, target.field);
     accept.put(rec::subscript, target.subscript);
     accept.put(rec::desc, desc);
-    accept.put(rec::width, dispsize(desc, static_cast<char>(get_code(target.field, field_rec::f_type))));
+    accept.put(rec::width, dispsize(desc, get_code(target.field, field_rec::f_type)));
     if (target.object != 0) accept.put(rec::object, target.object);
     return accept;
 }

@@ -74,19 +74,19 @@ struct type_figures {
     char sign = ' ';
 };
 
-type_figures figures_of(int type, field_desc desc) {
+type_figures figures_of(column_type type, field_desc desc) {
     const auto numeric = [&](std::string_view name) {
         return type_figures{name, integer_digits(desc) + decimals(desc), decimals(desc),
                             desc & fd_signed ? 'Y' : 'N'};
     };
     switch (type) {
-        case 'N': return numeric("Numeric");
-        case 'Z': return numeric("Zoned");
-        case 'F': return numeric("Float");
-        case 'A': return {"Alpha", desc};
-        case 'S': return {"String", desc};
-        case 'D': return {"Date", integer_digits(desc_date)};
-        case 'T': return {"Time", integer_digits(desc_time)};
+        case column_type::numeric: return numeric("Numeric");
+        case column_type::zoned: return numeric("Zoned");
+        case column_type::floating: return numeric("Float");
+        case column_type::alpha: return {"Alpha", desc};
+        case column_type::string: return {"String", desc};
+        case column_type::date: return {"Date", integer_digits(desc_date)};
+        case column_type::time: return {"Time", integer_digits(desc_time)};
         default: return {};
     }
 }

@@ -32,12 +32,13 @@ constexpr field_category report_input{12, false, false, true, false}, list_input
 field_category list_category(const enq_field& field) {
     if (field.is_input()) return list_input;
     if (field.is_calculation()) return list_calculation;
-    const bool is_moment_or_flag = std::string_view("DTJB").find(field.type) != std::string_view::npos;
-    return is_numeric(field.desc) && !is_moment_or_flag ? list_number : list_text;
+    const bool is_number = !is_date_or_time(field.type) && field.type != column_type::date_time &&
+                           field.type != column_type::boolean;
+    return is_numeric(field.desc) && is_number ? list_number : list_text;
 }
 
-char stored_type(const form_text& value) {
-    return type_of_letter(value.text()).value_or(0);
+column_type stored_type(const form_text& value) {
+    return type_of_letter(value.text()).value_or(column_type::none);
 }
 
 // A segment in quotes runs to the next such quote, one without them to the next quote of either kind.
@@ -75,10 +76,6 @@ std::optional<picture_form> picture_of(const form_text& value) {
 int check_picture(form_text& value) {
     if (value.text().empty() || picture_of(value)) return field_accepted;
     return refuse_entry(value, invalid_picture, value.text());
-}
-
-bool is_text_type(char letter) {
-    return letter == 'A' || letter == 'S';
 }
 
 int disptype_form(form_text& value) {

@@ -6,15 +6,16 @@
 
 namespace zorenq {
 
-std::optional<char> type_of_letter(std::string_view typed) {
+std::optional<column_type> type_of_letter(std::string_view typed) {
     const std::string letter = upper_case(typed);
-    if (letter.empty()) return 0;
+    if (letter.empty()) return column_type::none;
     if (letter.size() > 1 || letter.find_first_of("MDASTN") != 0) return std::nullopt;
-    return letter == "M" ? money_type : letter[0];
+    return letter == "M" ? column_type::money : static_cast<column_type>(letter[0]);
 }
 
-std::string letter_of_type(char type) {
-    return type == money_type ? "M" : type > ' ' ? upper_case({&type, 1}) : "";
+std::string letter_of_type(column_type type) {
+    if (type == column_type::none) return "";
+    return type == column_type::money ? "M" : std::string(1, static_cast<char>(type));
 }
 
 std::optional<letter_case> case_of_letter(std::string_view typed) {

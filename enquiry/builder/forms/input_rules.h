@@ -7,12 +7,13 @@
 #include <string_view>
 
 #include "enquiry/builder/model/model.h"
+#include "lib/values/column_type.h"
 
 namespace zorenq {
 
-// M, D, A, S, T or N, in either case. Nothing stands for no type, which is 0.
-std::optional<char> type_of_letter(std::string_view typed);
-std::string letter_of_type(char type);
+// M, D, A, S, T or N, in either case. Nothing stands for no type.
+std::optional<column_type> type_of_letter(std::string_view typed);
+std::string letter_of_type(column_type type);
 
 // U, L, or nothing.
 std::optional<letter_case> case_of_letter(std::string_view typed);

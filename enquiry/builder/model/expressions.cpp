@@ -5,6 +5,7 @@
 
 #include "enquiry/builder/model/reading.h"
 #include "enquiry/common/result_size.h"
+#include "language/type_words.h"
 #include "lib/scoped_value.h"
 
 namespace zorenq {
@@ -18,7 +19,7 @@ static operand_size size_of_field(std::string_view name) {
     (dot == name.npos ? notes.bare_names : notes.prefixed_names).emplace(name.substr(dot + 1, longest_name));
     notes.names.emplace(name);
     const auto size_of = [](const enq_field& field) {
-        return operand_size{field.desc, field.type == 'D' || field.type == 'T' ? field.type : 'N'};
+        return operand_size{field.desc, is_date_or_time(field.type) ? field.type : column_type::numeric};
     };
     const enq_field* const known = getfield(name, selected_items());
     return known ? size_of(*known) : size_of(dictionary_field(name.substr(dot + 1)));
@@ -26,24 +27,12 @@ static operand_size size_of_field(std::string_view name) {
 
 // --- INPUT ---
 
-char type_letter_of(word_id id) {
-    switch (id) {
-        case kw_alpha: return 'A';
-        case kw_string: return 'S';
-        case kw_date: return 'D';
-        case kw_time: return 'T';
-        case kw_money: return money_type;
-        case kw_numeric: return 'N';
-        default: return 0;
-    }
-}
-
-static void size_input(expression_size& size, char type) {
+static void size_input(expression_size& size, column_type type) {
     constexpr int digits = 8;
-    const bool is_amount = type == money_type || type == 'N';
+    const bool is_amount = type == column_type::money || type == column_type::numeric;
     size.type = type;
     size.is_signed |= is_amount;
-    if (type == 'A' || type == 'S')
+    if (is_text_type(type))
         size.alphasize = std::max(size.alphasize, 1);
     else
         size.ints = std::max(size.ints, is_amount ? digits - size.decs : digits);
@@ -76,9 +65,9 @@ static void putinput(expression_reader& reader) {
     reader.copy_word();
     for (;;) {
         const word_id clause = peek_word();
-        const char type = type_letter_of(clause);
+        const column_type type = enquiry_type_of_word(clause);
         const bool is_case = clause == kw_upper_case || clause == kw_lower_case;
-        if (!type && !is_case && clause != kw_justify && clause != kw_help) break;
+        if (type == column_type::none && !is_case && clause != kw_justify && clause != kw_help) break;
         getword();
         if (clause == kw_help) {
             input.help = input_text(reader, "help is ");
@@ -89,7 +78,7 @@ static void putinput(expression_reader& reader) {
             input.input_case = clause == kw_upper_case ? letter_case::upper : letter_case::lower;
         else if (clause == kw_justify)
             justify_clause(reader, input);
-        else if (input.type)
+        else if (input.type != column_type::none)
             fault(builder_text::duplicate_input_clause);
         else
             size_input(reader.size, input.type = type);
@@ -180,17 +169,18 @@ static field_desc desc_of(const expression_size& size) {
 }
 
 // An INPUT without a type takes that of the field that it is stored in.
-static char type_for(const enq_field& field) {
-    if (field.desc == 0) return 'N';
-    if (!is_numeric(field.desc)) return 'A';
-    return field.type == 'D' || field.type == 'T' || field.type == money_type ? field.type : 'N';
+static column_type type_for(const enq_field& field) {
+    if (field.desc == 0) return column_type::numeric;
+    if (!is_numeric(field.desc)) return column_type::alpha;
+    return is_date_or_time(field.type) || field.type == column_type::money ? field.type
+                                                                           : column_type::numeric;
 }
 
 void take_value(enq_field& field, const expression_reader& value) {
     const bool is_input =
         notes.input && !notes.input->prompt.empty() && value.size.terms == 1 && !value.size.has_string;
     if (is_input) {
-        field.type = notes.input->type ? notes.input->type : type_for(field);
+        field.type = notes.input->type != column_type::none ? notes.input->type : type_for(field);
         field.prompt = notes.input->prompt;
         field.help = notes.input->help;
         field.input_case = notes.input->input_case;

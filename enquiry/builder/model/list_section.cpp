@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "enquiry/builder/model/reading.h"
+#include "language/type_words.h"
 #include "lib/scoped_value.h"
 #include "lib/text.h"
 #include "lib/values/pictures.h"
@@ -181,8 +182,8 @@ static bool dodisplay() {
     enq_field* const field = expect(kw_type) ? field_behind(kw_of) : nullptr;
     if (!field) return false;
     take_is();
-    field->display_type = type_letter_of(getword());
-    return field->display_type != 0 || fault(ce_type_invalid);
+    field->display_type = enquiry_type_of_word(getword());
+    return field->display_type != column_type::none || fault(ce_type_invalid);
 }
 
 static bool dototal() {

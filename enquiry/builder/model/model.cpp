@@ -63,7 +63,7 @@ static enq_field field_in_buffer() {
     enq_field field;
     field.name = get(entry, dict_field::fld_name);
     field.occurrences = std::max<int>(static_cast<std::int16_t>(get(entry, dict_field::fld_occurs)), 1);
-    field.type = static_cast<char>(get(entry, dict_field::fld_type));
+    field.type = get(entry, dict_field::fld_type);
     field.desc = get(entry, dict_field::fld_desc);
     return field;
 }
@@ -254,13 +254,13 @@ std::string shown_name(const enq_field& field) {
     return field.is_unnamed() ? "<expr " + field.name + '>' : subscripted_name(field);
 }
 
-const char* type_word(char type) {
+const char* type_word(column_type type) {
     switch (type) {
-        case money_type: return "money";
-        case 'D': return "date";
-        case 'N': return "numeric";
-        case 'S': return "string";
-        case 'T': return "time";
+        case column_type::money: return "money";
+        case column_type::date: return "date";
+        case column_type::numeric: return "numeric";
+        case column_type::string: return "string";
+        case column_type::time: return "time";
         default: return "alpha";
     }
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "enquiry/common/picking/dictionary_lists.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 
 namespace zorenq {
@@ -18,7 +19,6 @@ using text_lines = std::vector<std::string>;  // without line ends
 
 inline constexpr std::size_t longest_name = 30;
 inline constexpr int widest_justify = 60;  // that an INPUT can have when it runs
-inline constexpr char money_type = '1';    // the user's M
 inline constexpr int any_dictionary = -1;
 
 enum class statement_kind { none, select, insert, update, remove };
@@ -52,8 +52,8 @@ struct enq_field {
     std::string name;  // digits for an unnamed expression
     std::string object_qualifier, alias_qualifier;
     int occurrences = 1;
-    int occurrence = 1;  // from 1
-    char type = ' ';     // money, 'D', 'N', 'S', 'T', anything else alpha; or the dictionary's letter
+    int occurrence = 1;                    // from 1
+    column_type type = column_type::none;  // shown as alpha when it isn't known
     field_desc desc = 0;
 
     bool selected = false;  // in an update or an insert: it gets a value
@@ -80,7 +80,7 @@ struct enq_field {
     text_lines within;       // likewise
     int subtotal_place = 0;  // among the subtotals as read; 0 for a new one, or with new breaks
     text_lines titles;       // without quotes
-    char display_type = 0;   // 0 none, money, 'A', 'D', 'S', 'T' or 'N'
+    column_type display_type = column_type::none;
     std::string picture;
     field_desc picture_desc = 0;
 
@@ -148,7 +148,7 @@ enq_field& add_field(std::string_view name, std::string_view qualifier, bool sel
                      int dictionary = any_dictionary);
 // Appends a node for each occurrence of `form`; the first of them.
 enq_field& append_field(field_list& list, enq_field form);
-// Name, type and size of a field from the dictionary; a blank type when that doesn't have it.
+// Name, type and size of a field from the dictionary; no type when that doesn't have it.
 enq_field dictionary_field(std::string_view name, int dictionary = any_dictionary);
 // The same for all fields of an object, in record order; none when there is no such object.
 std::optional<std::vector<enq_field>> dictionary_fields(std::string_view object);
@@ -179,7 +179,7 @@ std::string make_sub(int occurrences, int occurrence);  // "[3]", or nothing for
 std::string subscripted_name(const enq_field& field);   // "sales[3]"
 std::string full_name(const enq_field& field);          // "c.sales[3]"
 std::string shown_name(const enq_field& field);  // as subscripted_name, but "<expr 2>" when it has none
-const char* type_word(char type);                // "money" for a money type, and so on; else "alpha"
+const char* type_word(column_type type);         // "money" for a money type, and so on; else "alpha"
 
 // In double quotes, or in single ones when it holds a double quote.
 std::string quoted(std::string_view text);

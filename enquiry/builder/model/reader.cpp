@@ -243,7 +243,7 @@ bool is_value_for(const enq_field& field, const text_lines& lines, error_reports
 static void size_values() {
     const reader_at_work at_work(error_reports::none);
     for (enq_field& field : enq.fields) {
-        if (field.is_input()) field.desc = field.type == 'A' || field.type == 'S' ? 1 : float_desc(1, 0);
+        if (field.is_input()) field.desc = is_text_type(field.type) ? 1 : float_desc(1, 0);
         if (!field.is_calculation()) continue;
         open_lines(field.expression);
         expression_reader value = new_expression();

@@ -10,6 +10,7 @@
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/model/model.h"
 #include "enquiry/common/expression_text.h"
+#include "lib/values/column_type.h"
 
 namespace zorenq {
 
@@ -28,13 +29,12 @@ inline word_id take_word() {
     return wordid;
 }
 std::string unquoted(std::string_view text);
-bool is_list_word();                     // the current word starts a clause of the list section
-char type_letter_of(word_id type_word);  // 0 for any other word
+bool is_list_word();  // the current word starts a clause of the list section
 
 // --- expressions ---
 
 struct input_clauses {
-    char type = 0;  // 0 when none is given
+    column_type type = column_type::none;  // 0 when none is given
     letter_case input_case = letter_case::as_typed;
     int justify = 0;
     std::string help, prompt;

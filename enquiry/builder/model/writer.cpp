@@ -303,9 +303,8 @@ std::string picture_clause(const enq_field& field, const std::string& name) {
 }
 
 std::string type_clause(const enq_field& field, const std::string& name) {
-    if (field.display_type == 0) return {};
-    const bool has_word = std::string_view("1ADST").find(field.display_type) != std::string_view::npos;
-    return line("display type of " + name + " is " + type_word(has_word ? field.display_type : 'N'));
+    if (field.display_type == column_type::none) return {};
+    return line("display type of " + name + " is " + type_word(field.display_type));
 }
 
 std::string subtotal_clause(const enq_field& field, const std::string& name) {

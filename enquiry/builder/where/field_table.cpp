@@ -37,10 +37,6 @@ static bool is_selected(const enq_object& entry, const browse_field& field, bool
     });
 }
 
-static char known_type(char letter) {
-    return letter == ' ' ? any_type : letter;
-}
-
 // The runner wants a name with prefixes everywhere or nowhere. Without one it joins the objects that have it.
 static bool must_stay_bare(const std::string& name, const std::set<std::string>& used) {
     return used.contains(name) || std::ranges::any_of(select_list(), [&](const enq_field& known) {
@@ -60,8 +56,8 @@ static void add_object_fields(field_table& fields, const enq_object& entry, bool
             used.contains(entry.name + '.' + field.name) || (qualified && !must_stay_bare(field.name, used));
         const std::string prefix = has_prefix ? entry.name + "." : "";
         const int subscript = each_occurrence ? field.occurrence : field.occurrences;
-        fields.push_back({prefix + field.name + make_sub(field.occurrences, subscript),
-                          known_type(field.type), is_selected(entry, field, each_occurrence)});
+        fields.push_back({prefix + field.name + make_sub(field.occurrences, subscript), field.type,
+                          is_selected(entry, field, each_occurrence)});
     }
 }
 
@@ -70,7 +66,9 @@ static void add_calculations(field_table& fields) {
         if (!field.selected || field.is_unnamed() || !(field.is_calculation() || field.is_input())) continue;
         if (enq.kind == statement_kind::update) continue;  // these are fields of its object
         const std::string name = is_insert() ? field.calculation_name : subscripted_name(field);
-        if (!name.empty()) fields.push_back({name, is_alpha_type(field.type) ? 'A' : 'N', true});
+        if (!name.empty())
+            fields.push_back(
+                {name, is_text_type(field.type) ? column_type::alpha : column_type::numeric, true});
     }
 }
 
@@ -101,15 +99,14 @@ field_table object_fields(std::string_view object) {
     field_table fields;
     if (const auto loaded = fields_to_offer(any_dictionary, object, true))
         for (const browse_field& field : *loaded)
-            fields.push_back(
-                {field.name + make_sub(field.occurrences, field.occurrence), known_type(field.type)});
+            fields.push_back({field.name + make_sub(field.occurrences, field.occurrence), field.type});
     return without_repeats(fields, builder_text::too_many_object_fields);
 }
 
-field_table fields_of_type(const field_table& fields, char type) {
+field_table fields_of_type(const field_table& fields, column_type type) {
     field_table fitting;
     for (const offered_field& field : fields)
-        if (type == any_type || field.type == any_type || is_alpha_type(field.type) == is_alpha_type(type))
+        if (type == any_type || field.type == any_type || is_text_type(field.type) == is_text_type(type))
             fitting.push_back(field);
     return fitting;
 }

@@ -5,16 +5,15 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/values/column_type.h"
+
 namespace zorenq {
 
-constexpr char any_type = 0;
-constexpr bool is_alpha_type(char type) {
-    return type == 'A' || type == 'a' || type == 'S' || type == 's';
-}
+constexpr column_type any_type = column_type::none;
 
 struct offered_field {
     std::string name;  // as it is written in a condition: "customers.sales[2]"
-    char type = any_type;
+    column_type type = any_type;
     bool selected = false;
 
     std::string marked_name() const { return selected ? "*" + name : name; }
@@ -28,6 +27,6 @@ field_table enquiry_fields();
 field_table object_fields(std::string_view object);
 
 // Those that can stand in a value of the type.
-field_table fields_of_type(const field_table& fields, char type);
+field_table fields_of_type(const field_table& fields, column_type type);
 
 }  // namespace zorenq

@@ -59,7 +59,7 @@ struct calculation_form {
     enq_field* field = nullptr;  // null for a new one
     std::string name = request.default_name;
     bool input = false;
-    char type = any_type;
+    column_type type = any_type;
     std::string dummy_name{}, expression{}, prompt{}, case_letter{}, justify = "0";
     bool reads_target = false;
 
@@ -146,7 +146,7 @@ step calculation_form::ask_name() {
     show_input_line(window, mode_place.row, mode_place.column, mode_place.width, {});
     if (request.field) {
         field = request.field;
-        type = field->type == ' ' ? any_type : field->type;
+        type = field->type;
         disp_text(window, 0, name_place.row, name_place.column, subscripted_name(*field));
         return step::mode;
     }
@@ -225,10 +225,10 @@ step calculation_form::ask_type() {
     std::string answer = letter_of_type(type);
     if (const std::optional<step> moved = ask(type_place, answer, step::mode)) return *moved;
     if (answer.empty()) return step::type;
-    const std::optional<char> typed = type_of_letter(answer);
+    const std::optional<column_type> typed = type_of_letter(answer);
     if (!typed) return again(step::type, builder_text::type_not_allowed);
     show(type_place, letter_of_type(type = *typed));
-    if (is_alpha_type(type)) {
+    if (is_text_type(type)) {
         label(case_place.row, builder_text::case_label);
         show(case_place, case_letter);
         label(justify_place.row, builder_text::justify_label);
@@ -246,7 +246,7 @@ step calculation_form::ask_prompt() {
     if (!bare) return again(step::prompt, builder_text::both_quotes);
     if ((prompt = *bare).empty()) return step::prompt;
     if (type == any_type) return step::type;  // a click has led past it
-    return is_alpha_type(type) ? step::letter_case : step::store;
+    return is_text_type(type) ? step::letter_case : step::store;
 }
 
 step calculation_form::ask_case() {

@@ -114,8 +114,9 @@ std::string run_wizard(wizard_form form, const wanted_value& wanted, std::string
     return window ? build_text(window.get(), form, wanted) : std::string();
 }
 
-static char askexptype() {
-    constexpr char types[] = {'A', 'N', 'T', 'D'};
+static column_type askexptype() {
+    constexpr column_type types[] = {column_type::alpha, column_type::numeric, column_type::time,
+                                     column_type::date};
     constexpr int row = box_button_row;
     menu_button buttons[] = {
         button(builder_text::alpha_choice, row, 2), button(builder_text::numeric_choice, row, 9),
@@ -124,7 +125,7 @@ static char askexptype() {
     return key < 0 ? any_type : types[key];
 }
 
-std::string wiz_calculation(const field_table& fields, char& type) {
+std::string wiz_calculation(const field_table& fields, column_type& type) {
     const window_owner window =
         open_wizard_window(builder_text::calculation_wizard_title, "Field  =  Expression ");
     if (!window || (type == any_type && (type = askexptype()) == any_type)) return {};

@@ -14,6 +14,6 @@ constexpr std::size_t longest_wizard_text = 288;
 std::string run_wizard(wizard_form form, const wanted_value& wanted, std::string_view example);
 
 // The same for a calculation. It asks for the type when that is `any_type`.
-std::string wiz_calculation(const field_table& fields, char& type);
+std::string wiz_calculation(const field_table& fields, column_type& type);
 
 }  // namespace zorenq

@@ -47,7 +47,7 @@ static std::string ask_argument(di_window* window, int which, const wanted_value
                                 const std::string& old) {
     constexpr int menu_row = 14, menu_columns[] = {37, 46, 54}, menu_width = 26;
     const bool position = which != of_string;
-    const wanted_value argument{wanted.fields, position ? 'N' : wanted.type};
+    const wanted_value argument{wanted.fields, position ? column_type::numeric : wanted.type};
     const std::vector offered{choice::literal, position ? choice::expression : choice::field,
                               choice::go_back};
     switch (select_menus(offered, menu_row, menu_columns[which], menu_width)) {

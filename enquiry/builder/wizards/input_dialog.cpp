@@ -43,12 +43,12 @@ constexpr input_line input_lines[input_entries] = {
 };
 
 // Nothing for a type that an input can't have.
-static std::string type_clause(char type) {
-    const char known = type_of_letter(letter_of_type(type)).value_or(any_type);
+static std::string type_clause(column_type type) {
+    const column_type known = type_of_letter(letter_of_type(type)).value_or(any_type);
     return known == any_type ? "" : upper_case(type_word(known)) + ' ';
 }
 
-static std::string input_clauses(const text_lines& entries, char type) {
+static std::string input_clauses(const text_lines& entries, column_type type) {
     const auto in_quotes = [&](input_entry which) { return quoted(*typed_text(entries[which])); };
     std::string text = type_clause(type);
     if (!entries[case_letter].empty()) text += entries[case_letter] == "U" ? "uppercase " : "lowercase ";

@@ -41,9 +41,9 @@ static std::nullopt_t refuse(builder_text complaint) {
     return std::nullopt;
 }
 
-std::optional<std::string> literal_of(std::string_view typed, char type) {
+std::optional<std::string> literal_of(std::string_view typed, column_type type) {
     std::string text(trimmed(typed));
-    if (is_alpha_type(type)) {
+    if (is_text_type(type)) {
         const std::optional<std::string> bare = typed_text(text);
         if (!bare) return refuse(builder_text::both_quotes);
         return quoted(bare->empty() ? " " : *bare);  // the language has no empty string
@@ -65,7 +65,7 @@ std::optional<std::string> literal_of(std::string_view typed, char type) {
     }
 }
 
-std::optional<std::string> ask_literal_at(di_window* window, int row, int column, char type,
+std::optional<std::string> ask_literal_at(di_window* window, int row, int column, column_type type,
                                           std::string text) {
     for (;;) {
         const answer_series alone;
@@ -74,7 +74,7 @@ std::optional<std::string> ask_literal_at(di_window* window, int row, int column
     }
 }
 
-std::optional<std::string> ask_literal(char type, const std::string& default_text) {
+std::optional<std::string> ask_literal(column_type type, const std::string& default_text) {
     const window_owner window = open_wide_window(5, 18);
     if (!window) return std::nullopt;
     disp_text(window.get(), title_look, 1, 35, text_of(builder_text::input_value_title));

@@ -9,26 +9,27 @@
 #include "display/display.h"
 #include "enquiry/builder/where/field_table.h"
 #include "enquiry/builder/wizards/wizard_steps.h"
+#include "lib/values/column_type.h"
 
 namespace zorenq {
 
 // The value that is being built.
 struct wanted_value {
     const field_table& fields;
-    char type;
+    column_type type;
 
-    bool alpha() const { return is_alpha_type(type); }
+    bool alpha() const { return is_text_type(type); }
 };
 
 // The cancel key counts as Go Back; Cancel is only given when it was confirmed.
 choice select_menus(const std::vector<choice>& offered, int row, int column, int width);
 
 // What was typed as a literal of the type, or none after the message that says why it isn't one.
-std::optional<std::string> literal_of(std::string_view typed, char type);
+std::optional<std::string> literal_of(std::string_view typed, column_type type);
 // Both ask until there is a literal; none when the user leaves. The second has a box of its own.
-std::optional<std::string> ask_literal_at(di_window* window, int row, int column, char type,
+std::optional<std::string> ask_literal_at(di_window* window, int row, int column, column_type type,
                                           std::string text);
-std::optional<std::string> ask_literal(char type, const std::string& default_text);
+std::optional<std::string> ask_literal(column_type type, const std::string& default_text);
 
 enum class picker_place { wizard, dialog };
 struct picked_field {

@@ -89,7 +89,7 @@ std::vector<choice> wizard_steps::menu_after_operand() const {
 
 std::vector<choice> wizard_steps::menu() const {
     const auto for_type = [&](std::vector<choice> offered) {
-        if (type_ != any_type) std::erase(offered, is_alpha_type(type_) ? expression : like);
+        if (type_ != any_type) std::erase(offered, is_text_type(type_) ? expression : like);
         return offered;
     };
     if (steps_.empty()) return for_type(first_menu());
@@ -97,8 +97,7 @@ std::vector<choice> wizard_steps::menu() const {
         case relationship: return {less, less_equal, greater, greater_equal, not_equal, equal};
         case negation: return for_type({like, in, between});
         case like: return {field, literal, input};
-        case function:
-            return is_alpha_type(type_) ? std::vector{substring, concat} : std::vector{choice::abs};
+        case function: return is_text_type(type_) ? std::vector{substring, concat} : std::vector{choice::abs};
         case expression:
         case left_bracket: return expression_start();
         case negative: return {arithmetic_field, arithmetic_literal, arithmetic_function};

@@ -8,6 +8,7 @@
 
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/where/field_table.h"
+#include "lib/values/column_type.h"
 
 namespace zorenq {
 
@@ -80,7 +81,7 @@ struct wizard_step {
 
 class wizard_steps {
   public:
-    wizard_steps(wizard_form form, char type) : form_(form), type_(type) {}
+    wizard_steps(wizard_form form, column_type type) : form_(form), type_(type) {}
 
     bool empty() const { return steps_.empty(); }
     bool complete() const { return complete_; }
@@ -103,7 +104,7 @@ class wizard_steps {
     wizard_step take_last();
 
     wizard_form form_;
-    char type_;
+    column_type type_;
     std::vector<wizard_step> steps_;
     bool complete_ = false;
 };

@@ -36,7 +36,7 @@ static std::string field_name() {
 static browse_field field_in_hand() {
     return {.name = field_name(),
             .occurrences = get(dict.fld.data(), dict_field::fld_occurs),
-            .type = static_cast<char>(get(dict.fld.data(), dict_field::fld_type))};
+            .type = get(dict.fld.data(), dict_field::fld_type)};
 }
 
 std::vector<std::string> load_objects(int dictionary) {

@@ -8,12 +8,14 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/values/column_type.h"
+
 struct browse_field {
     std::string name;
     int occurrence = 1;  // from 1
     int occurrences = 1;
     bool selected = false;  // for whoever keeps the list
-    char type = ' ';        // the dictionary's letter
+    column_type type = column_type::none;
 };
 
 // Of the system's or the user's dictionary, which was opened by this path.

@@ -24,7 +24,7 @@ struct row_outputs : installation {
                                .occurs = 2,
                                .desc = make_desc(fd_digits, 3, 1),
                                .length = 4,
-                               .type = 'N',
+                               .type = column_type::numeric,
                                .offset = 6}};
 
     void SetUp() override {

@@ -33,7 +33,7 @@ class collected_values final : public row_output {
 struct saved_entry {
     stack_entry value;
     field_desc desc;
-    char type;
+    column_type type;
 };
 
 // The sub-select's own expressions use the stack, and the space in which functions make texts.

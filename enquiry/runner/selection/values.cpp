@@ -92,7 +92,7 @@ void column_overflow(const query_field& column) {
     fail("Value does not fit in column " + (column.name.empty() ? number : '\'' + column.name + '\''));
 }
 
-bool put_top_value(std::uint8_t* place, field_desc desc, char type, std::string_view name) {
+bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::string_view name) {
     const double number = is_numeric(desc) ? stack[sp].number : 0;
     if (!is_numeric(desc) && strip_trail(get_text({stack[sp].text, st_desc[sp]})).size() > desc)
         run.cut_field = name;

@@ -3,6 +3,7 @@
 
 #include "enquiry/common/evaluator.h"
 #include "enquiry/runner/query.h"
+#include "lib/values/column_type.h"
 
 extern const program_values enquiry_values;
 
@@ -22,5 +23,5 @@ bool calculate_column(query_field& column, std::uint8_t* row);
 
 // Takes the value off the stack into a field. False when that can't hold the number; a text is cut, and
 // `run.cut_field` tells.
-bool put_top_value(std::uint8_t* place, field_desc desc, char type, std::string_view name);
+bool put_top_value(std::uint8_t* place, field_desc desc, column_type type, std::string_view name);
 bool assign(const field_assignment& set);  // the same

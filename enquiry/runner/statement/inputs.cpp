@@ -11,6 +11,7 @@
 #include "enquiry/runner/run.h"
 #include "enquiry/runner/statement/statement.h"
 #include "enquiry/runner/statement/statement_parts.h"
+#include "language/type_words.h"
 #include "lib/program_hooks.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
@@ -19,9 +20,14 @@
 
 // --- compiling ---
 
-static void give_type(char type, field_desc least) {
+static void give_type(column_type type, field_desc least) {
     shape.type = type;
     shape.add(least);
+}
+
+static field_desc least_desc(column_type type) {
+    if (is_text_type(type)) return 1;
+    return type == column_type::date ? desc_date : type == column_type::time ? desc_time : binary_desc(1);
 }
 
 static int justify_clause(query_input& input) {
@@ -36,13 +42,12 @@ static int justify_clause(query_input& input) {
 // Ends with the first word that is none of them.
 static int input_clauses(query_input& input) {
     for (;;) {
-        switch (getword()) {
-            case kw_alpha:
-            case kw_string: give_type('A', 1); break;
-            case kw_date: give_type('D', desc_date); break;
-            case kw_time: give_type('T', desc_time); break;
-            case kw_money:
-            case kw_numeric: give_type('N', binary_desc(1)); break;
+        const column_type type = enquiry_type_of_word(getword());
+        if (type != column_type::none) {
+            give_type(is_text_type(type) ? column_type::alpha : stored_as(type), least_desc(type));
+            continue;
+        }
+        switch (wordid) {
             case kw_upper_case:
             case kw_lower_case: input.letter_case = wordid; break;
             case kw_justify:
@@ -72,7 +77,9 @@ int putinput() {
     }
     if (wordid != w_string) return err_msg("INPUT requires a prompt in quotes", word);
     input.prompt = word;
-    input.type = shape.alpha() ? 'A' : shape.type == 'D' || shape.type == 'T' ? shape.type : 'N';
+    input.type = shape.alpha()                 ? column_type::alpha
+                 : is_date_or_time(shape.type) ? shape.type
+                                               : column_type::numeric;
     input.literal = genop(op_push_input);
     for (select_scope* user = scope; user; user = user->outer)
         if (user->column) user->column->inputs.push_back(enquiry.inputs.size());
@@ -85,7 +92,10 @@ int putinput() {
 static std::string typed_text(const query_input& input, int row) {
     constexpr int last_column = 38;
     const int column = std::min(static_cast<int>(input.prompt.size()) + 3, last_column);
-    const int length = input.type == 'D' ? 11 : input.type == 'T' ? 8 : input.type == 'N' ? 20 : 40;
+    const int length = input.type == column_type::date      ? 11
+                       : input.type == column_type::time    ? 8
+                       : input.type == column_type::numeric ? 20
+                                                            : 40;
     disp_text(std_win, di_fld_aligned | di_fld_right | di_fld_dim, row, column - 2, input.prompt + '?');
     for (;; disp_beep()) {
         std::string text(static_cast<std::size_t>(length) + 1, '\0');
@@ -93,7 +103,7 @@ static std::string typed_text(const query_input& input, int row) {
         const int result = di_input(std_win, 0, row, column, text, length);
         helpline.clear();
         text.resize(static_cast<std::size_t>(std::max(result, 0)));
-        if (result > 0) return input.type == 'A' ? text : text + di_entered.past_end;
+        if (result > 0) return input.type == column_type::alpha ? text : text + di_entered.past_end;
         if (result == di_key_cancel || result == di_key_previous) {
             run.no_pause = true;
             end_enquiry(0);
@@ -125,9 +135,12 @@ static std::optional<input_answer> take_number(const query_input& input, const s
     double value = 0;
     field_desc desc = float_desc(least_digits);
     const char* fault = nullptr;
-    if (input.type == 'D' && (value = checkdate(text)) < 0) fault = "Invalid date - format is DD/MM/YY";
-    if (input.type == 'T' && (value = checktime(text)) <= 0) fault = "Time is invalid - format is HH:MM:SS";
-    if (input.type == 'N' && get_num(text, value, desc) != 0) fault = "Value must be numeric";
+    if (input.type == column_type::date && (value = checkdate(text)) < 0)
+        fault = "Invalid date - format is DD/MM/YY";
+    if (input.type == column_type::time && (value = checktime(text)) <= 0)
+        fault = "Time is invalid - format is HH:MM:SS";
+    if (input.type == column_type::numeric && get_num(text, value, desc) != 0)
+        fault = "Value must be numeric";
     if (fault) {
         message_str(fault);
         return std::nullopt;
@@ -136,7 +149,7 @@ static std::optional<input_answer> take_number(const query_input& input, const s
     std::vector<std::uint8_t> bytes(static_cast<std::size_t>(bytesize(desc)));
     store_val(value, desc, bytes.data());
     give_value(input, bytes, desc);
-    if (input.type == 'N' || value == 0) return input_answer{plain_number(value), true};
+    if (input.type == column_type::numeric || value == 0) return input_answer{plain_number(value), true};
     return input_answer{std::string(trimmed(fmt_val(value, desc, input.type))), true};
 }
 
@@ -145,7 +158,7 @@ static input_answer do_input(const query_input& input) {
     const int row = std_win->cursor_row;
     for (;;) {
         const std::string text = typed_text(input, row);
-        if (input.type == 'A') return take_text(input, text);
+        if (input.type == column_type::alpha) return take_text(input, text);
         if (const std::optional<input_answer> answer = take_number(input, text)) return *answer;
     }
 }

@@ -129,7 +129,7 @@ static query_field* undefined_field(const qualified_name& named) {
     query_field& field = new_field(*scope->head);
     field.name = named.name;
     field.prefix = named.prefix;
-    field.type = 'N';
+    field.type = column_type::numeric;
     field.is_calculated = field.is_undefined = true;
     return &field;
 }
@@ -148,7 +148,7 @@ query_field* add_field(const qualified_name& named) {
     query_field& field =
         field_like(*scope->head, {0, named.name, 0, static_cast<std::uint16_t>(bytesize(desc)),
                                   std::max<std::uint16_t>(get(entry, dict_field::fld_occurs), 1), desc,
-                                  static_cast<char>(get(entry, dict_field::fld_type))});
+                                  get(entry, dict_field::fld_type)});
     field.prefix = named.prefix;
     return &field;
 }

@@ -14,7 +14,7 @@
 
 static void widen_shape(const query_field& field) {
     shape.add(field.desc);
-    if (field.type != 'N') shape.type = field.type;
+    if (field.type != column_type::numeric) shape.type = field.type;
 }
 
 static int check_place_of(const query_field& field) {

@@ -17,10 +17,10 @@ static void take_shape(query_field& column) {
     if (shape.numeric()) {
         const int digits = shape.ints + (get_code(column.expression, op_record::next) != 0);
         column.desc = result_desc(fd_binary, digits, shape.decs);
-        if (shape.type == 'D' || shape.type == 'T') column.desc &= ~fd_signed;
+        if (is_date_or_time(shape.type)) column.desc &= ~fd_signed;
     } else {
         column.desc = static_cast<field_desc>(std::clamp(shape.size, 1, longest_text));
-        if (column.type != 'S') column.type = column.dtype = 'A';
+        if (column.type != column_type::string) column.type = column.dtype = column_type::alpha;
     }
     column.length = bytesize(column.desc);
 }

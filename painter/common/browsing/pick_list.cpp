@@ -55,13 +55,17 @@ void s_help(di_window* window, const list_style& style) {
     show_label(window, picture_row, 57, browser_text::type);
 }
 
-std::string type_name(char type_letter) {
-    using enum browser_text;
-    constexpr std::pair<char, browser_text> names[] = {
-        {'N', numeric}, {'Z', zoned}, {'F', floating}, {'A', alpha}, {'S', string}, {'D', date}, {'T', time}};
-    for (const auto& [letter, name] : names)
-        if (letter == type_letter) return text_of(name);
-    return {};
+std::string type_name(column_type type) {
+    switch (type) {
+        case column_type::alpha: return text_of(browser_text::alpha);
+        case column_type::string: return text_of(browser_text::string);
+        case column_type::numeric: return text_of(browser_text::numeric);
+        case column_type::zoned: return text_of(browser_text::zoned);
+        case column_type::floating: return text_of(browser_text::floating);
+        case column_type::date: return text_of(browser_text::date);
+        case column_type::time: return text_of(browser_text::time);
+        default: return {};
+    }
 }
 
 struct information {
@@ -84,7 +88,7 @@ information information_on(const std::string& name, const list_style& style, int
         found.description = get(dict.obj.data(), dict_object::obj_doc);
     } else {
         const auto desc = static_cast<field_desc>(get(dict.fld.data(), dict_field::fld_desc));
-        const auto type = static_cast<char>(get(dict.fld.data(), dict_field::fld_type));
+        const auto type = get(dict.fld.data(), dict_field::fld_type);
         found.description = get(dict.fld.data(), dict_field::fld_doc);
         found.picture = style.for_reports ? upper_case(descriptor_picture(desc, picture_style::short_form))
                                           : expandpic(desc, type, {}, picture_style::short_form);

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/values/column_type.h"
 #include "painter/common/definitions.h"
 #include "painter/common/overlap_queue.h"
 #include "painter/common/text/items.h"
@@ -68,7 +69,7 @@ struct placed_item {
 struct pnt_expr : placed_item {
     std::string text;  // for the mode line: evenly spaced, and cut
     field_desc desc = 0;
-    char type = 'N';
+    column_type type = column_type::numeric;
 };
 
 struct pnt_line : placed_item {

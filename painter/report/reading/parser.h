@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "painter/common/parse_errors.h"
 #include "painter/report/model/model.h"
 
@@ -33,7 +34,7 @@ struct typed_expression {
     bool has_errors = false;     // it is not one whole expression
     bool plain_literal = false;  // or nothing at all: no expression
     field_desc desc = 0;
-    char type = 'N';
+    column_type type = column_type::numeric;
 };
 typed_expression check_expression(std::string_view text);
 

@@ -21,7 +21,7 @@ field_list locals;
 
 // To this painter's scanner a time is a name too, and so is a name with a minus before it.
 static operand_size putfield(std::string_view name) {
-    if (name.find(':') != name.npos && checktime(name) >= 0) return {0, 'T'};
+    if (name.find(':') != name.npos && checktime(name) >= 0) return {0, column_type::time};
     found_field field = getfield(name, locals);
     if (!field && name.starts_with('-')) field = getfield(name.substr(1), locals);
     return {field.desc, field.shown_type()};
@@ -29,7 +29,7 @@ static operand_size putfield(std::string_view name) {
 
 // As wide as the compilers take it to be, since that is how it will be printed.
 static operand_size getfunction(word_id id) {
-    if (id == kw_space || id == kw_yes || id == kw_no) return {1, 'A'};
+    if (id == kw_space || id == kw_yes || id == kw_no) return {1, column_type::alpha};
     if (id == kw_zero || id == kw_true || id == kw_false) return {float_desc(1)};
     const func_entry* const function = find_function(id);
     if (!function) return {};
@@ -90,7 +90,7 @@ static std::optional<bool> operand(expression_reader& reader) {
     reader.copy_word();
     --reader.size.terms;
     reader.size.has_string = true;
-    reader.size.type = 'A';
+    reader.size.type = column_type::alpha;
     reader.size.add(word_desc);
     return true;
 }
@@ -110,7 +110,7 @@ read_value getexpr(value_use use, bool with_in) {
     const bool is_number = first.id == w_number || first.id == kw_zero;
     const bool may_be_plain = first.is_field || (is_number && reading_enquiry());
     expression_reader reader(host);
-    if (first.is_date) reader.size.type = 'D';
+    if (first.is_date) reader.size.type = column_type::date;
     reader.in_allowed = with_in;
     reader.text_length = use == value_use::printed ? printed_length : column_length;
     read_value value{.sound = reader.read(), .size = reader.size, .text = {}};

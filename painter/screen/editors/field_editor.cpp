@@ -186,8 +186,8 @@ void mod_field() {
 }
 
 bool valid_input_fld(std::string_view name) {
-    const char type = definition_of(name).type;
-    return type != 'X' && type != 'J';
+    const column_type type = definition_of(name).type;
+    return type != column_type::blob && type != column_type::date_time;
 }
 
 }  // namespace painter::screen

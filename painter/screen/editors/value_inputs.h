@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 
+#include "lib/values/column_type.h"
 #include "painter/screen/editors/form.h"
 #include "painter/screen/rewriting/rewriter.h"
 
@@ -13,7 +14,7 @@ inline constexpr int value_column = 28, value_length = 27, answer_length = 7;
 
 struct shown_value {
     field_desc desc = 0;
-    char type = 'N';
+    column_type type = column_type::numeric;
     bool changed = false;  // in this form
 };
 

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "painter/common/definitions.h"
 #include "painter/common/overlap_queue.h"
@@ -139,7 +140,7 @@ struct pnt_field : pnt_item {
     int subscript = no_subscript;
     std::string subscript_text;  // "[i + 1]"
     int width = 0;
-    char type = 'N';
+    column_type type = column_type::numeric;
     field_desc desc = 0, picture_desc = 0;  // the latter is 0 without a valid picture
     bool like = false;                      // described by a dictionary
 };
@@ -147,7 +148,7 @@ struct pnt_field : pnt_item {
 struct pnt_expr : pnt_item {
     std::string text;
     int width = 0;
-    char type = 'N';
+    column_type type = column_type::numeric;
     field_desc desc = 0, picture_desc = 0;
 };
 
@@ -179,7 +180,9 @@ struct pnt_confirm : pnt_text {  // its text is the prompt, the standard one whe
     // Where its text starts when that column is written. Column 1 has no room for the question's window.
     int first_column_at(int column) const { return std::max(column, 2) + indent_when_placed(); }
     // One without a position runs left of the place that it is offered.
-    int first_column() const { return has_position ? first_column_at(at.column) : std::max(at.column - 1, 1); }
+    int first_column() const {
+        return has_position ? first_column_at(at.column) : std::max(at.column - 1, 1);
+    }
 };
 
 // Where a confirm stands unless it says otherwise: at the right end of the bottom row.

@@ -24,11 +24,11 @@ static operand_size putfield(std::string_view name) {
 
 static operand_size getfunction(word_id id) {
     const func_entry* const function = find_function(id);
-    if (!function) return {float_desc(1), 'N', 1};
+    if (!function) return {float_desc(1), column_type::numeric, 1};
     if (function->result != 0) return {function->result, function->type};
     const auto shapes_result = [](int kind) { return kind != arg_number; };
     const auto first = std::ranges::find_if(function->arguments, shapes_result);
-    return {0, 'N', static_cast<int>(first - function->arguments.begin()) + 1};
+    return {0, column_type::numeric, static_cast<int>(first - function->arguments.begin()) + 1};
 }
 
 // The reader has counted the word as a term.
@@ -39,7 +39,7 @@ static std::optional<bool> operand(expression_reader& reader) {
         case kw_if_then_else: return reader.choice();
         case w_repeat:
             --size.terms;
-            size.type = 'A';
+            size.type = column_type::alpha;
             size.add(word_desc);
             return true;
         case w_macro:
@@ -75,11 +75,11 @@ shown_expression getexpr(const pnt_screen& unit, painter::text_position start, b
     const first_operand first = peek_operand();
     expression_reader reader(host);
     reader.in_allowed = in_is_operator;
-    if (first.is_date) reader.size.type = 'D';
+    if (first.is_date) reader.size.type = column_type::date;
     const bool valid = reader.read();
     expression_size& size = reader.size;
     const bool is_field = first.is_field && first.is_all_of(size);
-    if (!is_field && (size.type == 'D' || size.type == 'T')) size.decs = 0;
+    if (!is_field && is_date_or_time(size.type)) size.decs = 0;
     return {size.terms, shown_descriptor(size, is_field), size.type, valid, met_undefined_field};
 }
 

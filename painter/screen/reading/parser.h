@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "painter/common/parse_errors.h"
 #include "painter/screen/model/model.h"
 
@@ -33,7 +34,7 @@ struct typed_expression {
     int terms = 0;        // 0 when it is empty or only a string
     bool whole = false;   // it has no error, and nothing follows it
     field_desc desc = 0;  // of its value
-    char type = 'N';
+    column_type type = column_type::numeric;
 };
 typed_expression read_typed_expression(std::string_view text);
 

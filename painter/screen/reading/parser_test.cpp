@@ -26,7 +26,7 @@ TEST_F(parser, lists_units_objects_and_fields) {
     EXPECT_EQ(std::next(sscr.begin())->button_size, 12);
     EXPECT_EQ(curr_scr->locals.size(), 2u);
     ASSERT_EQ(pobj.size(), 1u);
-    EXPECT_EQ(painter::getfield("later").type, 'D');
+    EXPECT_EQ(painter::getfield("later").type, column_type::date);
 }
 
 TEST_F(parser, reads_the_header) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "lib/values/column_type.h"
 #include "painter/common/text/items.h"
 #include "painter/screen/model/model.h"
 
@@ -29,7 +30,7 @@ std::optional<int> get_coord(const painter::outline& text, painter::text_span va
 struct shown_expression {
     int terms = 0;  // 0 for a literal text
     field_desc desc = 0;
-    char type = 'N';
+    column_type type = column_type::numeric;
     bool valid = false;
     bool has_undefined_field = false;
 };

@@ -30,10 +30,6 @@ anchor_cell anchor_of(const item& source) {
     return source.find(kw_centre_coordinate) ? anchor_cell::middle : anchor_cell::first;
 }
 
-bool is_date_or_time(char type) {
-    return type == 'D' || type == 'T' || type == 'J' || type == 'L';
-}
-
 class object_reader {
   public:
     object_reader(const painter::outline& whole, pnt_screen& its_unit) : text(whole), unit(its_unit) {}
@@ -133,7 +129,8 @@ void object_reader::read_picture(const item& source, Data& object, bool of_undef
     if (picture.computed) return;
     object.picture_desc = picture.desc;
     object.width = picture.valid ? picture.size : 1;
-    if (of_undefined_field && picture.desc != 0 && !is_numeric(picture.desc)) object.type = 'A';
+    if (of_undefined_field && picture.desc != 0 && !is_numeric(picture.desc))
+        object.type = column_type::alpha;
 }
 
 // The first one counts. In a DISPLAY, the word PROMPT has no text.
@@ -201,7 +198,7 @@ void object_reader::doaccept(const item& source, text_position start) {
     note_detail_row(written_position(source));
     field.anchor = anchor_of(source);
     // The display aligns a number to the right, and an alignment to the right prevails.
-    if (field.anchor == anchor_cell::middle && is_numeric(field.desc) && !is_date_or_time(field.type))
+    if (field.anchor == anchor_cell::middle && is_numeric(field.desc) && !is_moment(field.type))
         field.anchor = anchor_cell::last;
     add(objects.sfld, field_object, std::move(field));
     acc_prompt(source);

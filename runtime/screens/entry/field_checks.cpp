@@ -81,10 +81,10 @@ static std::optional<double> typed_number(const accept_desc& input, std::string_
 
 static std::optional<double> typed_value(const accept_desc& input, std::string_view text) {
     switch (type_letter(input.field())) {
-        case 'D': return typed_date(text);
-        case 'T': return typed_time(text);
-        case 'J': return typed_date_time(text, true);
-        case 'L': return typed_date_time(text, false);
+        case column_type::date: return typed_date(text);
+        case column_type::time: return typed_time(text);
+        case column_type::date_time: return typed_date_time(text, true);
+        case column_type::local_date_time: return typed_date_time(text, false);
         default: return typed_number(input, text);
     }
 }

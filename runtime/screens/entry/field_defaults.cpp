@@ -34,11 +34,12 @@ void put_fill(const accept_desc& input, std::string& text) {
 static std::string today_text(op_link field, std::size_t size) {
     constexpr std::size_t date_width = 11, date_time_width = 20;
     constexpr field_desc date_desc = make_desc(fd_binary, 4, 0);
-    const char type = type_letter(field);
-    if ((type == 'J' || type == 'L') && size > date_time_width)
-        return fmt_val(static_cast<double>(std::time(nullptr)), descriptor(field), 'J');
+    const column_type type = type_letter(field);
+    if (has_date_and_time(type) && size > date_time_width)
+        return fmt_val(static_cast<double>(std::time(nullptr)), descriptor(field), column_type::date_time);
     if (size <= date_width) return {};
-    return fmt_val(static_cast<double>(ztime() / seconds_per_day + day_of_1970), date_desc, 'D');
+    return fmt_val(static_cast<double>(ztime() / seconds_per_day + day_of_1970), date_desc,
+                   column_type::date);
 }
 
 static std::string value_of_field(const std::string& name) {

@@ -49,20 +49,20 @@ std::optional<std::string> help_by_trigger(const accept_desc& input) {
 
 static std::string format_help(const accept_desc& input) {
     switch (type_letter(input.field())) {
-        case 'B':
-        case 'F':
-        case 'N':
-        case 'Z':
+        case column_type::boolean:
+        case column_type::floating:
+        case column_type::numeric:
+        case column_type::zoned:
             return text_format(
                 "%s %d", lang_trans(input.desc & fd_signed ? text_number_help : text_positive_number_help),
                 decimals(input.desc));
-        case 'D':
+        case column_type::date:
             return lang_trans(date_format == '2'   ? text_month_first_help
                               : date_format == '3' ? text_year_first_help
                                                    : text_day_first_help);
-        case 'J':
-        case 'L': return lang_trans(text_date_time_help);
-        case 'T': return lang_trans(text_time_help);
+        case column_type::date_time:
+        case column_type::local_date_time: return lang_trans(text_date_time_help);
+        case column_type::time: return lang_trans(text_time_help);
         default:
             if (is_numeric(input.desc)) return {};
             return text_format("%s %d", lang_trans(text_alpha_help), descriptor(input.field()));
@@ -95,9 +95,9 @@ std::uint32_t accept_attr(const accept_desc& input) {
     else if (input.has(rec::lower_case))
         flags |= di_fld_lower_case;
     if (is_numeric(input.desc)) {
-        const char type = type_letter(input.field());
-        const bool is_time = type == 'T' || type == 'J' || type == 'L';
-        flags |= type == 'D' ? di_fld_centred | di_fld_date : is_time ? di_fld_centred : di_fld_right;
+        const column_type type = type_letter(input.field());
+        flags |= is_moment(type) ? di_fld_centred : di_fld_right;
+        if (type == column_type::date) flags |= di_fld_date;
     }
     if (input.has(rec::read_only)) flags |= di_fld_disabled;
     if (has_own_help(input)) flags |= di_fld_has_look_up;
@@ -107,11 +107,11 @@ std::uint32_t accept_attr(const accept_desc& input) {
 int input_length(const accept_desc& input) {
     constexpr int date_length = 11, date_time_length = 20, most = longest_input;
     if (!is_numeric(input.desc)) return std::min<int>(descriptor(input.field()), most);
-    const char type = type_letter(input.field());
+    const column_type type = type_letter(input.field());
     return std::clamp(input.width,
-                      type == 'D'                  ? date_length
-                      : type == 'J' || type == 'L' ? date_time_length
-                                                   : 1,
+                      type == column_type::date ? date_length
+                      : has_date_and_time(type) ? date_time_length
+                                                : 1,
                       most);
 }
 

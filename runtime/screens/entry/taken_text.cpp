@@ -26,17 +26,19 @@ struct moment {
     std::int32_t day = 0, time = 0;
 };
 
-static moment moment_of(std::int64_t value, char type) {
+static moment moment_of(std::int64_t value, column_type type) {
     const auto day = static_cast<std::int32_t>(value / seconds_per_day),
                rest = static_cast<std::int32_t>(value % seconds_per_day);
-    if (type == 'D') return {.day = static_cast<std::int32_t>(value)};
-    return type == 'T' ? moment{.time = rest} : moment{day + day_of_1970, rest};
+    if (type == column_type::date) return {.day = static_cast<std::int32_t>(value)};
+    return type == column_type::time ? moment{.time = rest} : moment{day + day_of_1970, rest};
 }
 
-static std::string text_of(const moment& value, char type) {
+static std::string text_of(const moment& value, column_type type) {
     const std::int64_t date_time = std::int64_t{value.day - day_of_1970} * seconds_per_day + value.time;
-    const double number = type == 'D' ? value.day : type == 'T' ? value.time : static_cast<double>(date_time);
-    return fmt_val(number, fd_float, type == 'J' ? 'L' : type);
+    const double number = type == column_type::date   ? value.day
+                          : type == column_type::time ? value.time
+                                                      : static_cast<double>(date_time);
+    return fmt_val(number, fd_float, type == column_type::date_time ? column_type::local_date_time : type);
 }
 
 // A year that is typed with two digits, and had these before, keeps its century.
@@ -70,26 +72,28 @@ static std::int32_t with_old_seconds(std::int32_t time, std::int32_t old, std::s
 
 static std::string with_parts_of(const moment& old, const accept_desc& input, const std::string& text,
                                  std::size_t taken) {
-    const char type = type_letter(input.field());
-    std::size_t time_at = type == 'D' ? text.size() : 0;
+    const column_type type = type_letter(input.field());
+    std::size_t time_at = type == column_type::date ? text.size() : 0;
     moment typed;
-    if (type != 'T' && (typed.day = type == 'D' ? checkdate(text) : parse_date(text, time_at)) <= 0)
+    if (type != column_type::time &&
+        (typed.day = type == column_type::date ? checkdate(text) : parse_date(text, time_at)) <= 0)
         return text;
     const std::string_view time = std::string_view(text).substr(time_at);
     if ((typed.time = checktime(time)) < 0) return text;
-    if (type != 'T' && !has(input.edit_mask, "y")) typed.day = in_old_century(typed.day, old.day, text);
-    if (type != 'D') typed.time = with_old_seconds(typed.time, old.time, input.edit_mask, time, taken);
+    if (type != column_type::time && !has(input.edit_mask, "y"))
+        typed.day = in_old_century(typed.day, old.day, text);
+    if (type != column_type::date)
+        typed.time = with_old_seconds(typed.time, old.time, input.edit_mask, time, taken);
     return text_of(typed, type);
 }
 
 std::string with_hidden_parts(const accept_desc& input, std::string text, std::size_t taken) {
     const checked_value value = stored_value(input);
     if (!value.numeric) return taken == 0 ? text : with_end_of(value.text, std::move(text), taken);
-    const char type = type_letter(input.field());
-    const bool is_moment = type == 'D' || type == 'T' || type == 'J' || type == 'L';
-    if (!is_moment || input.edit_mask.empty() || value.number == 0) return text;
+    const column_type type = type_letter(input.field());
+    if (!is_moment(type) || input.edit_mask.empty() || value.number == 0) return text;
     const auto stored = static_cast<std::int64_t>(value.number);
     // The workstation client sends the whole field back, so nobody knows what was typed again.
-    return with_parts_of(moment_of(type == 'J' ? to_local_time(stored) : stored, type), input, text,
-                         zorclient_mode ? 0 : taken);
+    return with_parts_of(moment_of(type == column_type::date_time ? to_local_time(stored) : stored, type),
+                         input, text, zorclient_mode ? 0 : taken);
 }

@@ -91,8 +91,8 @@ static checked_value listed_value(op_link field, const std::string& text) {
     checked_value value{.numeric = true};
     field_desc desc;
     switch (type_letter(field)) {
-        case 'D': value.number = std::max(checkdate(text), 0); break;
-        case 'T': value.number = std::max(checktime(text), 0); break;
+        case column_type::date: value.number = std::max(checkdate(text), 0); break;
+        case column_type::time: value.number = std::max(checktime(text), 0); break;
         default: value.numeric = get_num(text, value.number, desc) == 0;
     }
     return value;

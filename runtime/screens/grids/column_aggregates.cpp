@@ -46,7 +46,7 @@ class column_figures {
     }
 
   private:
-    bool has_total() const { return std::string_view("DTJL").find(field.type) == std::string_view::npos; }
+    bool has_total() const { return !is_moment(field.type); }
 
     void add_number(const std::uint8_t* stored) {
         double value = 0;
@@ -54,7 +54,7 @@ class column_figures {
         least = count == 0 ? value : std::min(least, value);
         most = count == 0 ? value : std::max(most, value);
         sp = -1;
-        push_number(value, 'N');
+        push_number(value, column_type::numeric);
         total.add();
     }
 

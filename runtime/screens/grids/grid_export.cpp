@@ -71,14 +71,14 @@ static void xml_data_filter(std::string& out, std::string_view text) {
     }
 }
 
-static const char* type_attribute(char type, bool right_justified) {
+static const char* type_attribute(column_type type, bool right_justified) {
     switch (type) {
-        case 'A':
-        case 'S': return right_justified ? R"( justified="right")" : "";
-        case 'D': return R"( type="date")";
-        case 'J':
-        case 'L': return R"( type="datetime")";
-        case 'T': return R"( type="time")";
+        case column_type::alpha:
+        case column_type::string: return right_justified ? R"( justified="right")" : "";
+        case column_type::date: return R"( type="date")";
+        case column_type::date_time:
+        case column_type::local_date_time: return R"( type="datetime")";
+        case column_type::time: return R"( type="time")";
         default: return R"( type="numeric")";
     }
 }
@@ -92,11 +92,12 @@ static void write_element(const exported_column& column, std::string_view attrib
     running->file.write(line);
 }
 
-void export_column(int key, std::string_view text, char type, bool right_justified, std::string_view name) {
+void export_column(int key, std::string_view text, column_type type, bool right_justified,
+                   std::string_view name) {
     if (!running) return;
     const auto column = std::ranges::find(running->columns, key, &exported_column::key);
     const bool has_heading = column != running->columns.end();
-    if (type == 0) {
+    if (type == column_type::none) {
         if (has_heading && !std::exchange(column->written, true)) write_element(*column, {}, text);
     } else if (!has_heading) {
         std::string attributes = type_attribute(type, right_justified);

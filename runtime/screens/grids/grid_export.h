@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "lib/values/column_type.h"
+
 // `key` is one of the three di_key_export keys. `arguments` name a trigger's own report program. 0, also when
 // the user has cancelled, or -1; the selection is then wherever the export ended.
 int export_data_grid(int key, std::span<const std::string> arguments = {});
@@ -13,5 +15,5 @@ void export_and_show_rows(int key, std::span<const std::string> arguments = {});
 
 // For those who would otherwise draw: one heading, with its type letter, or with the letter 0 one value of
 // the current row.
-void export_column(int column, std::string_view text, char type, bool right_justified,
+void export_column(int column, std::string_view text, column_type type, bool right_justified,
                    std::string_view name = {});

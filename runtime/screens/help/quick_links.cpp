@@ -42,20 +42,20 @@ static bool define_table(const std::string& path) {
     constexpr field_desc sequence = make_desc(fd_binary, 4, 0), date_time = make_desc(fd_binary, 8, 0),
                          amount = make_desc(fd_binary | fd_signed, 11, 2);
     static gen_object object{"quick_links", 'I', '0'};
-    static gen_field fields[] = {{"ql_data_area", 30, 'A'},
-                                 {"ql_table", 30, 'A'},
-                                 {"ql_key", 50, 'A'},
-                                 {"ql_sequence", sequence, 'N'},
-                                 {"ql_path", 256, 'A'},
-                                 {"ql_description", 50, 'A'},
-                                 {"ql_code", 4, 'A'},
-                                 {"created_by_user", 30, 'A'},
-                                 {"ql_date_time", date_time, 'J'},
-                                 {"user_only_date1", date_time, 'J'},
-                                 {"user_alpha4_1", 4, 'A'},
-                                 {"user_alpha4_2", 4, 'A'},
-                                 {"user_only_num1", amount, 'N'},
-                                 {"user_only_num2", amount, 'N'}};
+    static gen_field fields[] = {{"ql_data_area", 30, column_type::alpha},
+                                 {"ql_table", 30, column_type::alpha},
+                                 {"ql_key", 50, column_type::alpha},
+                                 {"ql_sequence", sequence, column_type::numeric},
+                                 {"ql_path", 256, column_type::alpha},
+                                 {"ql_description", 50, column_type::alpha},
+                                 {"ql_code", 4, column_type::alpha},
+                                 {"created_by_user", 30, column_type::alpha},
+                                 {"ql_date_time", date_time, column_type::date_time},
+                                 {"user_only_date1", date_time, column_type::date_time},
+                                 {"user_alpha4_1", 4, column_type::alpha},
+                                 {"user_alpha4_2", 4, column_type::alpha},
+                                 {"user_only_num1", amount, column_type::numeric},
+                                 {"user_only_num2", amount, column_type::numeric}};
     static const gen_key keys[] = {
         {.parts = {{{"ql_data_area"}, {"ql_table"}, {"ql_key"}, {"ql_sequence"}}}}};
     table.layout = gen_ob(path, object, fields, keys);
@@ -110,13 +110,13 @@ static std::string key_value(const object_field& field, const std::uint8_t* reco
     constexpr int longest_text = 99, digits = 18;
     const std::uint8_t* const stored = record + field.offset;
     if (!is_numeric(field.desc))
-        return std::string(strip_trail(
-            std::string_view(fmt_fld(stored, std::min<field_desc>(field.desc, longest_text), 'A'))));
+        return std::string(strip_trail(std::string_view(
+            fmt_fld(stored, std::min<field_desc>(field.desc, longest_text), column_type::alpha))));
     double value = 0;
     get_val(stored, field.desc, value);
     const int places = decimals(field.desc);
-    return std::string(
-        trimmed(fmt_val(value, make_desc(fd_binary | fd_signed, digits - places, places), 'N')));
+    return std::string(trimmed(
+        fmt_val(value, make_desc(fd_binary | fd_signed, digits - places, places), column_type::numeric)));
 }
 
 static std::string key_of_record(const object_info& object) {

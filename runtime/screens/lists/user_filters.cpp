@@ -15,17 +15,19 @@ static std::optional<double> unreadable(const char* kind, const std::string& tex
 }
 
 // None, after a message, for a text that is no value of the field's type.
-static std::optional<double> number_for(char type, const std::string& text) {
+static std::optional<double> number_for(column_type type, const std::string& text) {
     double value = 0;
     field_desc desc = 0;
     switch (type) {
-        case 'D': return (value = checkdate(text)) < 0 ? unreadable("DATE", text) : value;
-        case 'T': return (value = checktime(text)) < 0 ? unreadable("TIME", text) : value;
-        case 'J':
-        case 'L':
+        case column_type::date: return (value = checkdate(text)) < 0 ? unreadable("DATE", text) : value;
+        case column_type::time: return (value = checktime(text)) < 0 ? unreadable("TIME", text) : value;
+        case column_type::date_time:
+        case column_type::local_date_time:
             value = static_cast<double>(check_date_time(text));
             if (value < 0) return unreadable("DATE-TIME", text);
-            return type == 'J' && value != 0 ? static_cast<double>(to_utc(std::int64_t(value))) : value;
+            return type == column_type::date_time && value != 0
+                       ? static_cast<double>(to_utc(std::int64_t(value)))
+                       : value;
         default: return get_num(text, value, desc) != 0 ? unreadable("NUMERIC", text) : value;
     }
 }
@@ -34,7 +36,7 @@ static std::optional<double> number_for(char type, const std::string& text) {
 static std::optional<bool> field_compares(const user_filter& filter, std::size_t number, int outcomes) {
     std::string text = number < filter.values.size() ? filter.values[number] : "";
     if ((filter.operation & user_filter::test) == user_filter::contains) text = '%' + text + '%';
-    const char type = type_letter(filter.field);
+    const column_type type = type_letter(filter.field);
     const bool numeric = is_numeric(descriptor(filter.field));
     const std::optional<double> value = numeric ? number_for(type, text) : 0.0;
     if (!value) return {};

@@ -15,7 +15,7 @@ namespace {
 struct added_value {
     std::string text;
     field_desc desc;
-    char type = 'A';
+    column_type type = column_type::alpha;
     int width = 0;  // 0: the text's
 
     int used_width() const { return width > 0 ? width : static_cast<int>(text.size()); }
@@ -36,7 +36,7 @@ static added_value text_value(std::string_view text, const picture_form& form) {
     return {.text = fmt_alpha(text, length), .desc = static_cast<field_desc>(length), .width = width};
 }
 
-static added_value number_value(double number, field_desc desc, char type, const picture_form& form) {
+static added_value number_value(double number, field_desc desc, column_type type, const picture_form& form) {
     if (form.size == 0 || !is_numeric(form.desc)) return {fmt_val(number, desc, type), desc, type};
     return {form.edit_mask.empty() ? fmt_val(number, form.desc, type)
                                    : fmt_numed_ex(number, form.desc, form.edit_mask, type),
@@ -63,7 +63,7 @@ static added_value value_of_trigger(scr_cust* screen, const cust_entry& entry, b
     double number = 0;
     field_desc desc;
     if (is_numeric(form.desc) && !text.empty() && get_num(text, number, desc) == 0)
-        return number_value(number, desc, 'N', form);
+        return number_value(number, desc, column_type::numeric, form);
     added_value value = text_value(text, form);
     if (text.empty()) value.width = form.size > 0 ? form.size : usual_width;
     return value;
@@ -84,7 +84,7 @@ static void draw_in_grid(const cust_entry& entry, const added_value& value, cons
         const bool right = (form.flags & di_fld_right) != 0;
         const int column = static_cast<int>(form.column);
         if (part == added_prompts) export_column(column, entry.title.value_or(""), form.type, right);
-        if (part == added_data) export_column(column, value.text, 0, right);
+        if (part == added_data) export_column(column, value.text, column_type::none, right);
     } else if (part == added_prompts) {
         grid_column(entry.title ? di_text(*entry.title) : di_text(), form);
     } else {
@@ -105,8 +105,8 @@ static void show_added_field(scr_cust* screen, const cust_entry& entry, added_pa
     std::uint32_t flags =
         field_flags(entry.attributes | (is_data ? display_item_rec::in_section : 0), false, row);
     if (is_numeric(value->desc))
-        flags =
-            (flags & ~di_fld_right) | number_alignment(value->type) | (value->type == 'D' ? di_fld_date : 0);
+        flags = (flags & ~di_fld_right) | number_alignment(value->type) |
+                (value->type == column_type::date ? di_fld_date : 0);
 
     if (in_grid(row)) {
         const column_form form{

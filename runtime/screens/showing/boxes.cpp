@@ -38,8 +38,12 @@ static box_form box_of_record(const std::uint8_t* record, int flags) {
     if (flags & box_rec::has_background)
         box.look.background = colour_operand(get(record, box_rec::background));
     if (const op_link title = get(record, box_rec::title))
-        box.title =
-            show_value({.chain = title, .picture = 0, .desc = 0, .type = 'N', .longest = longest_title}).text;
+        box.title = show_value({.chain = title,
+                                .picture = 0,
+                                .desc = 0,
+                                .type = column_type::numeric,
+                                .longest = longest_title})
+                        .text;
     return box;
 }
 

@@ -1,6 +1,7 @@
 // The item of a DISPLAY, as its customisation leaves it.
 #pragma once
 
+#include "lib/values/column_type.h"
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/shown_values.h"
 
@@ -13,7 +14,7 @@ struct display_item {
         return ::get(image.data(), place);
     }
     int attributes() const;
-    char type() const { return static_cast<char>(get(display_item_rec::type)); }
+    column_type type() const { return get(display_item_rec::type); }
     int scale() const;
     shown_value value() const;
     // The operation of a value that is nothing but a field or a text, by its code; else null.

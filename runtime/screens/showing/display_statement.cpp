@@ -141,7 +141,8 @@ static colours colours_of(const display_item& item, std::uint32_t flags, bool fo
 }
 
 static void draw_in_grid(const display_item& item, const laid_out& shown) {
-    if (exporting()) return export_column(static_cast<int>(shown.place.column), shown.text, 0, false);
+    if (exporting())
+        return export_column(static_cast<int>(shown.place.column), shown.text, column_type::none, false);
     const std::uint8_t* const field = item.plain_value(op_push_field);
     show_grid_cell(shown.place.column, shown.text, colours_of(item, shown.flags, true),
                    field ? get(field, op_push_field_operands::field) : 0);

@@ -78,8 +78,8 @@ std::uint32_t data_frame() {
     return di_3d_static ? di_fld_3d_frame : di_fld_flat_frame;
 }
 
-std::uint32_t number_alignment(char type) {
-    return type == 'D' || type == 'T' || type == 'J' || type == 'L' ? di_fld_centred : di_fld_right;
+std::uint32_t number_alignment(column_type type) {
+    return is_moment(type) ? di_fld_centred : di_fld_right;
 }
 
 bool is_label(std::uint32_t flags, std::uint32_t alignment) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "display/client/client_styles.h"
+#include "lib/values/column_type.h"
 #include "lib/values/field_desc.h"
 #include "runtime/program/table_access.h"
 #include "runtime/screens/custom/customisation.h"
@@ -67,7 +68,7 @@ inline bool is_on_client(const di_field* field) {
 std::uint32_t data_frame();
 // The flags of a field at a row of the current screen.
 std::uint32_t field_flags(int attributes, bool for_accept, double screen_row);
-std::uint32_t number_alignment(char type);  // dates and times are centred, all others stand right
+std::uint32_t number_alignment(column_type type);  // dates and times are centred, all others stand right
 bool is_label(std::uint32_t flags, std::uint32_t alignment);  // a plain background text, so aligned
 
 // --- data grids ---
@@ -82,7 +83,7 @@ void show_grid_cell(double column, std::string_view text, colours look = {}, op_
 struct column_form {
     di_key key = 0;
     double column = 0;
-    char type = 'A';
+    column_type type = column_type::alpha;
     std::uint32_t flags = 0;
     field_desc desc = 0;
     int width = 0;

@@ -19,16 +19,16 @@
 // --- the text ---
 
 // What a date that is typed over this value takes from it; 0: from today.
-static std::uint16_t day_of(double value, char type) {
+static std::uint16_t day_of(double value, column_type type) {
     const std::int64_t number = double2ulong(value);
-    if (type == 'D') return static_cast<std::uint16_t>(number);
-    if ((type != 'J' && type != 'L') || number == 0) return 0;
-    return static_cast<std::uint16_t>((type == 'J' ? to_local_time(number) : number) / seconds_per_day +
-                                      day_of_1970);
+    if (type == column_type::date) return static_cast<std::uint16_t>(number);
+    if (!has_date_and_time(type) || number == 0) return 0;
+    return static_cast<std::uint16_t>(
+        (type == column_type::date_time ? to_local_time(number) : number) / seconds_per_day + day_of_1970);
 }
 
 static std::string number_text(const accept_desc& input, double value) {
-    const char type = type_letter(input.field());
+    const column_type type = type_letter(input.field());
     if (const std::uint16_t day = day_of(value, type)) def_date = day;
     const field_desc desc = is_numeric(input.desc) ? input.desc : descriptor(input.field());
     return input.edit_mask.empty() ? fmt_val(value, desc, type)
@@ -125,7 +125,8 @@ static colours colours_of(const accept_desc& input, std::uint32_t flags) {
 
 static void draw_in_grid(const accept_desc& input, const shown_field& shown) {
     const std::string text = shown.text.value_or("");
-    if (exporting()) return export_column(static_cast<int>(shown.place.column), text, 0, false);
+    if (exporting())
+        return export_column(static_cast<int>(shown.place.column), text, column_type::none, false);
     colours look = colours_of(input, shown.flags);
     if (input.get(accept_rec::foreground) != 0 && input.foreground == 0) look.foreground = di_default_colour;
     if (input.get(accept_rec::background) != 0 && input.background == 0) look.background = di_default_colour;

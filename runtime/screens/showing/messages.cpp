@@ -23,7 +23,7 @@ std::string proc_msg(op_link items, std::size_t limit) {
             show_value({.chain = chain,
                         .picture = get(item, message_item_rec::mask),
                         .desc = desc,
-                        .type = static_cast<char>(get(item, message_item_rec::type)),
+                        .type = static_cast<column_type>(get(item, message_item_rec::type)),
                         .longest = longest_text,
                         .custom = is_numeric(desc) ? nullptr : find_msg_override(scr->customisation, chain)})
                 .text;

@@ -124,7 +124,8 @@ di_field* grid_column(di_text heading, const column_form& form) {
     if (di_field* const known = find_grid_column(form.column))
         return heading.given() ? update_field(known, 0, 0, -1, -1, heading) : known;
     std::uint32_t flags = form.flags;
-    if (is_numeric(form.desc)) flags |= number_alignment(form.type) | (form.type == 'D' ? di_fld_date : 0);
+    if (is_numeric(form.desc))
+        flags |= number_alignment(form.type) | (form.type == column_type::date ? di_fld_date : 0);
     di_field* const column =
         define_field_fp(di_grid_column, scr->window, form.key, flags, 1, form.width, 0, form.column);
     if (!column) return nullptr;

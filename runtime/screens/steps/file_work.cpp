@@ -153,8 +153,9 @@ void init_ob_rec(op_link routine, object_info& object) {
     const object_layout& layout = object.layout;
     std::vector<std::uint8_t> fresh(layout.record_size);
     for (const object_field& field : layout.fields) {
-        if (field.type == 'A') std::fill_n(&fresh[field.offset], field.width(), ' ');
-        if (field.type == 'B' || field.type == 'Z') std::fill_n(&fresh[field.offset], field.width(), '0');
+        if (field.type == column_type::alpha) std::fill_n(&fresh[field.offset], field.width(), ' ');
+        if (field.type == column_type::boolean || field.type == column_type::zoned)
+            std::fill_n(&fresh[field.offset], field.width(), '0');
     }
     if (object.o_index < 1) object.o_index = 1;
     const auto key = std::ranges::find(layout.keys, ordering_key(routine, object), &object_key::number);
