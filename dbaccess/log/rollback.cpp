@@ -46,10 +46,11 @@ static int reverse(const tr_change& change, int options) {
             return change.before.empty()
                        ? 0
                        : iswrrec(change.handle, change.number, change.before.data(), options);
-        default:
+        case tr_rec_type::update:
             return change.before.empty()
                        ? 0
                        : isrewrec(change.handle, change.number, change.before.data(), options);
+        default: return io_fail(tr_bad_record);
     }
 }
 
@@ -159,38 +160,25 @@ enum class step { go_on, finished, bad };
 
 // Acts on one record of the chain.
 static step undo_step(const log_record& record, walk& state) {
-    const auto type = static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type));
-    switch (type) {
-        case tr_rec_type::begin: {
-            const bool first =
-                tr_prev_offset(record.data()) == 0 && get(record.data(), tr_rec_head::previous_length) == 0;
-            return first ? step::finished : step::bad;
-        }
-        case tr_rec_type::insert:
-        case tr_rec_type::remove:
-        case tr_rec_type::update: {
+    switch (tr_chain_of(static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type)))) {
+        case tr_chain::never: return step::bad;
+        case tr_chain::passed: return step::go_on;
+        case tr_chain::closes:
+            state.closed.insert(get(record.data(), tr_file_record::handle));
+            return step::go_on;
+        case tr_chain::undone: {
             tr_change change{};
             if (!read_change(record, change)) return step::bad;
             if (state.closed.contains(change.handle)) return step::go_on;
             if (const int failed = undo_record(change, state); failed != 0) state.error = failed;
             return step::go_on;
         }
-        case tr_rec_type::close:
-            state.closed.insert(get(record.data(), tr_file_record::handle));
-            return step::go_on;
-        default: return step::go_on;
+        case tr_chain::ends:
+            const bool first =
+                tr_prev_offset(record.data()) == 0 && get(record.data(), tr_rec_head::previous_length) == 0;
+            return first ? step::finished : step::bad;
     }
-}
-
-// Changes outside a transaction and renumberings are never part of a chain.
-static bool can_be_chained(std::uint16_t letters) {
-    using enum tr_rec_type;
-    static constexpr std::array known{begin,       commit,     roll_back, open,        open_fixed, open_text,
-                                      close,       close_text, build,     build_text,  add_index,  drop_index,
-                                      erase,       erase_text, insert,    insert_text, remove,     update,
-                                      update_text, end,        filler,    other_gi,    other_re,   other_rf,
-                                      other_rs,    other_si,   other_sp,  other_ve};
-    return std::find(known.begin(), known.end(), static_cast<tr_rec_type>(letters)) != known.end();
+    return step::bad;
 }
 
 // The walk itself: 0, or the last error of a step. A bad record ends it where it is.
@@ -199,8 +187,7 @@ static int walk_back() {
     log_record record;
     while (_trans_def->last_length != 0) {
         if (!read_last(record, state)) return iserrno;
-        const step what =
-            can_be_chained(get(record.data(), tr_rec_head::type)) ? undo_step(record, state) : step::bad;
+        const step what = undo_step(record, state);
         if (what == step::bad) return tr_bad_record;
         _trans_def->last_offset = tr_prev_offset(record.data());
         _trans_def->last_length = static_cast<std::int16_t>(get(record.data(), tr_rec_head::previous_length));

@@ -27,42 +27,6 @@ std::uint8_t* tr_records::add_new_file(tr_rec_type type, std::size_t fields_end,
     return add(type, fields_end, {reinterpret_cast<const std::uint8_t*>(path.data()), path.size()}, end);
 }
 
-std::size_t tr_fields_end(tr_rec_type type) {
-    using enum tr_rec_type;
-    switch (type) {
-        case begin:
-        case commit:
-        case roll_back:
-        case end:
-        case filler:
-        case other_gi:
-        case other_re:
-        case other_rs:
-        case other_si:
-        case other_sp:
-        case other_ve: return tr_rec_head::size;
-        case open:
-        case open_fixed:
-        case open_text:
-        case close:
-        case close_text: return tr_file_record::path;
-        case build: return tr_build_record::part;
-        case build_text:
-        case erase:
-        case erase_text: return tr_path_record::path;
-        case add_index:
-        case drop_index: return tr_index_record::part;
-        case insert:
-        case remove:
-        case insert_text:
-        case update_text: return tr_image_record::image;
-        case update:
-        case update_alone: return tr_update_record::image;
-        case map_number: return tr_map_record::new_number.at + width_of(tr_map_record::new_number);
-        default: return 0;
-    }
-}
-
 bool tr_is_sound_head(const std::uint8_t* head) {
     const std::size_t fields = tr_fields_end(static_cast<tr_rec_type>(get(head, tr_rec_head::type)));
     const std::size_t length = get(head, tr_rec_head::length);

@@ -33,19 +33,19 @@ struct tr_rec_head {
     static constexpr be16_at previous_length{20};  // 0: not part of a transaction
     static constexpr int size = 22;
 };
-struct tr_file_record {  // FO SO TO, FC TC
+struct tr_file_record {  // opens and closes
     static constexpr be16_at handle{22};
     static constexpr int path = 24;  // ends in a zero byte
 };
-struct tr_path_record {  // TB ER TE
+struct tr_path_record {
     static constexpr int path = 22;
 };
-// Behind the path of BU and TB: what others may do with the new file. Older logs end before.
+// Behind the path where a file is made: what others may do with the new file. Older logs end before.
 struct tr_new_file_mode {
     static constexpr be16_at mode{0};
     static constexpr int size = 2;
 };
-struct tr_build_record {  // BU; the path follows the parts
+struct tr_build_record {  // the path follows the parts
     static constexpr be16_at mode{22};
     static constexpr be16_at record_length{24};
     static constexpr be16_at key_flags{26};
@@ -53,7 +53,7 @@ struct tr_build_record {  // BU; the path follows the parts
     static constexpr be16_at key_length{30};
     static constexpr int part = 32;
 };
-struct tr_index_record {  // CI DI
+struct tr_index_record {
     static constexpr be16_at handle{22};
     static constexpr be16_at key_flags{24};
     static constexpr be16_at parts{26};
@@ -66,18 +66,18 @@ struct tr_part {  // start, length and type of a key part
     static constexpr be16_at type{4};
     static constexpr int size = 6;
 };
-struct tr_image_record {  // IN DE TI TU
+struct tr_image_record {
     static constexpr be16_at handle{22};
     static constexpr be32_at number{24};  // of the record; its offset in files without numbers
     static constexpr int image = 28;
 };
-struct tr_update_record {  // UP UR; before and after image, or one of them
+struct tr_update_record {  // before and after image, or one of them
     static constexpr be16_at handle{22};
     static constexpr be32_at number{24};
     static constexpr be16_at image_length{28};
     static constexpr int image = 30;
 };
-struct tr_map_record {  // MR; the rest is reserved
+struct tr_map_record {  // the rest is reserved
     static constexpr be16_at handle{22};
     static constexpr be32_at old_number{24};
     static constexpr be32_at new_number{28};
@@ -88,39 +88,62 @@ constexpr std::uint16_t tr_letters(char a, char b) {
     return static_cast<std::uint16_t>(a << 8 | b);
 }
 enum class tr_rec_type : std::uint16_t {
-    begin = tr_letters('B', 'W'),
-    commit = tr_letters('C', 'W'),
-    roll_back = tr_letters('R', 'W'),
-    open = tr_letters('F', 'O'),
-    open_fixed = tr_letters('S', 'O'),
-    open_text = tr_letters('T', 'O'),
-    close = tr_letters('F', 'C'),
-    close_text = tr_letters('T', 'C'),
-    build = tr_letters('B', 'U'),
-    build_text = tr_letters('T', 'B'),
-    add_index = tr_letters('C', 'I'),
-    drop_index = tr_letters('D', 'I'),
-    erase = tr_letters('E', 'R'),
-    erase_text = tr_letters('T', 'E'),
-    insert = tr_letters('I', 'N'),
-    insert_text = tr_letters('T', 'I'),
-    remove = tr_letters('D', 'E'),
-    update = tr_letters('U', 'P'),        // inside a transaction
-    update_alone = tr_letters('U', 'R'),  // outside
-    update_text = tr_letters('T', 'U'),
-    map_number = tr_letters('M', 'R'),
-    // Says nothing: it covers a record that was torn. One by recovery tells that this may bring records of
-    // the transaction that begins at `previous` back under other numbers.
-    filler = tr_letters('C', 'P'),
-    end = tr_letters('E', 'N'),  // appended by the roll-back utility; the ones below are never written
-    other_gi = tr_letters('G', 'I'),
-    other_re = tr_letters('R', 'E'),
-    other_rf = tr_letters('R', 'F'),
-    other_rs = tr_letters('R', 'S'),
-    other_si = tr_letters('S', 'I'),
-    other_sp = tr_letters('S', 'P'),
-    other_ve = tr_letters('V', 'E'),
+#define RECORD(name, a, b, ...) name = tr_letters(a, b),
+#include "dbaccess/log/record_types.inc"
+#undef RECORD
 };
+
+enum class tr_layout : std::uint8_t {
+    none,
+    head,
+    file,
+    path,
+    build,
+    index,
+    image,
+    one_image,
+    two_images,
+    map
+};
+// What a rollback does that finds a record in its transaction's chain: nothing, for most. `never`: it is bad.
+enum class tr_chain : std::uint8_t { never, passed, undone, closes, ends };
+
+constexpr tr_layout tr_layout_of(tr_rec_type type) {
+    switch (type) {
+#define RECORD(name, a, b, layout, chain) \
+    case tr_rec_type::name:               \
+        return tr_layout::layout;
+#include "dbaccess/log/record_types.inc"
+#undef RECORD
+    }
+    return tr_layout::none;
+}
+constexpr tr_chain tr_chain_of(tr_rec_type type) {
+    switch (type) {
+#define RECORD(name, a, b, layout, chain) \
+    case tr_rec_type::name:               \
+        return tr_chain::chain;
+#include "dbaccess/log/record_types.inc"
+#undef RECORD
+    }
+    return tr_chain::never;
+}
+// Where the fields of fixed length end; 0 for an unknown type.
+constexpr std::size_t tr_fields_end(tr_rec_type type) {
+    switch (tr_layout_of(type)) {
+        case tr_layout::none: return 0;
+        case tr_layout::head: return tr_rec_head::size;
+        case tr_layout::file: return tr_file_record::path;
+        case tr_layout::path: return tr_path_record::path;
+        case tr_layout::build: return tr_build_record::part;
+        case tr_layout::index: return tr_index_record::part;
+        case tr_layout::image: return tr_image_record::image;
+        case tr_layout::one_image:
+        case tr_layout::two_images: return tr_update_record::image;
+        case tr_layout::map: return tr_map_record::new_number.at + width_of(tr_map_record::new_number);
+    }
+    return 0;
+}
 
 inline std::uint32_t tr_get_pid(const std::uint8_t* head) {
     return std::uint32_t{get(head, tr_rec_head::pid_high)} << 16 | get(head, tr_rec_head::pid);
@@ -137,8 +160,6 @@ inline void tr_put_offset(std::uint8_t* head, std::uint64_t offset) {
     put(head, tr_rec_head::previous_high, static_cast<std::uint8_t>(offset >> 32));
     put(head, tr_rec_head::previous, static_cast<std::uint32_t>(offset));
 }
-// Where the fields of fixed length end; 0 for an unknown type.
-std::size_t tr_fields_end(tr_rec_type type);
 bool tr_is_sound_head(const std::uint8_t* head);  // can a record begin like this?
 // The head of a record that this process writes now, outside any transaction.
 void tr_fill_head(std::uint8_t* head, tr_rec_type type, std::size_t length);

@@ -56,7 +56,13 @@ void log_follower::follow(const log_record& record, session& writer) {
         case update_text: return follow_change(record, writer, file_kind::plain);
         case map_number: return follow_renumbering(record, writer);
         case filler: return follow_filler(record, writer);
-        default: return;
+        case other_gi:
+        case other_re:
+        case other_rf:
+        case other_rs:
+        case other_si:
+        case other_sp:
+        case other_ve: return;
     }
 }
 

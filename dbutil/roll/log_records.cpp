@@ -18,19 +18,23 @@ static std::size_t image_length(const log_record& record) {
 }
 
 static bool is_sound(const log_record& record) {
-    using enum tr_rec_type;
+    using enum tr_layout;
     const std::size_t fields = tr_fields_end(record.type());
     if (fields == 0 || record.bytes.size() < fields) return false;
     const std::size_t rest = record.bytes.size() - fields;
-    switch (record.type()) {
-        case update: return image_length(record) <= longest_data && 2 * image_length(record) <= rest;
-        case update_alone: return image_length(record) <= std::min(longest_data, rest);
+    switch (tr_layout_of(record.type())) {
+        case two_images: return image_length(record) <= longest_data && 2 * image_length(record) <= rest;
+        case one_image: return image_length(record) <= std::min(longest_data, rest);
         case build:
-        case add_index:
-        case drop_index:
-            return key_parts(record) <= is_max_parts && key_parts(record) * tr_part::size <= rest;
-        default: return rest <= longest_data;
+        case index: return key_parts(record) <= is_max_parts && key_parts(record) * tr_part::size <= rest;
+        case none:
+        case head:
+        case file:
+        case path:
+        case image:
+        case map: return rest <= longest_data;
     }
+    return false;
 }
 
 // --- fields

@@ -35,7 +35,10 @@ static int redo_once(const log_record& record, roll_file& file) {
     switch (record.type()) {
         case tr_rec_type::insert: return redo_insert(record, file);
         case tr_rec_type::remove: return isam_delete(file, tr_take_recno(file, record.number()));
-        default: return isam_update(file, tr_get_recno(file, record.number()), record.after());
+        case tr_rec_type::update:
+        case tr_rec_type::update_alone:
+            return isam_update(file, tr_get_recno(file, record.number()), record.after());
+        default: return tr_bad_record;
     }
 }
 
