@@ -3,8 +3,8 @@
 namespace {
 
 constexpr func_entry functions[] = {
-#define FUNCTION(code, name, result, type, ...) \
-    {kw_##name, fn_##name, result, column_type::type, {__VA_ARGS__}},
+#define FUNCTION(code, name, result, type, use, ...) \
+    {kw_##name, fn_##name, result, column_type::type, function_use::use, {__VA_ARGS__}},
 #include "language/functions.inc"
 #undef FUNCTION
 };

@@ -37,11 +37,19 @@ enum argument_kind : std::int8_t {
     arg_report = 9,  // may be left out, brackets and all
 };
 
+enum class function_use : std::uint8_t {
+    anywhere,  // in enquiries and SQL, too: it changes nothing, doesn't wait, and looks at no files or
+               // screens
+    program,
+    compiled  // no program calls it: the compiler makes something else of it
+};
+
 struct func_entry {
     word_id id;
     function_code code;
     field_desc result;  // 0: the argument's
     column_type type;   // of the result; `numeric` leaves the expression's unchanged, `none`: the argument's
+    function_use use;
     std::array<std::int8_t, 7> arguments;  // ends with arg_none
 };
 

@@ -1,99 +1,25 @@
-// How wide the enquiry builder takes the results of the built-in functions to be. The compilers go by
-// language/functions.inc.
+// How wide the enquiry builder takes the results of the built-in functions to be: mostly as the compilers do.
 #include <algorithm>
 
 #include "enquiry/common/expression_text.h"
+#include "language/function_table.h"
 
 static constexpr struct function_size {
     word_id function;
     operand_size result;
-} function_sizes[] = {
-    {kw_a_and, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_abs, {float_desc(8, 6), column_type::numeric}},
-    {kw_add_month, {float_desc(4), column_type::date}},
-    {kw_a_not, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_a_or, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_asc, {float_desc(4), column_type::numeric}},
-    {kw_ascii_char, {1, column_type::alpha}},
-    {kw_average, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_batch, {float_desc(1), column_type::numeric}},
-    {kw_cd, {float_desc(1), column_type::numeric}},
-    {kw_char, {20, column_type::alpha}},
-    {kw_col_no, {float_desc(4), column_type::numeric}},
-    {kw_concat, {40, column_type::alpha}},
-    {kw_count, {float_desc(8), column_type::numeric}},
-    {kw_date2julian, {float_desc(4), column_type::date}},
-    {kw_day, {float_desc(2), column_type::numeric}},
-    {kw_day_name, {10, column_type::alpha}},
-    {kw_days_in_month, {float_desc(2), column_type::numeric}},
-    {kw_diary, {float_desc(1), column_type::numeric}},
-    {kw_dir, {40, column_type::alpha}},
-    {kw_dow, {float_desc(1), column_type::numeric}},
-    {kw_escape, {float_desc(1), column_type::numeric}},
-    {kw_finish_dir_search, {float_desc(1), column_type::numeric}},
-    {kw_file_status, {float_desc(4), column_type::numeric}},
+} own_sizes[] = {
     {kw_fraction, {signed_float_desc(0, 10), column_type::numeric}},
-    {kw_fstr, {20, column_type::alpha}},
-    {kw_get_env, {40, column_type::alpha}},
-    {kw_get_param, {40, column_type::alpha}},
-    {kw_gid, {float_desc(4), column_type::numeric}},
     {kw_max_value, {0, column_type::numeric, 1}},
     {kw_idx, {0, column_type::numeric, 2}},
-    {kw_integer, {signed_float_desc(10), column_type::numeric}},
-    {kw_julian2date, {11, column_type::alpha}},
-    {kw_julian, {float_desc(4), column_type::date}},
-    {kw_leap_year, {float_desc(1), column_type::numeric}},
-    {kw_left_justify, {40, column_type::alpha}},
-    {kw_line_no, {float_desc(4), column_type::numeric}},
-    {kw_login_id, {20, column_type::alpha}},
-    {kw_lower_case, {40, column_type::alpha}},
     {kw_min_value, {0, column_type::numeric, 1}},
-    {kw_l_shift, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_mail, {float_desc(1), column_type::numeric}},
     {kw_max, {signed_float_desc(8, 6), column_type::numeric, 1}},
-    {kw_max_screen_columns, {float_desc(4), column_type::numeric}},
-    {kw_max_screen_lines, {float_desc(4), column_type::numeric}},
     {kw_min, {signed_float_desc(8, 6), column_type::numeric, 1}},
-    {kw_mode_name, {20, column_type::alpha}},
-    {kw_month, {float_desc(2), column_type::numeric}},
-    {kw_month_name, {10, column_type::alpha}},
-    {kw_next_dir_entry, {40, column_type::alpha}},
-    {kw_num, {signed_float_desc(10, 6), column_type::numeric}},
-    {kw_occurance, {float_desc(4), column_type::numeric}},
-    {kw_page_no, {float_desc(4), column_type::numeric}},
-    {kw_pattern, {float_desc(1), column_type::numeric}},
-    {kw_param_cnt, {float_desc(4), column_type::numeric}},
-    {kw_pid, {float_desc(4), column_type::numeric}},
-    {kw_power_of, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_reserved, {float_desc(4), column_type::numeric}},
-    {kw_justify, {40, column_type::alpha}},
-    {kw_row_no, {float_desc(4), column_type::numeric}},
-    {kw_r_shift, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_screen_mode, {signed_float_desc(8), column_type::numeric}},
-    {kw_search, {signed_float_desc(8), column_type::numeric}},
-    {kw_security_level, {float_desc(1), column_type::numeric}},
-    {kw_size_of, {float_desc(4), column_type::numeric}},
-    {kw_sleep, {float_desc(4), column_type::numeric}},
-    {kw_spool_file_name, {40, column_type::string}},
-    {kw_square_root, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_start_dir_search, {float_desc(1), column_type::numeric}},
-    {kw_str, {20, column_type::alpha}},
-    {kw_string_length, {float_desc(4), column_type::numeric}},
-    {kw_sub_string, {40, column_type::alpha}},
-    {kw_sum, {signed_float_desc(8, 6), column_type::numeric}},
-    {kw_sum_array, {signed_float_desc(8, 6), column_type::numeric}},
     {kw_system_time, {float_desc(8), column_type::time}},
-    {kw_tod, {float_desc(8), column_type::time}},
-    {kw_today, {float_desc(5), column_type::date}},
-    {kw_tty, {float_desc(4), column_type::numeric}},
-    {kw_uid, {float_desc(4), column_type::numeric}},
-    {kw_upper_case, {40, column_type::alpha}},
-    {kw_user_group, {1, column_type::alpha}},
-    {kw_year, {float_desc(4), column_type::numeric}},
-    {kw_zstr, {20, column_type::alpha}},
 };
 
 operand_size size_of_function(word_id function) {
-    const auto* const found = std::ranges::find(function_sizes, function, &function_size::function);
-    return found == std::end(function_sizes) ? operand_size{} : found->result;
+    const auto* const own = std::ranges::find(own_sizes, function, &function_size::function);
+    if (own != std::end(own_sizes)) return own->result;
+    const func_entry* const entry = find_function(function);
+    return entry ? operand_size{entry->result, entry->type} : operand_size{};
 }

@@ -20,6 +20,7 @@ struct built_in {
 extern const std::span<const built_in> number_functions, text_functions, number_text_functions,
     date_functions, field_functions, report_functions, session_functions, environment_functions,
     file_functions, mail_functions, workstation_functions;
+extern const std::array<std::span<const built_in>, 11> function_families;
 
 inline std::int32_t whole_number(int entry) {
     return double2long(stack[entry].number);

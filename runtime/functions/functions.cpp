@@ -30,19 +30,19 @@ function_hooks fn_hooks = {
     .environment_changed = [](std::string_view) {},
 };
 
-// clang-format off
-constinit const function_set calculating_functions = functions_of({
-    fn_a_and, fn_abs, fn_add_month, fn_a_not, fn_a_or, fn_asc, fn_ascii_char, fn_batch, fn_concat,
-    fn_currency_sign, fn_date2julian, fn_date_time, fn_date_from_date_time, fn_day, fn_day_name,
-    fn_days_in_month, fn_diary, fn_dow, fn_format_pic, fn_fraction, fn_fstr, fn_get_env, fn_gid, fn_gmt,
-    fn_max_value, fn_hour, fn_idx, fn_integer, fn_julian2date, fn_julian, fn_leap_year, fn_left_justify,
-    fn_login_id, fn_lower_case, fn_min_value, fn_l_shift, fn_mail, fn_minute, fn_month, fn_month_name, fn_num,
-    fn_occurance, fn_pattern, fn_pid, fn_power_of, fn_justify, fn_r_shift, fn_security_level, fn_second,
-    fn_sign_of, fn_size_of, fn_square_root, fn_str, fn_str_concat, fn_string_length, fn_sub_string,
-    fn_sum_array, fn_system_time, fn_time_zone, fn_time_from_date_time, fn_tod, fn_today, fn_tty, fn_uid,
-    fn_upper_case, fn_user_group, fn_valid_num, fn_year, fn_zstr, fn_smallest_increment, fn_operating_system,
-    fn_talven_release, fn_node_name, fn_local_no, fn_local_yes, fn_talven_user_flags, fn_sin, fn_cos, fn_tan});
-// clang-format on
+constinit const function_set calculating_functions = [] {
+    function_set set{};
+#define FUNCTION(code, name, result, type, use, ...) set[code] = function_use::use == function_use::anywhere;
+#include "language/functions.inc"
+#undef FUNCTION
+    return set;
+}();
+
+// Each family is constant, so it is there before anything runs.
+const std::array<std::span<const built_in>, 11> function_families{
+    number_functions, text_functions,   number_text_functions, date_functions,
+    field_functions,  report_functions, session_functions,     environment_functions,
+    file_functions,   mail_functions,   workstation_functions};
 
 long_text long_texts[stack_size];
 
@@ -59,23 +59,17 @@ struct function_row {
     int least_arguments = 0;
 };
 
-// The compiler knows these, but makes no calls of them.
-constexpr function_set never_called =
-    functions_of({fn_average, fn_char, fn_col_no, fn_count, fn_max, fn_min, fn_row_no, fn_sum});
-
 const std::array<function_row, function_code_count> functions = [] {
     std::array<function_row, function_code_count> rows;
     for (const func_entry& entry : func_table) {
-        if (never_called[entry.code]) continue;
+        if (entry.use == function_use::compiled) continue;
         function_row& row = rows[entry.code];
         row.entry = &entry;
         row.least_arguments = 0;
         for (const std::int8_t kind : entry.arguments)
             if (kind > 0 && kind != arg_report) ++row.least_arguments;
     }
-    for (const auto family : {number_functions, text_functions, number_text_functions, date_functions,
-                              field_functions, report_functions, session_functions, environment_functions,
-                              file_functions, mail_functions, workstation_functions})
+    for (const auto family : function_families)
         for (const built_in& function : family) rows[function.code].run = function.run;
     return rows;
 }();

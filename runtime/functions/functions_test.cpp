@@ -149,6 +149,14 @@ TEST_F(functions, long_texts_stay_whole_between_functions) {
     EXPECT_EQ(text_at(1), std::string(11, '6'));
 }
 
+TEST_F(functions, that_programs_call_are_all_coded) {
+    function_set coded{};
+    for (const auto family : function_families)
+        for (const built_in& function : family) coded[function.code] = true;
+    for (const func_entry& entry : func_table)
+        EXPECT_EQ(coded[entry.code], entry.use != function_use::compiled) << getwid(entry.id);
+}
+
 TEST_F(functions, write_and_read_numbers) {
     expect({
         {fn_str, {12.5}, "12.5"},

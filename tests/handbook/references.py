@@ -9,7 +9,7 @@ backticks there begins with a name. Every statement must also stand in an exampl
 import re
 import sys
 
-from pages import FUNCTIONS, ID_OF_NAME, ID_OF_WORD, ROOT, STATEMENTS, Page, plain, read_pages
+from pages import FUNCTIONS, ID_OF_NAME, ID_OF_WORD, ROOT, STATEMENTS, Page, plain, read_pages, rows_of
 
 
 def anchors(path):
@@ -62,6 +62,16 @@ def reserved_word_faults():
     return [f"{page.name}: {word} is {'missing' if word in taken else 'not reserved'}" for word in sorted(listed ^ taken)]
 
 
+def option_faults():
+    """The print manager's options. With -s another program calls it."""
+    taken = set(rows_of("printmgr/zorprint_main.cpp", r'(?:take_option\(given, |starts_with\()"(-\w)"')) - {"-s"}
+    name = "docs/tools/print_manager.md"
+    section = (ROOT / name).read_text().split("\n## The command line\n")[1].split("\n## ")[0]
+    described = set(re.findall(r"(?<![\w-])-\w\b", " ".join(re.findall(r"`([^`]*)`", section))))
+    return [f"{name}: the option {option} is {'missing' if option in taken else 'not known'}"
+            for option in sorted(taken ^ described)]
+
+
 pages = read_pages(sys.argv[1:])
 faults = list(broken_links(pages))
 if not sys.argv[1:]:
@@ -70,6 +80,7 @@ if not sys.argv[1:]:
     faults += list_faults(pages, "docs/language/functions*.md", "function", FUNCTIONS)
     faults += statements_without_example(pages)
     faults += reserved_word_faults()
+    faults += option_faults()
 for fault in faults:
     print(fault)
 sys.exit(bool(faults))

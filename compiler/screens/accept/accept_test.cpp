@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "language/accept_clauses.h"
 #include "tests/support/statement_test_source.h"
 
 namespace {
@@ -31,6 +32,17 @@ std::vector<std::uint32_t> records_of(const test_source& source, std::uint32_t r
 }
 
 }  // namespace
+
+// The screen painter goes by the list.
+TEST(accept, takes_the_clauses_of_the_list_and_no_others) {
+    for (const verb_entry& verb : verb_table) {
+        const bool starts_clause = (verb.id & spl_classes.endclause) && !(verb.id & spl_classes.endstat);
+        if (!starts_clause || verb.id == kw_edit) continue;  // EDIT has a message of its own
+        const std::string messages = messages_of(program("ACCEPT txt " + std::string(verb.text)));
+        const bool is_listed = std::ranges::find(accept_clause_words, verb.id) != std::end(accept_clause_words);
+        EXPECT_NE(messages.starts_with("ERROR  Invalid clause"), is_listed) << verb.text;
+    }
+}
 
 TEST(accept, stores_its_record_as_far_as_it_is_used) {
     const struct {

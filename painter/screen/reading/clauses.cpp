@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <span>
 
+#include "language/accept_clauses.h"
 #include "language/compile_messages.h"
 #include "painter/common/parse_errors.h"
 #include "painter/common/text/reader.h"
@@ -51,14 +52,6 @@ constexpr text_clause text_clauses[] = {
 };
 
 // clang-format off
-constexpr word_id accept_clauses[] = {
-    kw_allow, kw_at_sign, kw_auto_return, kw_background, kw_before_accept, kw_blank,
-    kw_blank_decimals_when_zero, kw_blank_when_zero, kw_blink, kw_bold, kw_centre, kw_centre_coordinate,
-    kw_color, kw_column_title, kw_default, kw_dim, kw_disallow, kw_fill, kw_fixed_width_font, kw_foreground,
-    kw_help, kw_help_context, kw_help_screen, kw_inverse, kw_italic, kw_justify, kw_key, kw_left, kw_look_up,
-    kw_lower_case, kw_no_clear, kw_no_title, kw_on, kw_optional, kw_picture, kw_prompt, kw_read_only, kw_right,
-    kw_right_coordinate, kw_scale, kw_show_value, kw_sunken, kw_suppress, kw_tag, kw_time_out, kw_title,
-    kw_underline, kw_upper_case, kw_validation, kw_when};
 constexpr word_id option_clauses[] = {
     kw_absolute_coordinates, kw_at_sign, kw_bitmap, kw_bitmap_focus, kw_bitmap_grayed, kw_bitmap_hover,
     kw_bitmap_pushed, kw_bold, kw_color, kw_default_button, kw_help, kw_hidden, kw_hot_key, kw_icon, kw_italic,
@@ -120,9 +113,10 @@ bool read_value_clause(const painter::outline& text, const painter::clause& clau
 
 void check_clauses(const painter::outline& text, word_id statement, const painter::item& item) {
     const std::span<const word_id> known =
-        statement == kw_accept ? std::span<const word_id>(accept_clauses) : option_clauses;
+        statement == kw_accept ? std::span<const word_id>(accept_clause_words) : option_clauses;
     for (const painter::clause& clause : item.clauses) {
         const painter::source_word* const first = &text.words[word_index(text, clause.span.start)];
+        if (clause.keyword == kw_key && statement == kw_accept) continue;  // belongs to a LOOK-UP
         if (!is_among(known, clause.keyword)) {
             if (first->id != w_macro) report_unknown(*first);
         } else if (clause.keyword == kw_on) {

@@ -2,6 +2,7 @@
 #include <array>
 #include <tuple>
 
+#include "language/accept_clauses.h"
 #include "painter/screen/reading/unit_fixture.h"
 
 namespace painter::screen {
@@ -43,6 +44,29 @@ TEST_F(parser, reads_the_header) {
         EXPECT_EQ(curr_scr->review_count * 100 + curr_scr->review_lines, 502);
         EXPECT_EQ(errors_of_unit(), "");
     }
+}
+
+TEST_F(parser, finds_the_end_of_every_clause_of_accept) {
+    std::vector<word_id> left(std::begin(accept_clause_words), std::end(accept_clause_words));
+    // clang-format off
+    static constexpr const char* clauses[] = {
+        "@3,4", "allow 'a' to 'c' 'x'", "auto-return", "background", "before-accept end", "blank",
+        "blank-decimals-when-zero", "blank-when-zero", "blink", "bold", "centre", "centre-coordinate",
+        "colour red on blue", "column-title 't' @3,4", "default 'a'", "dim", "disallow 'a'",
+        "fill with leading zeros", "fixed-width-font", "foreground", "help 'h'", "help-context 'f', 3",
+        "help-screen primary o @3,4", "inverse", "italic", "justify", "left", "look-up in o", "lower-case",
+        "no-clear", "no-title", "on error end-on", "optional", "picture x(3)", "prompt 'p' @3,4",
+        "read-only", "right", "right-coordinate", "scale 150", "show-value", "sunken", "suppress", "tag 7",
+        "time-out n + 1", "title 't' @3,4", "underline", "upper-case", "validation end", "when n = 1"};
+    // clang-format on
+    for (const std::string clause : clauses) {
+        load(fields + "object o record k pic x(5) end-record\nscreen main accept a " +
+             (clause[0] == '@' ? "" : "@5,20 ") + clause + " display 'end' @9,1\nend-screen\n");
+        EXPECT_EQ(errors_of_unit(), "") << clause;
+        EXPECT_EQ(cells(9), "ttt") << clause;
+        std::erase(left, getverb(clause.substr(0, clause.find_first_of(" 3"))));
+    }
+    for (const word_id clause : left) ADD_FAILURE() << "try " << getwid(clause) << ", too";
 }
 
 TEST_F(parser, puts_objects_where_the_run_time_shows_them) {
