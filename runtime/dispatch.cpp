@@ -115,11 +115,11 @@ static translated* next_behind(translated& from, const std::uint8_t* op) {
     return true;
 }
 
-static int while_loop(translated& loop) {
+static walk_stop while_loop(translated& loop) {
     const op_link body = get(loop.op, op_while_operands::body);
     while (is_true(loop.condition, "Internal op table error for WHILE")) {
         serve_run_signals();
-        const int result = proc_group(scr->routine, body, 0);
+        const walk_stop result = proc_group(scr->routine, body, 0);
         const loop_step step = step_after(result);
         if (stops_loops(step)) return result;
         if (step == loop_step::end || !count_on(loop)) break;
@@ -128,10 +128,10 @@ static int while_loop(translated& loop) {
 }
 
 // REPEAT: CONTINUE runs the body again without a look at the condition.
-static int repeat_loop(const translated& loop) {
+static walk_stop repeat_loop(const translated& loop) {
     for (;;) {
         serve_run_signals();
-        int result = proc_group(scr->routine, get(loop.op, op_repeat_operands::before), 0);
+        walk_stop result = proc_group(scr->routine, get(loop.op, op_repeat_operands::before), 0);
         if (result == walk_ended) {
             if (is_true(loop.condition, "Internal op table error for UNTIL")) return walk_ended;
             result = proc_group(scr->routine, get(loop.op, op_repeat_operands::after), 0);
@@ -184,7 +184,7 @@ static translated* run_other(translated& statement) {
     return next_behind(statement, last);
 }
 
-int proc(op_link start) {
+walk_stop proc(op_link start) {
     if (start == 0) return walk_ended;
     if (reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < stack_floor) [[unlikely]]
         too_deep();
@@ -192,7 +192,7 @@ int proc(op_link start) {
     translated* at = statement_at(start);
     while (at) {
         const std::uint8_t* const op = at->op;
-        int result = walk_ended;  // of a loop
+        walk_stop result;  // of a loop
         // Most statements are one of these two.
         if (at->code == op_set) [[likely]] {
             assign(at->set);
@@ -229,10 +229,10 @@ int proc(op_link start) {
             case op_confirm:
             case op_back_to_detail:
             case op_check_box:
-            case op_radio_button: return static_cast<int>(op - head);
-            case op_exit: note_exit_value(op); return static_cast<int>(op - head);
+            case op_radio_button: return walk_stop(static_cast<op_link>(op - head));
+            case op_exit: note_exit_value(op); return walk_stop(static_cast<op_link>(op - head));
             case op_continue_entry:
-                if (in_entry_mode()) return static_cast<int>(op - head);
+                if (in_entry_mode()) return walk_stop(static_cast<op_link>(op - head));
                 break;
 
             case op_do:
@@ -243,7 +243,7 @@ int proc(op_link start) {
 
             default: at = is_expression(at->code) ? run_expression(*at) : run_other(*at); continue;
         }
-        if (result != walk_ended) [[unlikely]]
+        if (result) [[unlikely]]
             return result;
         at = next_of(*at);
     }

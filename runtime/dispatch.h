@@ -5,26 +5,18 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/program/program_state.h"
+#include "runtime/program/walk_stop.h"
 
-// What `proc` returns: 0 when the chain ran to its end; -1 when a loop's body reported that the user backed
-// out; else the link of the operation that stopped the walk (BREAK, CONTINUE, EXIT, ACCEPT, OPTION ...). Its
-// caller acts on that one and may go on with the operation behind it, or returns it to its own caller.
-// Values that the chain pushes stay on the value stack.
-inline constexpr int walk_ended = 0;
-inline constexpr int backed_out = -1;
-int proc(op_link start);
-
-inline op_code operation_code(int stop) {
-    return static_cast<op_code>(table_get(static_cast<op_link>(stop), op_record::code));
-}
+// Its caller acts on the operation that has stopped the walk, and may go on with the one behind it, or
+// returns it to its own caller. Values that the chain pushes stay on the value stack.
+walk_stop proc(op_link start);
 
 // Runs a statement group inside a loop, a routine or an event: as `proc`, and `take_user_steps` carries out
 // the user steps at which the walk stops. `routine` is the screen_rec that the group belongs to.
-int take_user_steps(op_link routine, op_link first, int stop, int mode_flags);
-inline int proc_group(op_link routine, op_link first, int mode_flags) {
-    const int stop = proc(first);
-    return stop > 0 ? take_user_steps(routine, first, stop, mode_flags) : stop;
+walk_stop take_user_steps(op_link routine, op_link first, walk_stop stop, int mode_flags);
+inline walk_stop proc_group(op_link routine, op_link first, int mode_flags) {
+    const walk_stop stop = proc(first);
+    return stop.at_operation() ? take_user_steps(routine, first, stop, mode_flags) : stop;
 }
 
 // Whether a drawing statement must refresh the screen now, because no other drawing statement follows.

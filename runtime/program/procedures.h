@@ -19,7 +19,6 @@ void recalc_shl_path_num();  // ZORPATH has changed
 void load_params(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller);
 void return_params(op_link routine, scr_frame& frame, op_link targets, prg_rec* caller);
 
-// The body of a procedure: 0, -1 when the user cancelled, or the code of the operation that ended it.
-int procedure(op_link routine);
+void procedure(op_link routine);
 
 extern std::string return_file;  // zorspl -p: receives the main procedure's return values

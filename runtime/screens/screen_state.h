@@ -1,7 +1,7 @@
 // What all parts of a running screen share: how a step tells its outcome, and the frame's modes.
 //
-// 1. Whatever lets the user act gives back a "stop", as `proc` does: `walk_ended`, `backed_out`, or the link
-//    of the operation at which the walk goes on. Only whole steps and routines give operation codes instead.
+// 1. Whatever lets the user act gives back a `walk_stop`, as `proc` does. Whole steps, modes and shown rows
+//    give a `step_end` instead.
 // 2. Who gives `backed_out` because the user cancelled has set `escape`. A step that ends normally clears it;
 //    then `conf_esc` keeps it for the mode loop.
 // 3. `re_enter` is set by whoever sends the user back to a field, and cleared when that field has been left.
@@ -26,9 +26,6 @@ inline std::int16_t re_enter = 0;                       // how the next field is
 inline constexpr std::int16_t re_enter_mandatory = 1;   // the user can't move away from it
 inline constexpr std::int16_t re_enter_optional = -1;   // an empty input keeps its value
 inline constexpr std::int16_t re_enter_automatic = -2;  // its value is checked again without input
-
-// A stop of CONFIRM alone: declined in a mode that stays on the screen.
-inline constexpr int declined = -2;
 
 // How fields are entered.
 inline constexpr int free_movement = 0;  // in any order, and an empty input keeps the value

@@ -165,12 +165,12 @@ bool is_changed(const extraction& run, op_link group) {
 }
 
 // Runs the groups that end or begin between the record processed last and the one read, or all.
-int run_groups(extraction& run, op_link group, bool all) {
+walk_stop run_groups(extraction& run, op_link group, bool all) {
     for (; group != 0; group = table_get(group, extract_group_rec::next)) {
         if (!all && !is_changed(run, group)) continue;
         if (std::ranges::find(run.groups_done, group) != run.groups_done.end()) continue;
         run.groups_done.push_back(group);
-        const int result = run_section(run.keeper, table_get(group, extract_group_rec::statements));
+        const walk_stop result = run_section(run.keeper, table_get(group, extract_group_rec::statements));
         if (result != walk_ended) return result;
     }
     return walk_ended;
@@ -201,14 +201,14 @@ void go_back_to_group(extraction& run) {
 }
 
 // Everything that a record sets off.
-int process_record(extraction& run) {
+walk_stop process_record(extraction& run) {
     const bool first = !std::exchange(run.any_record, true);
     if (first) {
         if ((run.before | run.after) != 0) run.keeper.start(fields_of_row(run.object));
     } else {
         // There is no current record for these sections: the last one read is already beyond the group.
         run.object.o_flags |= ob_extracted;
-        const int result = run_groups(run, run.after, false);
+        const walk_stop result = run_groups(run, run.after, false);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) {
             go_back_to_group(run);
@@ -219,15 +219,15 @@ int process_record(extraction& run) {
     }
     run.loop.shown = run.processed_rowid = run.loop.rowid;
     run.keeper.show_row([&] { run.put_record(run.read); });
-    const int result = run_groups(run, run.before, first);
+    const walk_stop result = run_groups(run, run.before, first);
     std::memcpy(run.processed, run.read, run.size());
     run.groups_done.clear();
     return result != walk_ended ? result : run_section(run.keeper, run.detail);
 }
 
-int finish_groups(extraction& run) {
+walk_stop finish_groups(extraction& run) {
     run.object.o_flags |= ob_extracted;
-    const int result = run_groups(run, run.after, true);
+    const walk_stop result = run_groups(run, run.after, true);
     run.make_current(run.read);
     run.object.o_flags |= ob_extracted;  // also where a section has read another one
     return step_after(result) == loop_step::leave ? result : walk_ended;
@@ -235,7 +235,7 @@ int finish_groups(extraction& run) {
 
 }  // namespace
 
-int extract(op_link record) {
+walk_stop extract(op_link record) {
     io_op_description = "EXTRACT";
     extraction run(record);
     run.close_log();
@@ -245,7 +245,7 @@ int extract(op_link record) {
     run.next_record.index = run.object.o_index;
     if (found) {
         while (next_record(run)) {
-            const int result = process_record(run);
+            const walk_stop result = process_record(run);
             run.close_log();
             const loop_step step = step_after(result);
             if (step == loop_step::end) return walk_ended;

@@ -12,10 +12,10 @@ enum class loop_step {
     leave,        // any other operation that stops the walk: the loop's caller acts on it
 };
 
-inline loop_step step_after(int result) {
+inline loop_step step_after(walk_stop result) {
     if (result == walk_ended) return loop_step::go_on;
     if (result == backed_out) return loop_step::back_out;
-    switch (operation_code(result)) {
+    switch (result.code()) {
         case op_continue: return loop_step::next_record;
         case op_break: return loop_step::end;
         default: return loop_step::leave;
@@ -23,7 +23,7 @@ inline loop_step step_after(int result) {
 }
 
 // Begins with the loop's row in its fields.
-inline int run_section(row_keeper& keeper, op_link statements) {
+inline walk_stop run_section(row_keeper& keeper, op_link statements) {
     keeper.put_back();
     return proc_group(scr->routine, statements, 0);
 }

@@ -66,10 +66,10 @@ struct row_loop {
             std::memcpy(watched.value.data(), sel_item_value(watched.item), watched.value.size());
         }
     }
-    int run_groups(op_link group, bool all) {
+    walk_stop run_groups(op_link group, bool all) {
         for (; group != 0; group = table_get(group, sel_group_rec::next)) {
             if (!all && !is_changed(group)) continue;
-            const int result = run_section(keeper, table_get(group, sel_group_rec::statements));
+            const walk_stop result = run_section(keeper, table_get(group, sel_group_rec::statements));
             if (const op_link aggregates = table_get(group, sel_group_rec::aggregates))
                 sel_reset_aggr(selection, aggregates);
             if (result != walk_ended) return result;
@@ -78,9 +78,9 @@ struct row_loop {
     }
     // The sections behind a group, while the file has moved on already. When the loop ends with them,
     // the object may stand on another record than the fields show.
-    int end_groups(op_link after, bool all) {
+    walk_stop end_groups(op_link after, bool all) {
         sel_flag_nocurr(selection);
-        const int result = run_groups(after, all);
+        const walk_stop result = run_groups(after, all);
         const loop_step step = step_after(result);
         if (!all && (step == loop_step::go_on || step == loop_step::next_record)) sel_flag_curr(selection);
         return result;
@@ -95,10 +95,10 @@ struct row_loop {
 }  // namespace
 
 // One row: the groups that end before it, those that begin with it, and the body.
-static int process_row(row_loop& loop, op_link detail, op_link before, op_link after, bool first) {
+static walk_stop process_row(row_loop& loop, op_link detail, op_link before, op_link after, bool first) {
     if (!first && (before | after) != 0) {
         loop.compare_with_row();
-        const int result = loop.end_groups(after, false);
+        const walk_stop result = loop.end_groups(after, false);
         const loop_step step = step_after(result);
         if (step != loop_step::go_on && step != loop_step::next_record) return result;
     }
@@ -106,11 +106,11 @@ static int process_row(row_loop& loop, op_link detail, op_link before, op_link a
     loop.keeper.show_row([&] { sel_mv_fields(loop.selection); });
     loop.add_up(after);
     loop.keep_values();
-    const int result = loop.run_groups(before, first);
+    const walk_stop result = loop.run_groups(before, first);
     return result != walk_ended ? result : run_section(loop.keeper, detail);
 }
 
-int select_loop(op_link select, op_link detail, op_link before, op_link after) {
+walk_stop select_loop(op_link select, op_link detail, op_link before, op_link after) {
     io_op_description = "SELECT";
     row_loop loop(select);
     if (!loop.selection) return backed_out;  // of its sort
@@ -122,12 +122,12 @@ int select_loop(op_link select, op_link detail, op_link before, op_link after) {
     }
     bool any_row = false;
     while (loop.fetch()) {
-        const int result = process_row(loop, detail, before, after, !std::exchange(any_row, true));
+        const walk_stop result = process_row(loop, detail, before, after, !std::exchange(any_row, true));
         const loop_step step = step_after(result);
         if (step == loop_step::end) return walk_ended;
         if (stops_loops(step)) return result;
     }
     if (!any_row) return walk_ended;
-    const int result = loop.end_groups(after, true);
+    const walk_stop result = loop.end_groups(after, true);
     return step_after(result) == loop_step::leave ? result : walk_ended;
 }

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "dbaccess/dbaccess.h"
-#include "runtime/program/program_state.h"
+#include "runtime/program/walk_stop.h"
 
 // --- records ---
 
@@ -20,9 +20,9 @@ void rest_record(op_link object, op_link fields, std::uint16_t flags);  // RESTO
 void proc_string(op_link field, op_link subscript, op_link clauses, std::uint16_t object_low);  // STRING
 void set_corr(op_link target, op_link source);  // SET of all fields that two objects share
 
-// Loops over records: as `proc`, 0 or the result to pass on.
-int extract(op_link record);
-int select_loop(op_link select, op_link detail, op_link before, op_link after);
+// Loops over records: as `proc`, `walk_ended` or what is to be passed on.
+walk_stop extract(op_link record);
+walk_stop select_loop(op_link select, op_link detail, op_link before, op_link after);
 
 void audit_on(op_link objects, op_link file);  // file: chain of the name, 0 to keep it
 void audit_off(op_link objects);               // 0: all objects

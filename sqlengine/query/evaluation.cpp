@@ -22,7 +22,7 @@
     miscerror("Internal error - unknown op=%x", code);
 }
 
-int proc(op_link start) {
+walk_stop proc(op_link start) {
     if (start == 0) return walk_ended;
     if (const std::uint8_t* const rest = evaluate(table_at(start)))
         unknown_operation(get(rest, op_record::code));

@@ -213,13 +213,13 @@ static void record_answer(cust_entry* field, cust_flag point, const std::string&
     }
 }
 
-int call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text,
-                 int tag, std::string* text, std::size_t length) {
+bool call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::string_view orig_text,
+                  int tag, std::string* text, std::size_t length) {
     const cust_entry* const trigger = find_trigger(screen, point, name, orig_text, tag);
-    if (!trigger) return 0;
+    if (!trigger) return true;
     const return_file_of_trigger returned(text && (trigger->flags & trigger_runs_4gl));
     const arg_vector arguments = build_trigger_args(*trigger, text, length, returned.path());
-    if (arguments.empty()) return 0;
+    if (arguments.empty()) return true;
     const int status = run_trigger(*trigger, arguments);
     if (const auto answer = status == succeeded ? returned.answer() : std::nullopt) {
         *text = answer->substr(0, length);
@@ -228,7 +228,7 @@ int call_trigger(scr_cust* screen, cust_flag point, std::string_view name, std::
             text->resize(length, ' ');
         }
     }
-    return status > 0 && !(trigger->flags & trigger_without_status) ? trigger_refuses : 0;
+    return status <= 0 || (trigger->flags & trigger_without_status);
 }
 
 static std::string name_of(const accept_desc& field) {
@@ -239,14 +239,14 @@ cust_entry* find_accept_trigger(scr_cust* screen, const accept_desc& field, cust
     return screen ? find_trigger(screen, point, name_of(field), {}, field.get(accept_rec::tag)) : nullptr;
 }
 
-int call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point, std::string* text,
-                        std::size_t length) {
+bool call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point, std::string* text,
+                         std::size_t length) {
     const std::string name = screen ? name_of(field) : std::string();
-    return name.empty() ? 0 : call_trigger(screen, point, name, {}, field.get(accept_rec::tag), text, length);
+    return name.empty() || call_trigger(screen, point, name, {}, field.get(accept_rec::tag), text, length);
 }
 
-int call_menu_trigger(scr_cust* screen, op_link option, cust_flag point) {
-    if (!screen) return 0;
+bool call_menu_trigger(scr_cust* screen, op_link option, cust_flag point) {
+    if (!screen) return true;
     const item_identity identity = identify_item(table_get(option, option_rec::text));
     return call_trigger(screen, point, identity.name, identity.text);
 }

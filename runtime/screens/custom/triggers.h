@@ -10,13 +10,12 @@ cust_entry* find_trigger(scr_cust* screen, cust_flag point, std::string_view nam
                          std::string_view orig_text = {}, int tag = 0);
 cust_entry* find_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point);
 
-// These run the trigger if there is one, and return 0, or `trigger_refuses`. A `text` goes to the trigger as
+// These run the trigger if there is one, and give false when it refuses. A `text` goes to the trigger as
 // its last argument, at most `length` characters of it. Where a 4GL program answers, `text` becomes that
 // answer: cut to `length`, and filled to it with blanks at every point but trigger_display.
-inline constexpr int trigger_refuses = -1;
-int call_trigger(scr_cust* screen, cust_flag point, std::string_view name = {},
-                 std::string_view orig_text = {}, int tag = 0, std::string* text = nullptr,
-                 std::size_t length = 0);
-int call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point,
-                        std::string* text = nullptr, std::size_t length = 0);
-int call_menu_trigger(scr_cust* screen, op_link option, cust_flag point);  // option_rec
+bool call_trigger(scr_cust* screen, cust_flag point, std::string_view name = {},
+                  std::string_view orig_text = {}, int tag = 0, std::string* text = nullptr,
+                  std::size_t length = 0);
+bool call_accept_trigger(scr_cust* screen, const accept_desc& field, cust_flag point,
+                         std::string* text = nullptr, std::size_t length = 0);
+bool call_menu_trigger(scr_cust* screen, op_link option, cust_flag point);  // option_rec

@@ -51,13 +51,13 @@ std::string text_of_mode(int flags) {
 
 // --- on the workstation client ---
 
-int ask_in_box(const question& asked) {
+confirm_answer ask_in_box(const question& asked) {
     const int preselected = asked.default_answer == 'Y' ? 0 : asked.default_answer == 'N' ? 1 : -1;
     const bool with_cancel = asked.may_go_back || asked.default_answer == 0;
     const std::string text = asked.text.empty() ? "Confirm?" : asked.text;
     while (!must_backout) {
         const int answer = confirm_box(box_title, preselected, text, with_cancel, false);
-        if (answer >= 0) return answer;
+        if (answer >= 0) return answer == 1 ? confirm_yes : confirm_no;
         if (asked.may_go_back && !must_backout) return confirm_go_back;
     }
     return confirm_no;
@@ -80,7 +80,7 @@ di_window* open_prompt(const question& asked, int width) {
 }
 
 // None when the question must be asked again.
-std::optional<int> read_answer(const question& asked, di_window* window, int column) {
+std::optional<confirm_answer> read_answer(const question& asked, di_window* window, int column) {
     char typed[2] = {asked.default_answer != 0 ? asked.default_answer : ' '};
     const int key = di_input(window, 0, 0, column, typed, 1);
     if (key == di_key_cancel || key == di_key_previous) return confirm_no;
@@ -97,7 +97,7 @@ std::optional<int> read_answer(const question& asked, di_window* window, int col
     return std::nullopt;
 }
 
-int ask_on_line(question asked) {
+confirm_answer ask_on_line(question asked) {
     constexpr int room_for_help = 60;
     if (_batched && !must_backout) miscerror("CONFIRM in batched program");
     if (must_backout) return confirm_no;
@@ -111,7 +111,7 @@ int ask_on_line(question asked) {
     const int length = static_cast<int>(asked.text.size());
     di_window* const window = main_win ? open_prompt(asked, with_text ? length + 7 : 3) : nullptr;
     if (!window) miscerror("Can't allocate window for CONFIRM - aborting");
-    std::optional<int> answer;
+    std::optional<confirm_answer> answer;
     if (activate_window(window) < 0) answer = confirm_go_back;
     while (!answer) {
         if (with_text) disp_text(window, di_fld_right | di_fld_dim, 0, 2, asked.text);
@@ -130,7 +130,7 @@ static char confirm_default(op_link record, const cust_entry* custom) {
     return letter == 'Y' || letter == 'N' ? letter : 0;
 }
 
-int get_conf(op_link record, int mode_flags) {
+confirm_answer get_conf(op_link record, int mode_flags) {
     const bool in_menu = mode_flags == -1;
     if (in_menu) mode_flags = 0;
     question asked{record,

@@ -6,7 +6,7 @@
 enum confirm_answer : int { confirm_go_back = -1, confirm_no = 0, confirm_yes = 1 };
 
 // `record` is a confirm_rec; `mode_flags` are those of the step's mode, -1 in a menu.
-int get_conf(op_link record, int mode_flags);
+confirm_answer get_conf(op_link record, int mode_flags);
 
 // True when the entry is to be cancelled.
 bool conf_backout();

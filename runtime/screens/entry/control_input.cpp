@@ -82,12 +82,12 @@ static int read_key(const accept_desc& input, di_field_type type) {
     return clicked && x_field_id == static_cast<di_key>(input.key) ? ' ' : key;
 }
 
-static int result_of(int key, bool changed) {
-    if (!changed) return std::min<int>(key, accept_unchanged);
-    return key >= 0 ? accept_stored : exit_key_pending(key);
+static input_end result_of(int key, bool changed) {
+    if (key >= 0) return changed ? accept_stored : accept_unchanged;
+    return changed ? exit_key_pending(key) : input_end(key);
 }
 
-static int accept_check_box(const accept_desc& input, di_field* box, bool at_once) {
+static input_end accept_check_box(const accept_desc& input, di_field* box, bool at_once) {
     bool changed = at_once;
     if (at_once) set_check_box(input, box, !(box->flags & di_fld_chosen));
     pass_thru_pending_key = any_pending_key;
@@ -115,7 +115,7 @@ static int radio_hot_key(const accept_desc& input, int key) {
     return key;
 }
 
-static int accept_radio_button(const accept_desc& input, const di_field* button, bool at_once) {
+static input_end accept_radio_button(const accept_desc& input, const di_field* button, bool at_once) {
     if (button->flags & di_fld_disabled) show_radio_button_group(input);
     bool changed = at_once;
     if (at_once) select_radio_button(input);
@@ -130,13 +130,13 @@ static int accept_radio_button(const accept_desc& input, const di_field* button,
     return result_of(key, changed);
 }
 
-int accept_control(const accept_desc& input, bool at_once) {
+input_end accept_control(const accept_desc& input, bool at_once) {
     if (input.has(accept_rec::suppress | accept_rec::read_only)) return accept_unchanged;
     di_field* const field = control_field(input.check_box ? di_check_box_field : di_radio_button, input.key);
-    if (!field) return di_key_cancel;
+    if (!field) return input_end(di_key_cancel);
     helpfield = input.field();
-    const int result = input.check_box ? accept_check_box(input, field, at_once)
-                                       : accept_radio_button(input, field, at_once);
+    const input_end result = input.check_box ? accept_check_box(input, field, at_once)
+                                             : accept_radio_button(input, field, at_once);
     helpfield = 0;
     return result;
 }

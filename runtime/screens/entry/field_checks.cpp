@@ -144,14 +144,14 @@ bool edits(const accept_desc& input, const checked_value& value, bool report) {
     return input.get(accept_rec::look_up) == 0 || passes_look_up(input, value, report);
 }
 
-static int check_and_store(const accept_desc& input, const checked_value& value, bool store_anyway) {
+static check_result check_and_store(const accept_desc& input, const checked_value& value, bool store_anyway) {
     const bool passed = edits(input, value, !store_anyway);
     if (!passed && !store_anyway) return check_refused;
     store_input(input, value);
     return passed ? check_passed : check_overruled;
 }
 
-int valid(const accept_desc& input, std::string text, bool store_anyway) {
+check_result valid(const accept_desc& input, std::string text, bool store_anyway) {
     if (input.has(accept_rec::upper_case))
         map2upper(text);
     else if (input.has(accept_rec::lower_case))
@@ -162,13 +162,13 @@ int valid(const accept_desc& input, std::string text, bool store_anyway) {
                   : check_refused;
 }
 
-int valid_default(accept_desc input, const std::string& text, bool store_anyway) {
+check_result valid_default(accept_desc input, const std::string& text, bool store_anyway) {
     const field_desc own = descriptor(input.field());
     if (is_numeric(own)) input.desc = static_cast<field_desc>((input.desc & ~fd_decimals) | decimals(own));
     return valid(input, text, store_anyway);
 }
 
-int valid_as_stored(const accept_desc& input, bool store_anyway) {
+check_result valid_as_stored(const accept_desc& input, bool store_anyway) {
     checked_value value = stored_value(input);
     if (!value.numeric) {
         put_fill(input, strip_trail(value.text));

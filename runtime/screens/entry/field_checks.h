@@ -11,11 +11,11 @@ enum check_result : int {
 };
 
 // With `store_anyway` the edit checks give no messages.
-int valid(const accept_desc& input, std::string text, bool store_anyway);
+check_result valid(const accept_desc& input, std::string text, bool store_anyway);
 // The same for a default, which may have more decimals than the picture shows.
-int valid_default(accept_desc input, const std::string& text, bool store_anyway);
+check_result valid_default(accept_desc input, const std::string& text, bool store_anyway);
 // The same for the value that the field holds, which its picture may not show in full.
-int valid_as_stored(const accept_desc& input, bool store_anyway);
+check_result valid_as_stored(const accept_desc& input, bool store_anyway);
 
 bool edits(const accept_desc& input, const checked_value& value, bool report);
 

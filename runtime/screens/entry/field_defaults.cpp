@@ -80,7 +80,7 @@ std::string put_default(const accept_desc& input, std::size_t size) {
     return integer_digits(input.desc) > 0 ? "0" : ".0";
 }
 
-int store_default(const accept_desc& input) {
+check_result store_default(const accept_desc& input) {
     std::string text = put_default(input);
     put_fill(input, text);
     std::string answer = text;

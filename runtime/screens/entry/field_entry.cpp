@@ -24,7 +24,7 @@
 namespace {
 
 using rec = accept_rec;
-using maybe_stop = std::optional<int>;  // none: the turn goes on
+using maybe_stop = std::optional<walk_stop>;  // none: the turn goes on
 
 constexpr int closed = rec::suppress | rec::read_only;
 constexpr int button_pending = di_pending_clicked | di_pending_hot_key;
@@ -43,14 +43,14 @@ struct entry_walk {
     op_link field_before = 0;
     int pending_before = 0;
 
-    int turn(op_link operation);
+    walk_stop turn(op_link operation);
 
   private:
-    int again() const { return static_cast<int>(input.operation); }
-    int onwards() const { return static_cast<int>(behind_input(input.operation)); }
-    int error_block() const { return static_cast<int>(table_get(input.operation, op_record::next)); }
+    walk_stop again() const { return walk_stop(input.operation); }
+    walk_stop onwards() const { return walk_stop(behind_input(input.operation)); }
+    walk_stop error_block() const { return walk_stop(table_get(input.operation, op_record::next)); }
     op_link statements() const { return table_get(routine, screen_rec::s_detail); }
-    int run(op_link chain) const { return proc_group(routine, chain, mode & mode_rec::entry); }
+    walk_stop run(op_link chain) const { return proc_group(routine, chain, mode & mode_rec::entry); }
     bool moves_by_place() const { return mode == free_movement && !input.has(rec::conditional); }
     bool pending_key_goes_back() const {
         return (have_pending_key & (di_pending_up | di_pending_back_tab)) && mode != free_movement &&
@@ -64,21 +64,22 @@ struct entry_walk {
     maybe_stop serve_pending_key();
     maybe_stop pass_over();
     bool trigger_refuses_value() const;
-    int finish_from(int operation) const;
+    walk_stop finish_from(walk_stop from) const;
     maybe_stop finish_field();
     void show_for_input();
-    int read_key();
-    bool may_leave(int key) const;
+    input_end read_key();
+    bool may_leave(input_end end) const;
     bool give_own_help();
-    int after_enter(bool stored);
-    int backwards();
-    int after_finish_key();
-    int after_mouse();
-    int after_button(int hot_key, int pending_kind) const;
-    int act_on(int key);
+    walk_stop after_enter(bool stored);
+    walk_stop backwards();
+    walk_stop after_finish_key();
+    walk_stop after_mouse();
+    walk_stop after_button(int hot_key, int pending_kind) const;
+    walk_stop act_on(input_end end);
+    walk_stop act_on_key(int key);
 };
 
-int cancelled() {
+walk_stop cancelled() {
     escape = 1;
     re_enter = 0;
     return backed_out;
@@ -93,8 +94,8 @@ maybe_stop entry_walk::serve_pending_key() {
         return std::nullopt;
     }
     re_enter = 0;
-    const int target = proc_pending_key(redisplay);
-    if (target == 0) return std::nullopt;
+    const walk_stop target = proc_pending_key(redisplay);
+    if (!target) return std::nullopt;
     going_back = true;
     return target;
 }
@@ -107,33 +108,33 @@ maybe_stop entry_walk::pass_over() {
         show_field(input, true);
         return onwards();
     }
-    if (const op_link previous = input.get(rec::previous)) return static_cast<int>(previous);
+    if (const op_link previous = input.get(rec::previous)) return walk_stop(previous);
     return std::exchange(going_back, false) ? again() : cancelled();
 }
 
 bool entry_walk::trigger_refuses_value() const {
-    if (!scr->customisation || call_accept_trigger(scr->customisation, input, trigger_after_accept) >= 0)
+    if (!scr->customisation || call_accept_trigger(scr->customisation, input, trigger_after_accept))
         return false;
     re_enter = re_enter_mandatory;
     return true;
 }
 
 // Statements that send the user back to an earlier field end the finishing.
-int entry_walk::finish_from(int operation) const {
-    const int stop = proc(static_cast<op_link>(operation));
-    if (stop > 0 && stop < again()) stop_finishing();
+walk_stop entry_walk::finish_from(walk_stop from) const {
+    const walk_stop stop = proc(from.operation());
+    if (stop.at_operation() && stop.operation() < input.operation) stop_finishing();
     return stop;
 }
 
 // After the finish key, the fields that need no input take their defaults.
 maybe_stop entry_walk::finish_field() {
     if (!(scr->flags & frame_finishing) || !input.has(rec::optional | closed)) return std::nullopt;
-    const int checked = store_default(input);
+    const check_result checked = store_default(input);
     const bool has_error_block = error_block_end(input.operation) != 0;
     if (checked == check_refused || (checked == check_overruled && !has_error_block)) return std::nullopt;
     show_field(input, true);
     if (checked == check_overruled) return finish_from(error_block());
-    int stop = run(input.get(rec::validations));
+    walk_stop stop = run(input.get(rec::validations));
     if (stop == walk_ended && trigger_refuses_value()) stop = again();
     if (stop == walk_ended) return finish_from(onwards());
     stop_finishing();
@@ -155,27 +156,29 @@ void entry_walk::show_for_input() {
 }
 
 // As accept_field; a pending key that belongs to this field takes the place of Enter.
-int entry_walk::read_key() {
+input_end entry_walk::read_key() {
     pending_before = have_pending_key;
     if (have_pending_key & button_pending) {
         const bool clicked = std::exchange(have_pending_key, 0) & di_pending_clicked;
-        return clicked ? +di_key_field_clicked : static_cast<std::int16_t>(pending_hot_key);
+        return input_end(clicked ? +di_key_field_clicked : static_cast<std::int16_t>(pending_hot_key));
     }
     const scoped_value help(dont_help, has_own_help(input));
     const scoped_value mouse(x_mouse_allowed, 1);
-    const int key = accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay);
-    if (key != accept_unchanged && key != accept_stored) return key;
+    const input_end end =
+        accept_field(input, mode, error_block_end(input.operation) != 0, by_mouse, redisplay);
+    if (end.how != accept_unchanged && end.how != accept_stored) return end;
     const int pending = movement_key(have_pending_key);
-    if (pending == 0 || !(on_key_listed(input, pending) || pending_key_goes_back())) return key;
+    if (pending == 0 || !(on_key_listed(input, pending) || pending_key_goes_back())) return end;
     have_pending_key = 0;
-    return pending;
+    return input_end(pending);
 }
 
 // A field that must be entered again can be left with a value, for help, backwards, or for good.
-bool entry_walk::may_leave(int key) const {
-    if (re_enter != re_enter_mandatory || key > 0 || input.is_control() || on_key_listed(input, key))
+bool entry_walk::may_leave(input_end end) const {
+    if (re_enter != re_enter_mandatory || end.how == accept_stored || end.how == accept_failed ||
+        input.is_control() || on_key_listed(input, end.key))
         return true;
-    switch (key) {
+    switch (end.key) {
         case di_key_help:
         case di_key_cancel:
         case di_key_previous: return true;
@@ -203,7 +206,7 @@ bool entry_walk::give_own_help() {
     return true;
 }
 
-int entry_walk::after_enter(bool stored) {
+walk_stop entry_walk::after_enter(bool stored) {
     object_info* const primary = primary_object(routine);
     if (stored && !(mode & mode_rec::entry) && primary && has_review(routine) &&
         keyfield(input.field(), input.get(rec::when)) != 0)
@@ -213,7 +216,7 @@ int entry_walk::after_enter(bool stored) {
     if (const op_link validations = input.get(rec::validations)) {
         const std::int16_t pending = std::exchange(have_pending_key, 0);
         const di_key pointed_at = x_field_id;
-        const int stop = run(validations);
+        const walk_stop stop = run(validations);
         if (stop == walk_ended || re_enter <= 0) {
             have_pending_key = pending;
             x_field_id = pointed_at;
@@ -224,13 +227,13 @@ int entry_walk::after_enter(bool stored) {
     return trigger_refuses_value() ? again() : onwards();
 }
 
-int entry_walk::backwards() {
+walk_stop entry_walk::backwards() {
     going_back = true;
     const op_link previous = input.get(rec::previous);
-    return previous != 0 ? static_cast<int>(previous) : again();
+    return walk_stop(previous != 0 ? previous : input.operation);
 }
 
-int entry_walk::after_finish_key() {
+walk_stop entry_walk::after_finish_key() {
     if (scr->flags & frame_has_buttons) {
         release_button(di_ok_button_key);
         scr->flags |= frame_ok;
@@ -240,11 +243,11 @@ int entry_walk::after_finish_key() {
         return again();
     }
     for (const op_link operation : table_list(prg->table, input.operation, op_record::next))
-        if (table_get(operation, op_record::code) == op_confirm) return static_cast<int>(operation);
+        if (table_get(operation, op_record::code) == op_confirm) return walk_stop(operation);
     return walk_ended;
 }
 
-int entry_walk::after_mouse() {
+walk_stop entry_walk::after_mouse() {
     if (mode != free_movement && input.radio_group == 0) return again();
     const op_link target = mouse_moved(routine, statements(), input.operation, op_accept);
     const bool same_group = table_get(target, op_record::code) == op_radio_button &&
@@ -254,27 +257,24 @@ int entry_walk::after_mouse() {
         redisplay = true;
     }
     if (mode == free_movement) scr->flags |= frame_by_mouse;
-    return static_cast<int>(target);
+    return walk_stop(target);
 }
 
 // A button that was pressed in the field before this one leads back there.
-int entry_walk::after_button(int hot_key, int pending_kind) const {
-    if (const int stop = do_screen_button(hot_key, false); stop != walk_ended) return stop;
-    return pending_before == pending_kind && field_before != 0 ? static_cast<int>(field_before) : again();
+walk_stop entry_walk::after_button(int hot_key, int pending_kind) const {
+    if (const walk_stop stop = do_screen_button(hot_key, false)) return stop;
+    return pending_before == pending_kind && field_before != 0 ? walk_stop(field_before) : again();
 }
 
-int entry_walk::act_on(int key) {
+walk_stop entry_walk::act_on_key(int key) {
     if (key == di_key_lookup && is_pointed_at(input)) key = di_key_help;
     if (key == di_key_help && give_own_help()) return again();
-    if (const std::optional<op_link> block = key < 0 ? on_key_statements(input, key) : std::nullopt) {
+    if (const std::optional<op_link> block = on_key_statements(input, key)) {
         note_change();
-        const int stop = run(*block);
+        const walk_stop stop = run(*block);
         return stop != walk_ended ? stop : onwards();
     }
     switch (key) {
-        case accept_unchanged:
-        case accept_stored: return after_enter(key == accept_stored);
-        case accept_failed: return error_block();
         case di_key_cancel:
         case di_key_previous: return cancelled();
         case di_key_close:
@@ -284,7 +284,7 @@ int entry_walk::act_on(int key) {
         case di_key_down:
         case di_key_right:
             if (moves_by_place())
-                return static_cast<int>(arrow_target(key, statements(), input.operation, op_accept));
+                return walk_stop(arrow_target(key, statements(), input.operation, op_accept));
             return key == di_key_up || key == di_key_left ? backwards() : again();
         case di_key_back_tab: return backwards();
         case di_key_mouse_moved: by_mouse = true; [[fallthrough]];
@@ -298,39 +298,46 @@ int entry_walk::act_on(int key) {
     }
 }
 
-int entry_walk::turn(op_link operation) {
+walk_stop entry_walk::act_on(input_end end) {
+    switch (end.how) {
+        case accept_by_key: return act_on_key(end.key);
+        case accept_failed: return error_block();
+        default: return after_enter(end.how == accept_stored);
+    }
+}
+
+walk_stop entry_walk::turn(op_link operation) {
     reset_cbuf();
     input = get_acc(operation, true);
     input.offered = std::exchange(offered, {});
     if (const maybe_stop stop = serve_pending_key()) return *stop;
     if (const maybe_stop stop = pass_over()) return *stop;
-    if (const int stop = have_pending_key & button_pending ? walk_ended : run(input.get(rec::before))) {
+    if (const walk_stop stop = have_pending_key & button_pending ? walk_ended : run(input.get(rec::before))) {
         stop_finishing();
         return stop;
     }
     if (const maybe_stop stop = finish_field()) return *stop;
 
     show_for_input();
-    const int key = read_key();
+    const input_end end = read_key();
     redisplay = by_mouse = false;
     input.custom->returned_text.reset();
-    if (!may_leave(key)) {
+    if (!may_leave(end)) {
         message_str(lang_trans(text_re_entry_mandatory));
         return again();
     }
-    if (key < 0 && mode == new_entry)
+    if (end.how == accept_by_key && mode == new_entry)
         show_default(input);
-    else if (key != di_key_mouse_moved)
+    else if (end.key != di_key_mouse_moved)
         show_field(input, true);
     re_enter = 0;
-    return act_on(key);
+    return act_on(end);
 }
 
 }  // namespace
 
-int proc_entry(op_link routine, int operation, int mode, entry_start start) {
+walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start) {
     entry_walk walk{routine, mode, start.changed, start.going_back, start.redisplay};
-    while (operation > 0 && is_input_operation(operation_code(operation)))
-        operation = walk.turn(static_cast<op_link>(operation));
-    return operation;
+    while (is_input_operation(from.code())) from = walk.turn(from.operation());
+    return from;
 }

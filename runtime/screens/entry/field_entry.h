@@ -2,6 +2,7 @@
 #pragma once
 
 #include "display/display.h"
+#include "runtime/program/walk_stop.h"
 #include "runtime/screens/entry/accept_desc.h"
 
 struct entry_start {
@@ -10,23 +11,23 @@ struct entry_start {
     bool redisplay = false;  // the first field was clicked: a check box or radio button acts at once
 };
 
-// Enters a run of input operations; `mode` is free_movement or one of its relatives. Returns the first
-// operation behind them, where the walk goes on, 0 at the end of the chain, or -1 with `escape` set when the
-// user cancelled.
-int proc_entry(op_link routine, int operation, int mode, entry_start start = {});
+// Enters the run of input operations at a stop; `mode` is free_movement or one of its relatives. Returns the
+// first operation behind them, where the walk goes on, or `backed_out` with `escape` set.
+walk_stop proc_entry(op_link routine, walk_stop from, int mode, entry_start start = {});
 
-// Acts on `have_pending_key`: the operation to go to, or 0. `redisplay` is set after a click on a field.
-int proc_pending_key(bool& redisplay);
+// Acts on `have_pending_key`: where to go on, or `walk_ended` for nowhere else. `redisplay` is set after a
+// click on a field.
+walk_stop proc_pending_key(bool& redisplay);
 
 // Runs the OPTION of the current screen that has this hot key, or for key 0 the one under the mouse;
-// `as_entry` runs it as in the mode "entry". The operation that stopped its statements, or 0.
-int do_screen_button(int key, bool as_entry, bool* found = nullptr);
+// `as_entry` runs it as in the mode "entry". Where its statements have stopped.
+walk_stop do_screen_button(int key, bool as_entry, bool* found = nullptr);
 void unpress_screen_button();
 void release_button(di_key key);
 
 // The OK and Cancel buttons of the workstation client. True when this call disabled one.
 enum ok_cancel_change : int { ok_cancel_enable = -1, ok_cancel_show = 0, ok_cancel_disable = 1 };
 bool show_ok_cancel(int change);
-// Waits on them: 0 OK, -1 Cancel, or the input operation that the user chose instead; `clicked` tells
-// whether with the mouse.
-int ok_cancel_step(bool ok_first, bool* clicked = nullptr);
+// Waits on them: `walk_ended` for OK, `backed_out` for Cancel, or the input that the user chose instead;
+// `clicked` tells whether with the mouse.
+walk_stop ok_cancel_step(bool ok_first, bool* clicked = nullptr);

@@ -192,13 +192,13 @@ struct field_step {
             text = with_hidden_parts(input, text, di_entered.taken);
     }
 
-    int check(std::string text, bool is_default = false) const {
+    check_result check(std::string text, bool is_default = false) const {
         put_fill(input, text);
         def_date = default_date;
         return is_default ? valid_default(input, text, store_anyway) : valid(input, text, store_anyway);
     }
 
-    int check_empty_input() const {
+    check_result check_empty_input() const {
         if (re_enter == re_enter_optional) return valid_as_stored(input, store_anyway);
         if (input.has(rec::optional) || input.custom->default_text) return check(put_default(input), true);
         message_str(lang_trans(text_field_mandatory));
@@ -206,46 +206,47 @@ struct field_step {
     }
 
     // The step's result, or none when the field must be read again.
-    std::optional<int> after_check(int checked) {
+    std::optional<input_end> after_check(check_result checked) {
         if (checked != check_refused) return checked == check_passed ? accept_stored : accept_failed;
         options |= di_in_again;
         shows_value = false;
-        if (!is_closed()) return look_up_wants_help ? std::optional<int>(di_key_help) : std::nullopt;
+        if (!is_closed()) return look_up_wants_help ? std::optional(input_end(di_key_help)) : std::nullopt;
         message("%s: %s", field_name(input).c_str(), lang_trans(text_invalid_default));
         ackmsg();
-        if (input.has(rec::suppress)) return di_key_cancel;
+        if (input.has(rec::suppress)) return input_end(di_key_cancel);
         input.flags &= ~rec::read_only;
         look_up_wants_help = false;
         return std::nullopt;
     }
 
-    std::optional<int> pass() {
+    std::optional<input_end> pass() {
         if ((scr->flags & (frame_ok | frame_button_pressed)) || re_enter != 0) unpress_screen_button();
         // A value that fails when it is checked unasked is then asked for.
         if (std::exchange(unasked, false)) return after_check(valid_as_stored(input, store_anyway));
         std::string text;
         if (!is_closed() || re_enter != 0) {
             const int key = read_text(input, options, text);
-            if (key == di_key_timeout) return must_backout ? +di_key_cancel : accept_failed;
-            if (key < 0) return key;
+            if (key == di_key_timeout) return must_backout ? input_end(di_key_cancel) : accept_failed;
+            if (key < 0) return input_end(key);
             replace_taken_parts(text);
         }
         if (text.empty()) text = std::exchange(input.offered, {});
         if (!text.empty()) return after_check(check(text));
         if (value_taken && mode == free_movement && re_enter == re_enter_mandatory)
             return after_check(valid_as_stored(input, store_anyway));
-        return mode == free_movement ? accept_unchanged : after_check(check_empty_input());
+        if (mode == free_movement) return accept_unchanged;
+        return after_check(check_empty_input());
     }
 };
 
 }  // namespace
 
-int accept_field(accept_desc& input, int mode, bool has_error_block, bool by_mouse, bool redisplay) {
+input_end accept_field(accept_desc& input, int mode, bool has_error_block, bool by_mouse, bool redisplay) {
     look_up_wants_help = false;
     if (input.is_control()) return accept_control(input, redisplay);
     field_step step{input, mode, has_error_block};
     helpline = by_mouse ? std::string() : help_line(input);
-    std::optional<int> result;
+    std::optional<input_end> result;
     while (!result) result = step.pass();
     helpline.clear();
     return *result;

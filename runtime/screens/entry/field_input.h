@@ -2,16 +2,24 @@
 #pragma once
 
 #include "runtime/screens/entry/accept_desc.h"
+#include "runtime/screens/entry/field_checks.h"
 
-// What accept_field gives besides the key, below 0, that ended the input. di_key_help also means that a
-// look-up failed on a field that offers help.
+// How the input of a field has ended. di_key_help also means that a look-up failed where there is help.
 enum accept_result : int {
-    accept_unchanged = 0,
-    accept_stored = 1,
-    accept_failed = 2,  // for the ON ERROR block: the checks failed, or the time ran out
+    accept_unchanged,
+    accept_stored,
+    accept_failed,  // for the ON ERROR block: the checks failed, or the time ran out
+    accept_by_key,
+};
+struct input_end {
+    constexpr input_end(accept_result result) : how(result) {}
+    constexpr explicit input_end(int ended_by) : how(accept_by_key), key(ended_by) {}
+
+    accept_result how;
+    int key = 0;  // of `accept_by_key`: below 0
 };
 // `mode` is 0 where an empty input keeps the field's value; otherwise it asks for the default.
-int accept_field(accept_desc& input, int mode, bool has_error_block, bool by_mouse, bool redisplay);
+input_end accept_field(accept_desc& input, int mode, bool has_error_block, bool by_mouse, bool redisplay);
 
 // Whether the program or a customisation answers the help key in this field.
 bool has_own_help(const accept_desc& input);
@@ -30,6 +38,6 @@ std::string put_co_default(const cust_entry& custom, std::size_t size, op_link f
 void put_fill(const accept_desc& input, std::string& text);
 // Stores the default unasked: padded, perhaps replaced by the before-accept trigger, and whatever the edit
 // checks say. The result is that of `valid`.
-int store_default(const accept_desc& input);
+check_result store_default(const accept_desc& input);
 
 bool when(op_link chain);  // a WHEN condition; a missing one holds

@@ -35,21 +35,21 @@ static std::int16_t pending_form(int key) {
     }
 }
 
-int exit_key_pending(int key) {
-    if (key == di_key_field_clicked && x_field_id == di_cancel_button_key) return di_key_cancel;
+input_end exit_key_pending(int key) {
+    if (key == di_key_field_clicked && x_field_id == di_cancel_button_key) return input_end(di_key_cancel);
     const std::int16_t pending = pending_form(key);
-    if (pending == 0) return key;
+    if (pending == 0) return input_end(key);
     if (pending == di_pending_hot_key) pending_hot_key = key;
     have_pending_key = pending;
     return accept_stored;
 }
 
-static int button_or_field(int key) {
-    const int stop = do_screen_button(key, false);
-    return stop != 0 ? stop : static_cast<int>(scr->field);
+static walk_stop button_or_field(int key) {
+    const walk_stop stop = do_screen_button(key, false);
+    return stop ? stop : walk_stop(scr->field);
 }
 
-static int target_of_pending_key(const accept_desc& input, bool& redisplay) {
+static walk_stop target_of_pending_key(const accept_desc& input, bool& redisplay) {
     const op_link list = table_get(scr->routine, screen_rec::s_detail);
     const bool moves_by_place = !input.has(accept_rec::conditional);
     switch (have_pending_key) {
@@ -57,29 +57,29 @@ static int target_of_pending_key(const accept_desc& input, bool& redisplay) {
         case di_pending_up:
         case di_pending_left:
         case di_pending_right:
-            return moves_by_place ? arrow_target(movement_key(have_pending_key), list, scr->field, op_accept)
-                                  : 0;
+            if (!moves_by_place) return walk_ended;
+            return walk_stop(arrow_target(movement_key(have_pending_key), list, scr->field, op_accept));
         case di_pending_select:
-            if (!moves_by_place) return 0;
+            if (!moves_by_place) return walk_ended;
             redisplay = true;
-            return mouse_moved(scr->routine, list, scr->field, op_accept);
+            return walk_stop(mouse_moved(scr->routine, list, scr->field, op_accept));
         case di_pending_clicked:
-            return x_field_id == di_ok_button_key || x_field_id == di_cancel_button_key ? 0
+            return x_field_id == di_ok_button_key || x_field_id == di_cancel_button_key ? walk_ended
                                                                                         : button_or_field(0);
-        case di_pending_back_tab: return input.get(accept_rec::previous);
+        case di_pending_back_tab: return walk_stop(input.get(accept_rec::previous));
         case di_pending_hot_key: return button_or_field(static_cast<std::int16_t>(pending_hot_key));
-        default: have_pending_key &= any_pending_key; return 0;
+        default: have_pending_key &= any_pending_key; return walk_ended;
     }
 }
 
-int proc_pending_key(bool& redisplay) {
-    if (scr->field == 0) return 0;
+walk_stop proc_pending_key(bool& redisplay) {
+    if (scr->field == 0) return walk_ended;
     const accept_desc input = get_acc(scr->field, false);
     if (const int key = movement_key(have_pending_key); key != 0 && on_key_listed(input, key)) {
         have_pending_key |= left_to_on_clause;
-        return static_cast<int>(scr->field);
+        return walk_stop(scr->field);
     }
-    const int target = target_of_pending_key(input, redisplay);
-    if (target != 0) have_pending_key = 0;
+    const walk_stop target = target_of_pending_key(input, redisplay);
+    if (target) have_pending_key = 0;
     return target;
 }

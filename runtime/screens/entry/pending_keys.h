@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "runtime/screens/entry/field_input.h"
+
 inline constexpr std::int16_t any_pending_key = 0x7FFF;
 
 inline bool is_hot_key(int key) {
@@ -13,5 +15,5 @@ inline bool is_hot_key(int key) {
 // The key that a pending arrow or back-tab stands for; 0 for all else.
 int movement_key(int pending);
 
-// Leaves the key that ended a changed field pending. Returns accept_stored, or the key when it can't wait.
-int exit_key_pending(int key);
+// Leaves the key that ended a changed field pending. A key that can't wait ends the input.
+input_end exit_key_pending(int key);

@@ -35,7 +35,7 @@ void unpress_screen_button() {
     }
 }
 
-int do_screen_button(int key, bool as_entry, bool* found) {
+walk_stop do_screen_button(int key, bool as_entry, bool* found) {
     std::optional<only_mode> entry;
     if (const op_link mode = as_entry ? mode_named("entry") : 0) entry.emplace(mode);
     const op_link operation = key != 0 ? find_option(scr->routine, 0, key, true).operation
@@ -45,8 +45,8 @@ int do_screen_button(int key, bool as_entry, bool* found) {
     scr->flags |= frame_button_pressed;
     const op_link option = table_get(operation, op_stored_operands::record);
     const bool has_statements = table_get(operation, op_stored_operands::length) > option_rec::statements.at;
-    const int stop =
-        has_statements ? proc_group(scr->routine, table_get(option, option_rec::statements), 0) : 0;
+    const walk_stop stop =
+        has_statements ? proc_group(scr->routine, table_get(option, option_rec::statements), 0) : walk_ended;
     unpress_screen_button();
     return stop;
 }
@@ -128,8 +128,8 @@ static op_link input_chosen(int key) {
     return input;
 }
 
-int ok_cancel_step(bool ok_first, bool* clicked) {
-    constexpr int ok = 0, cancel = -1;
+walk_stop ok_cancel_step(bool ok_first, bool* clicked) {
+    constexpr walk_stop ok = walk_ended, cancel = backed_out;
     if (scr->flags & (frame_finishing | frame_ok)) {
         scr->flags &= ~frame_finishing;
         return ok;
@@ -146,7 +146,7 @@ int ok_cancel_step(bool ok_first, bool* clicked) {
             return cancel;
         if (const op_link input = input_chosen(key)) {
             if (clicked) *clicked = is_click;
-            return static_cast<int>(input);
+            return walk_stop(input);
         }
         on_ok ^= key == di_key_backspace || key == di_key_tab || key == ' ' || key == di_key_back_tab ||
                  key == di_key_left || key == di_key_right;

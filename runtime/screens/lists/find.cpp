@@ -108,7 +108,7 @@ bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes)
     return re_enter != 0;
 }
 
-int read_key_field(accept_desc& input) {
+input_end read_key_field(accept_desc& input) {
     input.flags &= ~accept_rec::read_only;
     const bool offers_default = input.get(accept_rec::default_value) != 0 && !input.custom->returned_text;
     if (offers_default)
@@ -117,24 +117,24 @@ int read_key_field(accept_desc& input) {
         show_field_ex(input, true, display_item_rec::underline, value_returned, true);
     const scoped_value own_help(dont_help, has_own_help(input));
     const scoped_value mouse(x_mouse_allowed, 1);
-    const int key = accept_field(input, offers_default ? new_entry : free_movement, false, false, false);
+    const input_end end =
+        accept_field(input, offers_default ? new_entry : free_movement, false, false, false);
     re_enter = 0;
     input.custom->returned_text.reset();
-    return key == di_key_lookup && is_pointed_at(input) ? di_key_help : key;
+    return end.key == di_key_lookup && is_pointed_at(input) ? input_end(di_key_help) : end;
 }
 
-// The key that the user leaves the field with; 0 or more when it has its value.
-int enter_key_field(op_link routine, accept_desc input, std::span<mode_entry> modes) {
+input_end enter_key_field(op_link routine, accept_desc input, std::span<mode_entry> modes) {
     for (;;) {
-        const int key = read_key_field(input);
-        if (key == di_key_help && find_help(routine, input, modes)) continue;
-        switch (key) {
+        const input_end end = read_key_field(input);
+        if (end.key == di_key_help && find_help(routine, input, modes)) continue;
+        switch (end.key) {
             case di_key_mouse_select:
             case di_key_mouse_moved:
             case di_key_lookup:
             case di_key_review_click:
             case di_key_review_double_click: continue;
-            default: show_field(input, true); return key == di_key_help ? 0 : key;
+            default: show_field(input, true); return end.key == di_key_help ? accept_unchanged : end;
         }
     }
 }
@@ -183,47 +183,49 @@ find_outcome ask_for_key(op_link routine, given_parts& given) {
         // The value of the record shown would look like a part of the key that has been begun.
         if (given.leave_open(input.field())) store_input(input, {.numeric = is_numeric(input.desc)});
         const checked_value before = stored_value(input);
-        const int key = enter_key_field(routine, input, modes.before);
-        const bool chosen_in_help = key >= 0 && !stored_value(input).compares(cmp_equal, before);
-        if (key == accept_stored || chosen_in_help) given.typed.push_back(input.field());
-        if (key == di_key_finish && !given.typed.empty()) have_pending_key = di_pending_close;
-        finished = (key >= 0 || key == di_key_finish) && (have_pending_key & ends_the_key);
-        if (key >= 0 || finished) continue;
-        if (const auto outcome = outcome_of(key)) return *outcome;
+        const input_end end = enter_key_field(routine, input, modes.before);
+        const bool has_value = end.how != accept_by_key;
+        const bool chosen_in_help = has_value && !stored_value(input).compares(cmp_equal, before);
+        if (end.how == accept_stored || chosen_in_help) given.typed.push_back(input.field());
+        if (end.key == di_key_finish && !given.typed.empty()) have_pending_key = di_pending_close;
+        finished = (has_value || end.key == di_key_finish) && (have_pending_key & ends_the_key);
+        if (has_value || finished) continue;
+        if (const auto outcome = outcome_of(end.key)) return *outcome;
         if ((operation = previous_key_field(input)) == 0) return find_outcome::cancelled;
     }
     return find_outcome::key_typed;
 }
 
 // Enter wants the key itself; the finish key is content with the next one.
-int position_at_key(op_link routine, const given_parts& given) {
+find_result position_at_key(op_link routine, const given_parts& given) {
     const bool or_next = std::exchange(have_pending_key, 0) & ends_the_key;
     const int result = sel_find_leading(scr->selection, given.leading(), true);
     scr->selection->flags |= sel_log_reset;
     set_scroll_bar(scroll_bar_middle);
-    if (result == 0 || (or_next && get_next_row(routine) != no_row)) return 1;
+    if (result == 0 || (or_next && get_next_row(routine) != no_row)) return find_result::found;
     message_str(lang_trans(text_not_found));
     clr_data(routine, 1);
-    return 0;
+    return find_result::not_found;
 }
 
-int step_out(op_link routine, bool down) {
+find_result step_out(op_link routine, bool down) {
     if (has_review(routine)) {
         clr_rev(routine, 0, 0);
         if (down) set_review_line(-1);
     }
-    return (down ? get_next_row(routine) : get_prev_row(routine)) != no_row;
+    const row_step step = down ? get_next_row(routine) : get_prev_row(routine);
+    return step != no_row ? find_result::found : find_result::not_found;
 }
 
 }  // namespace
 
-int find(op_link routine) {
+find_result find(op_link routine) {
     if (has_review(routine)) {
         set_review_line(0);
         clr_rev(routine, 0, review_occurs(routine) - 1);
         arrowoff(routine);
     }
-    if (!scr->selection) return -1;
+    if (!scr->selection) return find_result::cancelled;
     const bool keeps_row = has_current_row(routine) &&
                            !(table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency);
     withdraw_quick_links();
@@ -236,8 +238,8 @@ int find(op_link routine) {
         case find_outcome::cancelled: break;
     }
     // A part of the key may have been typed over.
-    if (keeps_row && primary_object(routine)) return find_cancelled_on_row;
-    if (keeps_row && current_row_into_fields(routine)) return 1;
+    if (keeps_row && primary_object(routine)) return find_result::cancelled_on_row;
+    if (keeps_row && current_row_into_fields(routine)) return find_result::found;
     clr_data(routine, 1);
-    return -1;
+    return find_result::cancelled;
 }

@@ -5,9 +5,13 @@
 
 struct accept_desc;
 
-// 1: there is a row to show; 0: none was found; -1: cancelled, or the screen has no selection.
-inline constexpr int find_cancelled_on_row = 2;  // of the screen's object, which may have changed meanwhile
-int find(op_link routine);
+enum class find_result {
+    found,  // there is a row to show
+    not_found,
+    cancelled,         // also when the screen has no selection
+    cancelled_on_row,  // of the screen's object, which may have changed meanwhile
+};
+find_result find(op_link routine);
 
 // Whether the field (field_rec) of an ACCEPT with this WHEN chain is part of the key that orders the screen's
 // selection: 1 ascending, -1 descending, 0 not.

@@ -10,16 +10,16 @@
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
 
-int show_row(op_link routine) {
+step_end show_row(op_link routine) {
     note_row_on_line(routine);
     return show(routine, table_get(routine, screen_rec::s_detail));
 }
 
-int show_step(op_link routine, row_step step, bool down) {
+step_end show_step(op_link routine, row_step step, bool down) {
     const int line = scr->review_line, beyond = line + (down ? 1 : -1);
     if (step == new_row && has_review(routine) && is_page_empty()) return show_page(routine, line);
     if (is_outdated(step == same_row ? beyond : line, step == new_row)) return show_page(routine, line);
-    return step == no_row ? 0 : show_row(routine);
+    return step == no_row ? step_end::done : show_row(routine);
 }
 
 void withdraw_quick_links() {
@@ -136,21 +136,21 @@ static void use_row_mode(bool down) {
 
 struct filling {
     int shown = 0;
-    int stop = 0;    // of the last row shown
-    int reason = 0;  // `iserrno` when the rows ran out
+    step_end end = step_end::done;  // of the last row shown
+    int reason = 0;                 // `iserrno` when the rows ran out
 };
 
 // Leaves the review line beyond the last row that it has shown.
 static filling show_lines(op_link routine, bool down, bool from_current, int count) {
     filling filled;
-    while (filled.shown < count && filled.stop == 0) {
+    while (filled.shown < count && filled.end == step_end::done) {
         const bool reads = filled.shown > 0 || !from_current;
         if (!(reads ? scr_fetch(fetch_direction(routine, down)) : current_row_into_fields(routine))) {
             filled.reason = iserrno;
             break;
         }
         if (++filled.shown == count) use_row_mode(down);
-        filled.stop = show_row(routine);
+        filled.end = show_row(routine);
         set_review_line(scr->review_line + (down ? 1 : -1));
     }
     return filled;
@@ -169,13 +169,13 @@ static filling fill(op_link routine, bool down, bool from_current, int first_lin
     down ? clear_lines(routine, 0, first_line - 1) : clear_lines(routine, first_line + 1, last);
     const filling filled = show_lines(routine, down, from_current && has_current_row(routine), count);
     scr->flags &= ~frame_filling;
-    if (leaves_short_page && filled.stop == 0 && filled.shown < count) return filled;
+    if (leaves_short_page && filled.end == step_end::done && filled.shown < count) return filled;
     down ? clear_lines(routine, scr->review_line, last) : clear_lines(routine, 0, scr->review_line);
 
-    const int room = filled.stop != 0 ? 1 : 0;  // for the step back, which mustn't scroll
+    const int room = filled.end != step_end::done ? 1 : 0;  // for the step back, which mustn't scroll
     set_review_line(down ? std::max(scr->review_line - 1, room)
                          : std::min(scr->review_line + 1, last - room));
-    if (filled.stop == 0 && filled.shown == count) {
+    if (filled.end == step_end::done && filled.shown == count) {
         arrowon(routine);
     } else if (step(routine, !down, false) != no_row) {
         use_row_mode(!down);
@@ -195,25 +195,25 @@ static void return_to_line(op_link routine, bool down, int lines) {
     show_row(routine);
 }
 
-int show_page(op_link routine, int line) {
+step_end show_page(op_link routine, int line) {
     const bool down = !runs_bottom_to_top(routine);  // which way the list runs
     const int last = last_line(routine), first_line = down ? 0 : last;
     if (!has_current_row(routine) && !scr_fetch(sel_next) && !scr_fetch(sel_previous)) {
         arrowoff(routine);
         clear_lines(routine, 0, last);
         set_review_line(first_line);
-        return 0;
+        return step_end::done;
     }
     const int wanted = down ? last - line : line;
     const int behind = pass_rows(routine, down, wanted);
-    if (behind == last) return fill(routine, !down, true, last - first_line, last + 1).stop;
+    if (behind == last) return fill(routine, !down, true, last - first_line, last + 1).end;
     const int before = pass_rows(routine, !down, last);  // the rows of a page that ends there
     const filling filled = fill(routine, down, true, first_line, behind < wanted ? before + 1 : last + 1);
-    if (filled.stop == 0) return_to_line(routine, down, filled.shown - 1 - (before - behind));
-    return filled.stop;
+    if (filled.end == step_end::done) return_to_line(routine, down, filled.shown - 1 - (before - behind));
+    return filled.end;
 }
 
-int show_end_page(op_link routine, bool top) {
+step_end show_end_page(op_link routine, bool top) {
     const sel_direction direction = fetch_direction(routine, top);
     if (direction == sel_previous && !scr->selection->has(sel_reverse))
         sel_restart(scr->selection, false, true);
@@ -226,11 +226,11 @@ void show_rows(op_link routine) {
                         : show_row(routine);
 }
 
-int show_found_rows(op_link routine) {
+step_end show_found_rows(op_link routine) {
     if (!has_review(routine)) return show_row(routine);
     const bool down = !runs_bottom_to_top(routine);
     const int last = last_line(routine), behind = pass_rows(routine, down, last);
-    return fill(routine, !down, true, down ? behind : last - behind, behind + 1).stop;
+    return fill(routine, !down, true, down ? behind : last - behind, behind + 1).end;
 }
 
 // True when the user wants the list from its start, which is then shown.
@@ -241,15 +241,15 @@ static bool restarts_at_end(op_link routine, bool down, int reason) {
     return true;
 }
 
-int show_first_page(op_link routine) {
+step_end show_first_page(op_link routine) {
     const filling filled = fill(routine, true, false, 0, review_occurs(routine));
     if (filled.reason != 0) restarts_at_end(routine, true, filled.reason);
-    return filled.stop;
+    return filled.end;
 }
 
-int turn_page(op_link routine, bool down) {
+step_end turn_page(op_link routine, bool down) {
     set_scroll_bar(scroll_bar_middle);
-    if (!scr->selection) return -1;
+    if (!scr->selection) return step_end::cancelled;
     const int last = last_line(routine), shown_beyond = down ? last - scr->review_line : scr->review_line;
     const int to_pass = has_current_row(routine) ? shown_beyond : 0;
     int reason = 0;
@@ -257,9 +257,9 @@ int turn_page(op_link routine, bool down) {
         reason = iserrno;
     } else {
         const filling filled = fill(routine, down, false, down ? 0 : last, last + 1, true);
-        if (filled.stop != 0 || filled.shown > last) return filled.stop;
+        if (filled.end != step_end::done || filled.shown > last) return filled.end;
         reason = filled.reason;
     }
-    const int stop = show_page(routine, down ? last : 0);
-    return restarts_at_end(routine, down, reason) ? 0 : stop;
+    const step_end end = show_page(routine, down ? last : 0);
+    return restarts_at_end(routine, down, reason) ? step_end::done : end;
 }

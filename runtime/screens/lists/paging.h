@@ -3,7 +3,7 @@
 // selection.
 #pragma once
 
-#include "runtime/program/program_state.h"
+#include "runtime/program/walk_stop.h"
 
 // After all but `no_row` a row is in the fields and the caller shows it.
 enum row_step {
@@ -18,27 +18,27 @@ row_step get_a_rec(op_link routine);  // without a word at the end
 row_step get_next_row(op_link routine);
 row_step get_prev_row(op_link routine);
 
-// Shows the fields: 0, or the code of the BREAK, CONTINUE or EXIT that stopped it. So do all that follow.
-int show_row(op_link routine);
+// Shows the fields, until a BREAK, CONTINUE or EXIT. So do all that follow.
+step_end show_row(op_link routine);
 // Shows where a step has led to. The whole page is drawn anew when somebody else has removed or inserted a
 // row there, and when it is empty, as after a FIND without success.
-int show_step(op_link routine, row_step step, bool down);
+step_end show_step(op_link routine, row_step step, bool down);
 
 // Pages are as long as the review area and the selection allow. A short list stands at the top, one that runs
 // bottom to top at the foot.
 
 // Draws the page anew with the current row on `line`, or as near to it as a full page allows. Where there is
 // no current row the next one becomes that, or else the last.
-int show_page(op_link routine, int line);
+step_end show_page(op_link routine, int line);
 void show_rows(op_link routine);  // the same on the list's first line; without a review area only that row
 // Of a selection that has just been started: the page at that end of the list.
-int show_end_page(op_link routine, bool top);
-int show_first_page(op_link routine);  // the same at the top, with its last row current
-// The rows beyond those that are shown. -1 without a selection.
-int turn_page(op_link routine, bool down);
+step_end show_end_page(op_link routine, bool top);
+step_end show_first_page(op_link routine);  // the same at the top, with its last row current
+// The rows beyond those that are shown. `cancelled` without a selection.
+step_end turn_page(op_link routine, bool down);
 // After a FIND: the list starts with the current row, also where few rows follow it. Without a review area
 // only that row is shown.
-int show_found_rows(op_link routine);
+step_end show_found_rows(op_link routine);
 
 // Before the user types a key or a new record: the window shows no row that could have any.
 void withdraw_quick_links();

@@ -29,13 +29,13 @@ static void run_custom_mode(op_link routine) {
     if (had_row && reread_row(routine, false)) show_row(routine);
 }
 
-static int perform(op_link routine, op_link start_field = 0) {
+static step_end perform(op_link routine, op_link start_field = 0) {
     const mode_entry& mode = *scr->mode;
     if (!mode_condition_holds(mode)) {
         disp_beep();
-        return 0;
+        return step_end::done;
     }
-    if (!mode_trigger(trigger_validate_mode)) return 0;
+    if (!mode_trigger(trigger_validate_mode)) return step_end::done;
     if (!(mode.flags & mode_rec::moves)) {
         const bool makes_way = (mode.flags & input_modes) && (scr->flags & frame_has_buttons);
         mode_buttons_state(routine, makes_way ? modes_hidden : modes_disabled);
@@ -43,25 +43,25 @@ static int perform(op_link routine, op_link start_field = 0) {
     disp_flush();
     if (!mode.custom) return run_mode(routine, mode.flags, {.start_field = start_field});
     run_custom_mode(routine);
-    return 0;
+    return step_end::done;
 }
 
-static int choose(op_link routine) {
+static step_end choose(op_link routine) {
     mark_current_mode(routine, true);
     return perform(routine);
 }
 
 // Runs the first mode with this flag and leaves the bar as it is.
-static int shortcut(op_link routine, int flag, op_link start_field = 0) {
+static step_end shortcut(op_link routine, int flag, op_link start_field = 0) {
     const scoped_value mode(scr->mode);
-    return mode_np(flag, false) ? perform(routine, start_field) : 0;
+    return mode_np(flag, false) ? perform(routine, start_field) : step_end::done;
 }
 
 // A Find that the screen itself has asked for stays the current mode.
-static int find_key(op_link routine) {
+static step_end find_key(op_link routine) {
     mode_entry* const before = scr->mode;
     const bool stays = scr->flags & frame_to_find;
-    int result = 0;
+    step_end result = step_end::done;
     if (!mode_np(mode_rec::find, true))
         find_and_show(routine);
     else
@@ -71,10 +71,10 @@ static int find_key(op_link routine) {
     return result;
 }
 
-static int go_to_end(op_link routine, bool top) {
-    if (!scr->selection) return 0;
+static step_end go_to_end(op_link routine, bool top) {
+    if (!scr->selection) return step_end::done;
     sel_restart(scr->selection, false, top == runs_bottom_to_top(routine));
-    int result = 0;
+    step_end result = step_end::done;
     if (has_review(routine))
         show_end_page(routine, top);
     else
@@ -85,35 +85,34 @@ static int go_to_end(op_link routine, bool top) {
 
 // --- the mouse ---
 
-static int screen_button(int hot_key, bool& found) {
-    const int stop = do_screen_button(hot_key, true, &found);
-    if (stop > 0 && (operation_code(stop) == op_exit || operation_code(stop) == op_break))
-        return operation_code(stop);
+static step_end screen_button(int hot_key, bool& found) {
+    const op_code code = do_screen_button(hot_key, true, &found).code();
+    if (code == op_exit || code == op_break) return end_by(code);
     re_enter = 0;
-    return 0;
+    return step_end::done;
 }
 
 // A click makes a mode current, or presses a button of the screen.
-static int mode_click(bool& on_button) {
+static step_end mode_click(bool& on_button) {
     auto clicked = std::ranges::find(scr->modes, x_field_id, &mode_entry::key);
     if (clicked == scr->modes.end()) clicked = std::ranges::find_if(scr->modes, is_under_mouse);
     if (clicked == scr->modes.end() || mode_disabled(*clicked)) return screen_button(0, on_button);
     scr->mode = &*clicked;
-    return 0;
+    return step_end::done;
 }
 
-static int click(op_link routine, bool chooses) {
+static step_end click(op_link routine, bool chooses) {
     bool on_button = false;
-    if (const int result = mode_click(on_button)) return result;
+    if (const step_end result = mode_click(on_button); result != step_end::done) return result;
     const bool on_mode = !on_button && (scr->mode->key == x_field_id || is_under_mouse(*scr->mode));
-    return chooses && on_mode ? choose(routine) : 0;
+    return chooses && on_mode ? choose(routine) : step_end::done;
 }
 
-static int scroll_bar(op_link routine) {
+static step_end scroll_bar(op_link routine) {
     constexpr int modes[] = {mode_rec::previous_record, mode_rec::next_record, mode_rec::prev_scr,
                              mode_rec::next_scr};
     const bool known = x_scroll_bar_button >= 1 && x_scroll_bar_button <= std::ssize(modes);
-    return known ? shortcut(routine, modes[x_scroll_bar_button - 1]) : 0;
+    return known ? shortcut(routine, modes[x_scroll_bar_button - 1]) : step_end::done;
 }
 
 // --- data grids ---
@@ -158,7 +157,7 @@ static bool move_along_bar(int key) {
     return true;
 }
 
-static int act_on_key(op_link routine, int key) {
+static step_end act_on_key(op_link routine, int key) {
     const bool review = has_review(routine);
     switch (key) {
         case di_key_enter:
@@ -172,13 +171,15 @@ static int act_on_key(op_link routine, int key) {
         case di_key_field_clicked:
         case di_key_mouse_select: return click(routine, true);
         case di_key_mouse_moved: return click(routine, false);
-        case di_key_review_click: return review ? review_click(routine) : 0;
-        case di_key_review_double_click: return review && review_row_click(routine) ? choose(routine) : 0;
+        case di_key_review_click: return review ? review_click(routine) : step_end::done;
+        case di_key_review_double_click:
+            return review && review_row_click(routine) ? choose(routine) : step_end::done;
         case di_key_scroll_bar: return scroll_bar(routine);
         case di_key_first_row: return go_to_end(routine, true);
         case di_key_last_row: return go_to_end(routine, false);
         case di_key_correct_field:
-            return x_field_id ? shortcut(routine, mode_rec::correct, static_cast<op_link>(x_field_id)) : 0;
+            return x_field_id ? shortcut(routine, mode_rec::correct, static_cast<op_link>(x_field_id))
+                              : step_end::done;
         case di_key_export:
         case di_key_export_report:
         case di_key_export_custom: export_grid(routine, key); break;
@@ -190,11 +191,11 @@ static int act_on_key(op_link routine, int key) {
             break;
         case di_key_nothing: break;
         default:
-            if (key > ' ') return find_mode(key) ? choose(routine) : 0;
+            if (key > ' ') return find_mode(key) ? choose(routine) : step_end::done;
             if (bool found = false; is_hot_key(key)) return screen_button(key, found);
             disp_beep();
     }
-    return 0;
+    return step_end::done;
 }
 
 static int next_key() {
@@ -249,7 +250,7 @@ static void keep_scroll_log(op_link routine) {
     }
 }
 
-int get_mode(op_link routine, bool fill) {
+step_end get_mode(op_link routine, bool fill) {
     if (fill && has_review(routine)) fill_review_area(routine);
     show_modes(routine);
     if (_batched && must_backout == 0) miscerror("Screen mode entry in batch queue");
@@ -257,10 +258,10 @@ int get_mode(op_link routine, bool fill) {
         if (ref_rev) redraw_rows(routine);
         if (!only_moved) refresh_states(routine);
         const int key = next_key();
-        if (key == di_key_cancel) return 0;
+        if (key == di_key_cancel) return step_end::done;
         only_moved = move_along_bar(key);
         if (!only_moved)
-            if (const int result = act_on_key(routine, key)) return result;
+            if (const step_end result = act_on_key(routine, key); result != step_end::done) return result;
         mark_current_mode(routine, false);
         keep_scroll_log(routine);
     }

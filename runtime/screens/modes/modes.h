@@ -1,10 +1,10 @@
 // The modes of a running screen: which ones it offers, the bar on which the user chooses one, and what each
-// of them does. Results are 0, or the code of the EXIT or BREAK that ends the screen.
+// of them does. Their results are `done`, or the EXIT or BREAK that ends the screen.
 #pragma once
 
 #include <string>
 
-#include "runtime/program/program_state.h"
+#include "runtime/program/walk_stop.h"
 
 // Gives the new frame its modes: those of the list `modes`, for 0 the routine's own.
 void mode_list(op_link routine, int call_flags, op_link modes);
@@ -32,18 +32,18 @@ class in_program_of {
 // The DETAIL of a screen and its AFTER section. `initial_mode` is a list_rec of a mode, or 0.
 void proc_screen(op_link routine, int call_flags, op_link initial_mode);
 // The mode bar, until the user leaves it. `fill`: the review area is still empty.
-int get_mode(op_link routine, bool fill);
+step_end get_mode(op_link routine, bool fill);
 
 struct mode_run {
     bool once = false;        // an entry mode makes one entry
     bool back_out = false;    // and then shows the current record in any case
     op_link start_field = 0;  // of a correction
 };
-int run_mode(op_link routine, int mode_flags, mode_run how = {});
+step_end run_mode(op_link routine, int mode_flags, mode_run how = {});
 void find_and_show(op_link routine);
 // A step to the next or previous row, which is taken back when showing the row stops. As `show_row`.
-int step_and_show(op_link routine, bool down);
+step_end step_and_show(op_link routine, bool down);
 
 // A click in the review area makes that row current.
-int review_click(op_link routine);
+step_end review_click(op_link routine);
 bool review_row_click(op_link routine);  // whether it was on the current row, for a mode that takes that

@@ -8,25 +8,27 @@
 #include "runtime/screens/steps/steps.h"
 #include "runtime/select/select.h"
 
-static int only_if_it_ends_screen(int result) {
-    return result == op_exit || result == op_break ? result : 0;
+static step_end only_if_it_ends_screen(step_end result) {
+    return result == step_end::by_exit || result == step_end::by_break ? result : step_end::done;
 }
 
-static int enter_records(op_link routine, int flags, mode_run how) {
+static step_end enter_records(op_link routine, int flags, mode_run how) {
     withdraw_quick_links();
     scr->line_after_entry = is_page_empty() ? review_occurs(routine) - 1 : scr->review_line;
     move_rows_to_foot(routine);
     conf_esc = 0;
-    int entries = 0, result = 0;
+    int entries = 0;
+    step_end result = step_end::done;
     do {
         result = proc_modes(routine, flags);
-        if (result == 0) ++entries;
-    } while (must_backout == 0 && ((result == 0 && !how.once) || result == op_continue_entry));
-    if (entries > 0) escape = entries == 1 && result == 0 ? conf_esc : 0;
+        if (result == step_end::done) ++entries;
+    } while (must_backout == 0 &&
+             ((result == step_end::done && !how.once) || result == step_end::by_continue_entry));
+    if (entries > 0) escape = entries == 1 && result == step_end::done ? conf_esc : 0;
     // A cancelled step has backed out by itself; any other leaves the screen on the new record's line.
     const bool ended_once = how.once && entries > 0;
     if ((ended_once && (how.back_out || has_review(routine) || scr->modes.size() > 1)) ||
-        (result == op_continue && has_review(routine)))
+        (result == step_end::by_continue && has_review(routine)))
         back_out(routine, flags, false, false);
     return result;
 }
@@ -37,48 +39,52 @@ static bool corrects_every_row(op_link routine, int flags) {
            primary_object(routine) && has_all(flags, mode_rec::correct | mode_rec::current);
 }
 
-static int run_on_following_rows(op_link routine, int flags) {
+static step_end run_on_following_rows(op_link routine, int flags) {
     for (;;) {
         if (!(scr->flags & frame_gap_closed)) {
             const row_step step = get_next_row(routine);
             show_step(routine, step, true);
-            if (step != new_row) return backed_out;
+            if (step != new_row) return step_end::cancelled;
         }
         scr->flags &= ~frame_gap_closed;
-        if (const int result = proc_modes(routine, flags)) return result;
+        if (const step_end result = proc_modes(routine, flags); result != step_end::done) return result;
     }
 }
 
 // FIND-FOR-CURRENCY: the user names each record before the mode works on it.
-static int run_on_found_rows(op_link routine, int flags) {
+static step_end run_on_found_rows(op_link routine, int flags) {
     conf_esc = 0;
-    int runs = 0, result = 0, found = 0;
-    while (result == 0 && (found = find(routine)) >= 0) {
-        if (found == 0) continue;
+    int runs = 0;
+    step_end result = step_end::done;
+    auto found = find_result::not_found;
+    while (result == step_end::done && (found = find(routine)) != find_result::cancelled) {
+        if (found == find_result::not_found) continue;
         show_found_rows(routine);
         result = proc_modes(routine, flags);
         ++runs;
         if (corrects_every_row(routine, flags)) break;
     }
     // A form stays empty until the next key is asked for, but a list shows its rows again.
-    if (found < 0 && has_review(routine) && scr->selection) show_page(routine, scr->review_line);
-    escape = runs == 1 && result == 0 ? conf_esc : 0;
-    return runs == 0 ? backed_out : result;
+    if (found == find_result::cancelled && has_review(routine) && scr->selection) show_page(routine, scr->review_line);
+    escape = runs == 1 && result == step_end::done ? conf_esc : 0;
+    return runs == 0 ? step_end::cancelled : result;
 }
 
-static int run_on_record(op_link routine, int flags, op_link start_field) {
+static step_end run_on_record(op_link routine, int flags, op_link start_field) {
     escape = 0;
     const bool finds_first = (table_get(routine, screen_rec::s_flags) & screen_rec::find_for_currency) &&
                              (flags & mode_rec::current) && primary_object(routine);
-    const int result =
+    const step_end result =
         finds_first ? run_on_found_rows(routine, flags) : proc_modes(routine, flags, start_field);
-    return result == 0 && corrects_every_row(routine, flags) ? run_on_following_rows(routine, flags) : result;
+    return result == step_end::done && corrects_every_row(routine, flags)
+               ? run_on_following_rows(routine, flags)
+               : result;
 }
 
 void find_and_show(op_link routine) {
-    const int found = find(routine);
-    if (found == 1) show_found_rows(routine);
-    if (found == find_cancelled_on_row)
+    const find_result found = find(routine);
+    if (found == find_result::found) show_found_rows(routine);
+    if (found == find_result::cancelled_on_row)
         return_to_current_row(routine, *primary_object(routine), mode_rec::find);
     scr->flags &= ~frame_to_find;
 }
@@ -87,18 +93,18 @@ static row_step step_row(op_link routine, bool down) {
     return down ? get_next_row(routine) : get_prev_row(routine);
 }
 
-int step_and_show(op_link routine, bool down) {
-    const int stop = show_step(routine, step_row(routine, down), down);
-    if (stop == 0) return 0;
+step_end step_and_show(op_link routine, bool down) {
+    const step_end end = show_step(routine, step_row(routine, down), down);
+    if (end == step_end::done) return end;
     scr->flags &= ~frame_filling;
     if (step_row(routine, !down) != no_row) show_row(routine);
-    return stop;
+    return end;
 }
 
-static int run_action(op_link routine, int flags, mode_run how) {
+static step_end run_action(op_link routine, int flags, mode_run how) {
     switch (flags & (input_modes | mode_rec::find | mode_rec::moves)) {
         case mode_rec::entry: return enter_records(routine, flags, how);
-        case mode_rec::find: find_and_show(routine); return 0;
+        case mode_rec::find: find_and_show(routine); return step_end::done;
         case mode_rec::next_record: return step_and_show(routine, true);
         case mode_rec::previous_record: return step_and_show(routine, false);
         case mode_rec::next_scr: return turn_page(routine, true);
@@ -107,10 +113,10 @@ static int run_action(op_link routine, int flags, mode_run how) {
     }
 }
 
-int run_mode(op_link routine, int mode_flags, mode_run how) {
+step_end run_mode(op_link routine, int mode_flags, mode_run how) {
     if (only_enters(mode_flags) && (mode_flags & mode_rec::once)) how.once = true;
-    const int result = only_if_it_ends_screen(run_action(routine, mode_flags, how));
-    if (result == 0 && !how.once && (scr->flags & frame_resort)) sel_ask_re_sort();
+    const step_end result = only_if_it_ends_screen(run_action(routine, mode_flags, how));
+    if (result == step_end::done && !how.once && (scr->flags & frame_resort)) sel_ask_re_sort();
     return result;
 }
 
@@ -120,27 +126,27 @@ static bool mouse_is_in_window() {
     return x_mouse_col >= scr->window->col && x_mouse_col < scr->window->col + scr->window->width;
 }
 
-int review_click(op_link routine) {
+step_end review_click(op_link routine) {
     const int top = row_of_review_line(routine, 0), row = x_mouse_row + 1;
     if (row < top || row >= row_of_review_line(routine, review_occurs(routine)) || !mouse_is_in_window())
-        return 0;
+        return step_end::done;
     const int distance = (row - top) / (row_of_review_line(routine, 1) - top) - scr->review_line;
-    if (distance == 0 || !scr->selection) return 0;
+    if (distance == 0 || !scr->selection) return step_end::done;
     const bool down = distance > 0;
     const scoped_value mode(scr->mode);
     arrowoff(routine);
     scr->flags |= frame_filling;
     mode_np(down ? mode_rec::next_scr : mode_rec::prev_scr, true);
-    int stop = 0;
-    for (int left = std::abs(distance); left > 0 && stop == 0; --left) {
+    step_end end = step_end::done;
+    for (int left = std::abs(distance); left > 0 && end == step_end::done; --left) {
         if (left == 1) mode_np(down ? mode_rec::next_record : mode_rec::previous_record, true);
         const int line = scr->review_line;
-        stop = step_and_show(routine, down);
+        end = step_and_show(routine, down);
         if (scr->review_line == line) break;
     }
     scr->flags &= ~frame_filling;
     if (sel_status(scr->selection) == sel_on_row) arrowon(routine);
-    return only_if_it_ends_screen(stop);
+    return only_if_it_ends_screen(end);
 }
 
 bool review_row_click(op_link routine) {

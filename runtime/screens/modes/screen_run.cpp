@@ -67,14 +67,14 @@ static bool starts_on_current_record(op_link routine, int call_flags, op_link in
     return mode == 0 || (table_get(mode, mode_rec::m_flags) & mode_rec::current);
 }
 
-static int proc_init_mode(op_link routine, op_link item, int call_flags) {
+static step_end proc_init_mode(op_link routine, op_link item, int call_flags) {
     const op_link record = table_get(item, list_rec::item);
-    if (record == 0 || valid_mode(routine, entry_of_mode(record)) != mode_usable) return 0;
+    if (record == 0 || valid_mode(routine, entry_of_mode(record)) != mode_usable) return step_end::done;
     const int flags = table_get(record, mode_rec::m_flags);
     const bool keeps_place = scr->selection && !(flags & mode_rec::find);
     if (keeps_place)
         for (sel_object* object : scr->selection->objects) object->info->o_flags &= ~ob_moved;
-    int result = 0;
+    step_end result = step_end::done;
     {
         const only_mode mode(record);
         result = run_mode(routine, flags, {.once = (call_flags & do_flags::once) != 0, .back_out = true});
@@ -89,20 +89,21 @@ static void show_first_row(op_link routine) {
     if (!scr->selection || has_current_row(routine) || get_a_rec(routine) != no_row) show_row(routine);
 }
 
-static int run_modes(op_link routine, int call_flags, bool fill) {
+static step_end run_modes(op_link routine, int call_flags, bool fill) {
     if (uses_mode_bar(call_flags)) return get_mode(routine, fill);
     scr->mode = &scr->modes.front();
     const int flags = scr->mode->flags;
     return run_mode(routine, flags, {.once = !only_enters(flags) || (call_flags & do_flags::once)});
 }
 
-static int run_detail(op_link routine, int call_flags, op_link initial_mode) {
+static step_end run_detail(op_link routine, int call_flags, op_link initial_mode) {
     if (has_review(routine)) clr_rev(routine, 0, review_occurs(routine) - 1);
-    if (!start_selection(routine)) return 0;
+    if (!start_selection(routine)) return step_end::done;
     if (has_ok_and_cancel(routine)) scr->flags |= frame_has_buttons;
     if (starts_on_current_record(routine, call_flags, initial_mode)) return_to_key_values();
     if (initial_mode != 0) {
-        if (const int result = proc_init_mode(routine, initial_mode, call_flags)) return result;
+        const step_end result = proc_init_mode(routine, initial_mode, call_flags);
+        if (result != step_end::done) return result;
     } else if (!has_review(routine) &&
                (uses_mode_bar(call_flags) || !only_enters(scr->modes.front().flags))) {
         show_first_row(routine);
@@ -121,8 +122,8 @@ void proc_screen(op_link routine, int call_flags, op_link initial_mode) {
     const scoped_value of_caller(ref_rev, 0);
     scr->flags |= frame_review_line;
     have_pending_key = 0;
-    int result = run_detail(routine, call_flags, initial_mode);
-    while (result != op_exit && goes_back_to_detail(routine)) {
+    step_end result = run_detail(routine, call_flags, initial_mode);
+    while (result != step_end::by_exit && goes_back_to_detail(routine)) {
         scr->flags |= frame_review_line;
         result = run_modes(routine, call_flags, false);
     }

@@ -199,17 +199,17 @@ static bool draws_data(op_link operation) {
     return is_input_operation(code) || code == op_display;
 }
 
-// The code of the operation that ended the walk, 0 at its end.
-static int show_statements(op_link routine, op_link first, bool refresh_each) {
+// The operation that ended the walk, op_none at its end.
+static op_code show_statements(op_link routine, op_link first, bool refresh_each) {
     bool has_options = false;
-    int stop = proc(first);
-    while (stop > 0) {
-        const auto operation = static_cast<op_link>(stop);
+    walk_stop stop = proc(first);
+    while (stop.at_operation()) {
+        const op_link operation = stop.operation();
         op_link next = table_get(operation, op_record::next);
-        if (is_input_operation(operation_code(stop))) {
+        if (is_input_operation(stop.code())) {
             next = behind_input(operation);
             show_field(get_acc(operation, true), refresh_each && !draws_data(next));
-        } else if (operation_code(stop) == op_option && is_kind(routine, screen_rec::screen)) {
+        } else if (stop.code() == op_option && is_kind(routine, screen_rec::screen)) {
             has_options = true;
         } else {
             break;
@@ -217,10 +217,10 @@ static int show_statements(op_link routine, op_link first, bool refresh_each) {
         stop = proc(next);
     }
     if (has_options) show_options(routine);
-    return stop > 0 ? operation_code(stop) : 0;
+    return stop.code();
 }
 
-int show(op_link routine, op_link statements) {
+step_end show(op_link routine, op_link statements) {
     constexpr int moving_modes = mode_rec::find | mode_rec::next_record | mode_rec::previous_record |
                                  mode_rec::next_scr | mode_rec::prev_scr;
     const scoped_value list(scr->modes, {});
@@ -231,11 +231,11 @@ int show(op_link routine, op_link statements) {
         disp_rev_hilite_row(scr->window, nullptr, scr->review_line + 1,
                             (scr->flags & frame_row_highlighted) != 0);
 
-    const int code = show_statements(routine, statements, !grid_row);
+    const op_code code = show_statements(routine, statements, !grid_row);
     show_added_fields(scr->customisation, added_data);
     if (statements == table_get(routine, screen_rec::s_detail) && has_review(routine) &&
         !(scr->flags & (frame_filling | frame_exporting)))
         arrowon(routine);
     if (grid_row && !exporting()) disp_flush();
-    return code == op_break || code == op_continue || code == op_exit ? code : 0;
+    return code == op_break || code == op_continue || code == op_exit ? end_by(code) : step_end::done;
 }

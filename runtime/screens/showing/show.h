@@ -5,13 +5,13 @@
 #include <string>
 
 #include "display/display.h"
-#include "runtime/program/program_state.h"
+#include "runtime/program/walk_stop.h"
 
 struct accept_desc;
 
-// Runs the statements and shows their fields instead of reading them. Returns op_break, op_continue or
-// op_exit when one of these ended the walk, else 0.
-int show(op_link routine, op_link statements);
+// Runs the statements and shows their fields instead of reading them. A BREAK, CONTINUE or EXIT among
+// them ends it.
+step_end show(op_link routine, op_link statements);
 
 void show_prompts(op_link routine);  // of its fields, also of added ones; refreshes the window
 void show_prompts_ex(op_link routine, op_link statements);

@@ -127,14 +127,14 @@ bool go_to_copy(op_link routine, int mode_flags) {
     return true;
 }
 
-int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
-    int stop = walk_ended;
+walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed) {
+    walk_stop stop;
     if (with_confirm) {
         proc_unlock(routine, mode_flags, true);
         iserrno = 0;  // no change has failed
         if (const op_link confirm = confirm_of(routine))
-            stop =
-                std::max(proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags), 0);
+            stop = proc_group(routine, table_get(confirm, confirm_rec::not_confirmed), mode_flags);
+        if (stop == backed_out) stop = walk_ended;
         mode_trigger(trigger_not_confirmed);
     }
     object_info* const object = primary_object(routine);

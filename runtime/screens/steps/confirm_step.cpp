@@ -14,15 +14,14 @@ op_link confirm_of(op_link routine) {
 
 bool mode_trigger(std::uint32_t point) {
     if (!scr->customisation || !scr->mode) return true;
-    return call_trigger(scr->customisation, static_cast<cust_flag>(point), scr->mode->name) >= 0;
+    return call_trigger(scr->customisation, static_cast<cust_flag>(point), scr->mode->name);
 }
 
-int last_checks(op_link routine, bool& clicked) {
-    int stop = have_pending_key && scr->field ? proc_pending_key(clicked) : walk_ended;
+walk_stop last_checks(op_link routine, bool& clicked) {
+    walk_stop stop = have_pending_key && scr->field ? proc_pending_key(clicked) : walk_ended;
     if (stop == walk_ended && is_form(routine)) {
         stop = check_form_fields(routine);
-        if (stop > 0 && re_enter == 0 && is_input_operation(operation_code(stop)))
-            re_enter = re_enter_mandatory;
+        if (re_enter == 0 && is_input_operation(stop.code())) re_enter = re_enter_mandatory;
     }
     if (stop != walk_ended) stop_finishing();
     return stop;
@@ -41,7 +40,7 @@ struct confirmation {
     op_link last_field() const { return table_get(record, confirm_rec::input); }
     bool trigger(cust_flag point) const { return mode_flags == in_menu || mode_trigger(point); }
 
-    int run(be24_at section) const {
+    walk_stop run(be24_at section) const {
         return proc_group(routine, table_get(record, section),
                           mode_flags == in_menu ? mode_rec::entry : mode_flags);
     }
@@ -53,28 +52,28 @@ struct confirmation {
     }
 };
 
-int go_back(const confirmation& confirm) {
+walk_stop go_back(const confirmation& confirm) {
     if (confirm.last_field() != 0) re_enter = re_enter_optional;
-    return static_cast<int>(confirm.last_field());
+    return walk_stop(confirm.last_field());
 }
 
 // The stop that the CONFIRM ends with before it asks anything, if any.
-int before_question(const confirmation& confirm) {
+walk_stop before_question(const confirmation& confirm) {
     scr->flags &= ~(frame_finishing | frame_ok | frame_by_mouse);
     scr->field = 0;
-    if (const int stop = confirm.run(confirm_rec::before)) return stop;
+    if (const walk_stop stop = confirm.run(confirm_rec::before)) return stop;
     if (!confirm.trigger(trigger_before_confirm) && confirm.takes_input()) return go_back(confirm);
     return walk_ended;
 }
 
 // As ok_cancel_step.
-int wait_for_button(const confirmation& confirm, bool& clicked) {
+walk_stop wait_for_button(const confirmation& confirm, bool& clicked) {
     const cust_entry* const custom =
         find_confirm_override(scr->customisation, scr->mode ? std::string_view(scr->mode->name) : "");
     if ((table_get(confirm.record, confirm_rec::flags) & confirm_rec::is_auto) || is_suppressed(custom) ||
         !condition_holds(table_get(confirm.record, confirm_rec::when)) ||
         (have_pending_key & di_pending_close))
-        return 0;
+        return walk_ended;
     bool ok_first = table_get(confirm.record, confirm_rec::default_answer) != 'N';
     if (custom && custom->default_text) {
         const char letter = custom->default_text->c_str()[0];
@@ -85,7 +84,7 @@ int wait_for_button(const confirmation& confirm, bool& clicked) {
 }
 
 // NOT-CONFIRMED learns the error of the change that has failed, and none after a No.
-int after_answer(confirmation& confirm, bool confirmed, int error = 0) {
+walk_stop after_answer(confirmation& confirm, bool confirmed, int error = 0) {
     const be24_at section = confirmed ? confirm_rec::confirmed : confirm_rec::not_confirmed;
     confirm.disable_buttons_for(section);
     if (!confirmed) {
@@ -93,7 +92,7 @@ int after_answer(confirmation& confirm, bool confirmed, int error = 0) {
         proc_unlock(confirm.routine, confirm.mode_flags, true);
         iserrno = error;
     }
-    int stop = confirm.run(section);
+    walk_stop stop = confirm.run(section);
     confirm.trigger(confirmed ? trigger_confirmed : trigger_not_confirmed);
     if (stop == walk_ended) {
         confirm.disable_buttons_for(confirm_rec::after);
@@ -106,18 +105,18 @@ int after_answer(confirmation& confirm, bool confirmed, int error = 0) {
 
 }  // namespace
 
-int proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked) {
+walk_stop proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked) {
     confirmation confirm{record, routine, mode_flags};
     if (confirm.takes_input())
-        if (const int stop = last_checks(routine, clicked)) return stop;
+        if (const walk_stop stop = last_checks(routine, clicked)) return stop;
     const bool ok_pressed = confirm.takes_input() && (scr->flags & frame_ok);
-    if (const int stop = before_question(confirm)) return stop;
+    if (const walk_stop stop = before_question(confirm)) return stop;
 
-    int answer = confirm_yes;
+    confirm_answer answer = confirm_yes;
     if (!ok_pressed && confirm.takes_input() && (scr->flags & frame_has_buttons)) {
-        const int chosen = wait_for_button(confirm, clicked);
-        if (chosen > 0) return chosen;
-        answer = chosen == 0 ? confirm_yes : confirm_no;
+        const walk_stop chosen = wait_for_button(confirm, clicked);
+        if (chosen.at_operation()) return chosen;
+        answer = chosen == walk_ended ? confirm_yes : confirm_no;
     } else if (!ok_pressed) {
         answer = get_conf(record, mode_flags);
     }
@@ -127,15 +126,15 @@ int proc_confirm(op_link record, op_link routine, int mode_flags, bool& clicked)
     return after_answer(confirm, done, iserrno);
 }
 
-int confirm_option(op_link record, op_link routine, op_link option_operation) {
+walk_stop confirm_option(op_link record, op_link routine, op_link option_operation) {
     confirmation confirm{record, routine, in_menu};
-    if (const int stop = before_question(confirm)) return stop;
-    const int answer = get_conf(record, in_menu);
+    if (const walk_stop stop = before_question(confirm)) return stop;
+    const confirm_answer answer = get_conf(record, in_menu);
     if (answer == confirm_go_back) return walk_ended;
     if (answer == confirm_yes) {
-        const int stop = run_option(routine, option_operation);
+        const walk_stop stop = run_option(routine, option_operation);
         if (stop == backed_out) return stop;
-        if (stop > 0 && operation_code(stop) != op_option && operation_code(stop) != op_confirm) return stop;
+        if (stop.at_operation() && stop.code() != op_option && stop.code() != op_confirm) return stop;
     }
     return after_answer(confirm, answer == confirm_yes);
 }

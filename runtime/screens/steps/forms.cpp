@@ -31,27 +31,27 @@ void preset_form_defaults(op_link routine) {
 }
 
 // A stop; `walk_ended` when the field is in order.
-static int check_field(op_link routine, const accept_desc& input) {
+static walk_stop check_field(op_link routine, const accept_desc& input) {
     if (is_further_button(input)) return walk_ended;
     const bool checked = takes_value(input);
     const bool good = !checked || valid_as_stored(input, false) == check_passed;
     show_field(input, true);
     if (!checked) return walk_ended;
-    const int itself = static_cast<int>(input.operation);
+    const walk_stop itself(input.operation);
     if (!good) return itself;
-    if (const int stop = proc_group(routine, input.get(accept_rec::validations), 0)) return stop;
-    return call_accept_trigger(scr->customisation, input, trigger_after_accept) < 0 ? itself : walk_ended;
+    if (const walk_stop stop = proc_group(routine, input.get(accept_rec::validations), 0)) return stop;
+    return call_accept_trigger(scr->customisation, input, trigger_after_accept) ? walk_ended : itself;
 }
 
-int check_form_fields(op_link routine) {
-    int stop = proc(table_get(routine, screen_rec::s_detail));
-    while (stop > 0) {
+walk_stop check_form_fields(op_link routine) {
+    walk_stop stop = proc(table_get(routine, screen_rec::s_detail));
+    while (stop.at_operation()) {
         reset_cbuf();
-        const auto operation = static_cast<op_link>(stop);
-        const op_code code = operation_code(stop);
+        const op_link operation = stop.operation();
+        const op_code code = stop.code();
         if (code == op_confirm) return walk_ended;
         if (is_input_operation(code)) {
-            if (const int failed = check_field(routine, get_acc(operation, true))) return failed;
+            if (const walk_stop failed = check_field(routine, get_acc(operation, true))) return failed;
         } else if (code != op_option) {
             return stop;
         }

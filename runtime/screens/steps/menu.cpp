@@ -48,12 +48,12 @@ static void log_option(op_link option, std::int64_t start) {
 
 // --- choosing ---
 
-int run_option(op_link routine, op_link option_operation) {
+walk_stop run_option(op_link routine, op_link option_operation) {
     const op_link option = option_of(option_operation);
-    if (call_menu_trigger(scr->customisation, option, trigger_before_option) < 0) return walk_ended;
+    if (!call_menu_trigger(scr->customisation, option, trigger_before_option)) return walk_ended;
     // What stands before the first option runs before each of them.
-    int stop = proc_group(routine, table_get(routine, screen_rec::s_detail), mode_rec::entry);
-    if (stop <= 0 || operation_code(stop) != op_option) return stop;
+    walk_stop stop = proc_group(routine, table_get(routine, screen_rec::s_detail), mode_rec::entry);
+    if (stop.code() != op_option) return stop;
     stop = proc_group(routine, table_get(option_operation, op_record::next), mode_rec::entry);
     call_menu_trigger(scr->customisation, option, trigger_option);
     return stop;
@@ -101,12 +101,12 @@ void choose(running_menu& menu) {
     disp_refresh(scr->window);
     const std::int64_t start = ztime();
     const op_link confirm = confirm_of(menu.routine);
-    const int stop = confirm ? confirm_option(confirm, menu.routine, menu.current)
-                             : run_option(menu.routine, menu.current);
+    const walk_stop stop = confirm ? confirm_option(confirm, menu.routine, menu.current)
+                                   : run_option(menu.routine, menu.current);
     sub_screen = 0;  // an escape goes no further up than a menu
     if (table_get(option, option_rec::log) != 0) log_option(option, start);
-    menu.exited = stop > 0 && operation_code(stop) == op_exit;
-    if (stop == backed_out || menu.exited || (stop > 0 && operation_code(stop) == op_break))
+    menu.exited = stop.code() == op_exit;
+    if (stop == backed_out || menu.exited || stop.code() == op_break)
         menu.current = 0;
     else
         show_again(menu);
@@ -166,8 +166,8 @@ int wait_on_button(di_key button) {
 }
 
 bool after_section_goes_back(op_link routine) {
-    const int stop = proc_group(routine, table_get(routine, screen_rec::s_after), mode_rec::entry);
-    if (stop <= 0 || operation_code(stop) != op_back_to_detail || must_backout > 0) return false;
+    const walk_stop stop = proc_group(routine, table_get(routine, screen_rec::s_after), mode_rec::entry);
+    if (stop.code() != op_back_to_detail || must_backout > 0) return false;
     if (must_backout < 0) stop_exit_all();
     return true;
 }

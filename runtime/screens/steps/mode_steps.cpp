@@ -37,8 +37,8 @@ struct mode_step {
     }
 };
 
-int cancel(const mode_step& step, bool with_confirm) {
-    const int resumed = back_out(step.routine, step.flags, with_confirm, step.changed);
+walk_stop cancel(const mode_step& step, bool with_confirm) {
+    const walk_stop resumed = back_out(step.routine, step.flags, with_confirm, step.changed);
     // Without a user nobody could answer at the field that NOT-CONFIRMED goes back to.
     return resumed != walk_ended && must_backout <= 0 ? resumed : backed_out;
 }
@@ -75,15 +75,14 @@ bool prepare(const mode_step& step) {
     return true;
 }
 
-auto operations_from(int stop) {
-    return table_list(prg->table, static_cast<op_link>(stop), op_record::next);
+auto operations_from(walk_stop stop) {
+    return table_list(prg->table, stop.operation(), op_record::next);
 }
 
-int go_to_field(mode_step& step, int stop, op_link field) {
+walk_stop go_to_field(mode_step& step, walk_stop stop, op_link field) {
     for (const auto operation : operations_from(stop)) {
-        const int at = static_cast<int>(operation);
-        if (!is_input_operation(operation_code(at)) ||
-            table_get(operation, op_stored_operands::record) != field)
+        const walk_stop at(operation);
+        if (!is_input_operation(at.code()) || table_get(operation, op_stored_operands::record) != field)
             continue;
         step.clicked = true;
         scr->flags |= frame_by_mouse;
@@ -92,9 +91,9 @@ int go_to_field(mode_step& step, int stop, op_link field) {
     return stop;
 }
 
-bool has_enterable_field(int stop) {
+bool has_enterable_field(walk_stop stop) {
     for (const auto operation : operations_from(stop)) {
-        const op_code code = operation_code(static_cast<int>(operation));
+        const op_code code = walk_stop(operation).code();
         if (code == op_confirm) break;
         if (!is_input_operation(code)) continue;
         const accept_desc input = get_acc(operation, false);
@@ -104,22 +103,22 @@ bool has_enterable_field(int stop) {
 }
 
 // POSITION-ON-OK: a correction starts on the button.
-int start_on_ok(mode_step& step, int stop) {
+walk_stop start_on_ok(mode_step& step, walk_stop stop) {
     if (!has_enterable_field(stop)) return stop;
-    const int chosen = ok_cancel_step(true, &step.clicked);
+    const walk_stop chosen = ok_cancel_step(true, &step.clicked);
     if (chosen == backed_out) {
         back_out(step.routine, step.flags, true, false);
         return backed_out;
     }
-    if (chosen != 0) return chosen;
+    if (chosen) return chosen;
     scr->flags |= frame_ok;
-    return static_cast<int>(step.confirm);
+    return walk_stop(step.confirm);
 }
 
-int first_stop(mode_step& step, op_link start_field) {
-    int stop = proc(table_get(step.routine, screen_rec::s_detail));
+walk_stop first_stop(mode_step& step, op_link start_field) {
+    walk_stop stop = proc(table_get(step.routine, screen_rec::s_detail));
     if (stop == backed_out && (stop = cancel(step, true)) == backed_out) return stop;
-    const bool at_input = stop != walk_ended && is_input_operation(operation_code(stop));
+    const bool at_input = is_input_operation(stop.code());
     if (at_input && start_field != 0 && step.entry_mode() == free_movement)
         stop = go_to_field(step, stop, start_field);
     if (step.kind() == 0 || !(scr->flags & frame_has_buttons)) return stop;
@@ -133,44 +132,44 @@ int first_stop(mode_step& step, op_link start_field) {
 // --- the walk ---
 
 // Cancelled where the lock is still held and NOT-CONFIRMED has no say.
-int abandon(const mode_step& step) {
+walk_stop abandon(const mode_step& step) {
     proc_unlock(step.routine, step.flags, true);
     return cancel(step, false);
 }
 
-int run_statements(const mode_step& step, int from) {
-    const int stop = proc(static_cast<op_link>(from));
+walk_stop run_statements(const mode_step& step, op_link from) {
+    const walk_stop stop = proc(from);
     return stop == backed_out ? abandon(step) : stop;
 }
 
-int enter_fields(mode_step& step, int stop) {
+walk_stop enter_fields(mode_step& step, walk_stop stop) {
     step.met_input = true;
-    if (step.kind() == 0) return static_cast<int>(step.confirm);
-    const int next = proc_entry(step.routine, stop, step.entry_mode(),
-                                {.changed = &step.changed,
-                                 .going_back = std::exchange(step.going_back, false),
-                                 .redisplay = std::exchange(step.clicked, false)});
-    if (next != backed_out) return run_statements(step, next);
+    if (step.kind() == 0) return walk_stop(step.confirm);
+    const walk_stop next = proc_entry(step.routine, stop, step.entry_mode(),
+                                      {.changed = &step.changed,
+                                       .going_back = std::exchange(step.going_back, false),
+                                       .redisplay = std::exchange(step.clicked, false)});
+    if (next != backed_out) return run_statements(step, next.operation());
     const bool loses_input =
         step.object && step.changed && has_all(step.flags, mode_rec::entry | mode_rec::process);
-    if (loses_input && scr->field != 0 && !conf_backout()) return static_cast<int>(scr->field);
+    if (loses_input && scr->field != 0 && !conf_backout()) return walk_stop(scr->field);
     return cancel(step, true);
 }
 
-int confirm(mode_step& step) {
+walk_stop confirm(mode_step& step) {
     step.met_input = true;
-    const int next = proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked);
+    const walk_stop next = proc_confirm(confirm_of(step.routine), step.routine, step.flags, step.clicked);
     if (next == backed_out) return abandon(step);
-    step.going_back = next > 0;
+    step.going_back = next.at_operation();
     return next;
 }
 
-int behind_last_statement(mode_step& step) {
+walk_stop behind_last_statement(mode_step& step) {
     if (std::exchange(sub_screen, 0)) return cancel(step, true);
     if (step.confirm != 0) return walk_ended;
     if (step.kind() != 0) {
-        const int back = last_checks(step.routine, step.clicked);
-        step.going_back = back > 0;
+        const walk_stop back = last_checks(step.routine, step.clicked);
+        step.going_back = back.at_operation();
         if (back != walk_ended) return back == backed_out ? cancel(step, true) : back;
     }
     if (proc_file(step.routine, step.flags))
@@ -180,27 +179,27 @@ int behind_last_statement(mode_step& step) {
     return walk_ended;
 }
 
-int finish(const mode_step& step, bool was_declined) {
+step_end finish(const mode_step& step, bool was_declined) {
     if (!show_after_roll_back(step.routine, step.flags) && !go_to_copy(step.routine, step.flags))
         has_review(step.routine) ? fin_review(step.routine, step.flags) : follow_record(step.routine);
     if (!was_declined) escape = 0;
     conf_esc = escape;
-    return step.met_input ? 0 : backed_out;
+    return step.met_input ? step_end::done : step_end::cancelled;
 }
 
-int leave_by(const mode_step& step, op_code code) {
+step_end leave_by(const mode_step& step, op_code code) {
     const bool is_shown =
         code != op_break && code != op_exit && show_after_roll_back(step.routine, step.flags);
     if (!is_shown && (code == op_continue || code == op_continue_entry) && has_review(step.routine) &&
         scr->mode)
         fin_review(step.routine, step.flags);
     proc_unlock(step.routine, step.flags, false);
-    return code;
+    return end_by(code);
 }
 
-int walk(mode_step& step, int stop) {
+step_end walk(mode_step& step, walk_stop stop) {
     for (;;) {
-        if (stop == backed_out) return backed_out;
+        if (stop == backed_out) return step_end::cancelled;
         if (stop == walk_ended || stop == declined) {
             const bool was_declined = stop == declined;
             stop = behind_last_statement(step);
@@ -208,7 +207,7 @@ int walk(mode_step& step, int stop) {
             continue;
         }
         reset_cbuf();
-        switch (const op_code code = operation_code(stop)) {
+        switch (const op_code code = stop.code()) {
             case op_break:
             case op_continue:
             case op_exit:
@@ -217,21 +216,19 @@ int walk(mode_step& step, int stop) {
             case op_accept:
             case op_check_box:
             case op_radio_button: stop = enter_fields(step, stop); break;
-            case op_option:
-                stop = run_statements(step, table_get(static_cast<op_link>(stop), op_record::next));
-                break;
+            case op_option: stop = run_statements(step, table_get(stop.operation(), op_record::next)); break;
             case op_confirm: stop = confirm(step); break;
-            default: stop = run_statements(step, stop);
+            default: stop = run_statements(step, stop.operation());
         }
     }
 }
 
 }  // namespace
 
-int proc_modes(op_link routine, int mode_flags, op_link start_field) {
+step_end proc_modes(op_link routine, int mode_flags, op_link start_field) {
     const scoped_value start(begun_at, {});
     mode_step step{routine, mode_flags, primary_object(routine), table_get(routine, screen_rec::s_confirm)};
-    const int result = prepare(step) ? walk(step, first_stop(step, start_field)) : backed_out;
+    const step_end result = prepare(step) ? walk(step, first_stop(step, start_field)) : step_end::cancelled;
     if (step.takes_record() && (step.object->lock_state & (lock_record | lock_application)))
         unlock(*step.object);
     have_pending_key = 0;  // the key that has finished this record must not finish the next one unseen

@@ -13,14 +13,13 @@ inline bool only_enters(int mode_flags) {
     return (mode_flags & input_modes) == mode_rec::entry;
 }
 
-// One step of a screen: 0, -1 when it was cancelled or had nothing to enter, or the code of the operation
-// that ended it. A correction starts at `start_field` (the key of an input) when that isn't 0. Whatever it
-// locks of the screen's object is released when it returns.
-int proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
+// One step of a screen. A correction starts at `start_field` (the key of an input) when that isn't 0.
+// Whatever it locks of the screen's object is released when it returns.
+step_end proc_modes(op_link routine, int mode_flags, op_link start_field = 0);
 
 // Undoes a cancelled step and shows the record that was current. `with_confirm` also releases the lock and
-// runs NOT-CONFIRMED. Returns 0, or the operation at which those statements want the step to go on.
-int back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
+// runs NOT-CONFIRMED. Returns `walk_ended`, or where those statements want the step to go on.
+walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool changed);
 
 // Shows the current row again, or the next one where somebody has removed its record.
 void return_to_current_row(op_link routine, object_info& object, int mode_flags);
@@ -54,23 +53,23 @@ void fin_review(op_link routine, int mode_flags);
 // The same when the program has asked for it or has selected anew: on the old row, if that is still there.
 void redraw_rows(op_link routine);
 
-// The CONFIRM (a confirm_rec) of a screen or procedure: a stop, or `declined`. `clicked` is set when that
-// stop is a field that the user clicked on.
-int proc_confirm(op_link confirm, op_link routine, int mode_flags, bool& clicked);
+// The CONFIRM (a confirm_rec) of a screen or procedure. `clicked` is set when its stop is a field that the user
+// clicked on.
+walk_stop proc_confirm(op_link confirm, op_link routine, int mode_flags, bool& clicked);
 // The same for the menu's option with this operation, which runs when it is confirmed.
-int confirm_option(op_link confirm, op_link routine, op_link option_operation);
+walk_stop confirm_option(op_link confirm, op_link routine, op_link option_operation);
 // The confirm_rec of the routine, 0 when it has none.
 op_link confirm_of(op_link routine);
 
 // What can send the user back when he has passed the last field: a key that is still pending, or a field of a
-// form that fails its checks. A stop.
-int last_checks(op_link routine, bool& clicked);
+// form that fails its checks.
+walk_stop last_checks(op_link routine, bool& clicked);
 
 // Runs the customisation's trigger for the current mode, if it has one. False when it refuses.
 bool mode_trigger(std::uint32_t point);
 
 void menu(op_link routine);
-int run_option(op_link routine, op_link option_operation);  // a stop
+walk_stop run_option(op_link routine, op_link option_operation);
 
 // The key that the user presses on an option or a mode.
 int wait_on_button(std::int32_t button);
