@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "display/widgets/field_verdict.h"
 #include "display/widgets/menus.h"
 #include "display/widgets/multi_column_list.h"
 #include "display/widgets/one_to_many_list.h"
@@ -21,16 +22,14 @@ struct screen_text {
 // An input field of a caller's table.
 struct screen_field {
     int row = 0, col = 0;
-    std::span<char> value = {};  // edited in place, ended by NUL
-    int input_length = 0;        // below 1: width - 1; a taller field takes what its buffer holds
+    std::string* value = nullptr;  // stays as it is until the user has typed another text
+    int input_length = 0;          // below 1: width - 1, or what a longer value has; a taller field needs it
     int height = 1;
     int width = 0;  // the field is one column narrower
-    // 0 accepted, 1 rejected as missing, 2 accepted and the form is finished, 3 accepted and all fields are
-    // shown again, below 0 rejected
-    std::function<int(char* value)> validate = {};
+    field_check validate = {};
     int help_number = 0;
-    const int* enabled = nullptr;               // none or above 0: editable; 0: only shown; below 0: hidden
-    std::function<int(int index)> lookup = {};  // for the help and lookup keys; 0 and -1 stay in the field
+    const int* enabled = nullptr;       // none or above 0: editable; 0: only shown; below 0: hidden
+    std::function<bool()> lookup = {};  // for the help and lookup keys; true when a value was chosen
     std::string help = {};
 };
 
@@ -39,6 +38,9 @@ extern int sc_finished;  // the user finished the form before its last field
 void di_show_screen(di_window* window, std::span<screen_field> table);
 // 0 when the last field was left, -4 when the form was finished, -1 when cancelled.
 int di_get_screen(di_window* window, std::span<screen_field> table, bool entry_mode);
+inline bool is_accepted(int form_result) {
+    return form_result == 0 || form_result == di_key_finish;
+}
 
 void print_screen_text(di_window* window, std::span<screen_text> table);
 

@@ -4,21 +4,27 @@
 
 #include <algorithm>
 
+#include "display/character/character.h"
 #include "display/internal.h"
 #include "display/widgets/dialogs.h"
 #include "display/widgets/menu_buttons.h"
 #include "display/widgets/moves.h"
 #include "lib/site/message_texts.h"
+#include "lib/text.h"
 
 int sc_finished;
 
-static std::string_view value_of(const screen_field& entry) {
-    return {entry.value.data(),
-            static_cast<std::size_t>(std::ranges::find(entry.value, '\0') - entry.value.begin())};
-}
-
 static int height_of(const screen_field& entry) {
     return std::max(entry.height, 1);
+}
+
+// One line shows no tabs, and no more of a text than the user may type.
+static std::string shown_value(const screen_field& entry) {
+    if (!entry.value || height_of(entry) > 1) return entry.value ? *entry.value : "";
+    std::string text = *entry.value;
+    if (entry.input_length > 0) text = whole_characters(text, static_cast<std::size_t>(entry.input_length));
+    std::ranges::replace(text, '\t', ' ');
+    return strip_trail(text);
 }
 
 static bool is_editable(const screen_field& entry) {
@@ -31,9 +37,9 @@ static void show_entry(di_window* window, const screen_field& entry) {
     if (!field) {
         field = define_field(di_input_field, window, 0, 0, height_of(entry), entry.width - 1, entry.row,
                              entry.col);
-        if (visible) activate_field(field, value_of(entry));
+        if (visible) activate_field(field, shown_value(entry));
     } else if (visible && height_of(entry) == 1) {
-        update_field(field, 0, 0, -1, -1, value_of(entry));
+        update_field(field, 0, 0, -1, -1, shown_value(entry));
     }
 }
 
@@ -47,11 +53,7 @@ static void settle_entry(di_window* window, const screen_field& entry) {
     if (height_of(entry) == 1) {
         show_entry(window, entry);
     } else if (di_field* field = find_field(window, di_input_field, 0, entry.row, entry.col)) {
-        const std::string text = di_get_field_text(field);
-        if (entry.value.empty()) return;
-        const std::size_t kept = std::min(text.size(), entry.value.size() - 1);
-        std::copy_n(text.begin(), kept, entry.value.begin());
-        entry.value[kept] = 0;
+        *entry.value = di_get_field_text(field).substr(0, static_cast<std::size_t>(entry.input_length));
     }
 }
 
@@ -91,6 +93,7 @@ struct form_input {
     di_key accept_button = 0;  // none
     int current = 0;
     bool with_help = true;  // off when the same entry is read again
+    std::string shown = {}, typed = {};
 
     int run();
     int read();
@@ -115,15 +118,13 @@ int form_input::read() {
     const bool one_line = height_of(entry) == 1;
     scoped_value<std::uint8_t> mouse(x_mouse_allowed, 1);
     scoped_value<std::int16_t> help_key(return_help_key, entry.lookup ? 1 : 0);
-    if (one_line)
-        activate_field(find_field(window, di_input_field, 0, entry.row, entry.col), value_of(entry), 1);
-    // A taller field is edited in place, takes what its buffer holds and ends its text itself; one line needs
-    // room for the NUL behind it.
-    const int length = entry.input_length < 1 && one_line
-                           ? std::max(entry.width - 1, static_cast<int>(value_of(entry).size()))
-                           : entry.input_length;
-    const auto buffer = one_line ? entry.value.first(entry.value.size() - 1) : entry.value;
-    return di_input_ex(window, 0, entry.row, entry.col, buffer, length,
+    shown = shown_value(entry);
+    if (one_line) activate_field(find_field(window, di_input_field, 0, entry.row, entry.col), shown, 1);
+    const int length = entry.input_length < 1 ? std::max(entry.width - 1, static_cast<int>(shown.size()))
+                                              : entry.input_length;
+    typed = shown;
+    typed.resize(std::max(static_cast<std::size_t>(length), shown.size()) + 1);  // with a NUL behind the text
+    return di_input_ex(window, 0, entry.row, entry.col, typed, length,
                        mandatory ? di_in_mandatory : di_in_keep_text, height_of(entry), entry.width - 1);
 }
 
@@ -139,12 +140,11 @@ bool form_input::is_accept_click(int key) const {
            col < button->width;
 }
 
-// Stores the end of a typed text, without trailing blanks.
+// Stores a typed text without trailing blanks.
 bool form_input::take_text(int length) {
-    const auto value = table[current].value;
-    length = std::min(length, static_cast<int>(value.size()) - 1);
-    while (length > 0 && static_cast<unsigned char>(value[length - 1]) <= ' ') length--;
-    value[length] = 0;
+    while (length > 0 && static_cast<unsigned char>(typed[length - 1]) <= ' ') length--;
+    typed.resize(length);
+    if (typed != shown) *table[current].value = typed;
     if (have_pending_key & di_pending_close) sc_finished = 1;
     return validate();
 }
@@ -152,15 +152,15 @@ bool form_input::take_text(int length) {
 // Asks the caller whether the entry is right and goes on, or stays in it. True to go on with the form.
 bool form_input::validate() {
     const screen_field& entry = table[current];
-    const int verdict = entry.validate ? entry.validate(entry.value.data()) : 0;
-    if (verdict < 0 || verdict == 1) {
-        if (verdict == 1 && !sc_finished) message_str("Data Mandatory");
+    const field_verdict verdict = entry.validate ? entry.validate(*entry.value) : field_verdict::accepted;
+    if (is_refusal(verdict)) {
+        if (verdict == field_verdict::missing && !sc_finished) message_str("Data Mandatory");
         sc_finished = 0;
         move_to(current);
         return true;
     }
-    if (verdict == 2) sc_finished = 1;
-    if (verdict >= 3) di_show_screen(window, table);
+    if (verdict == field_verdict::complete) sc_finished = 1;
+    if (verdict == field_verdict::changed_others) di_show_screen(window, table);
     move_to(current);
     current++;
     with_help = true;
@@ -190,9 +190,9 @@ bool form_input::handle_key(int key) {
         case di_key_help:
         case di_key_lookup:
             if (entry.lookup) {
-                const int answer = entry.lookup(current);
+                const bool has_chosen = entry.lookup();
                 di_show_screen(window, table);
-                if (answer != 0 && answer != -1) return validate();
+                if (has_chosen) return validate();
                 move_to(current);
                 return true;
             }
@@ -218,7 +218,7 @@ int form_input::run() {
     sc_finished = 0;
     while (current < static_cast<int>(table.size())) {
         const screen_field& entry = table[current];
-        if (!is_editable(entry) || entry.value.empty()) {
+        if (!is_editable(entry) || !entry.value) {
             current++;
             with_help = true;
         } else if (!handle_key(read())) {

@@ -65,28 +65,28 @@ TEST_F(inputs, serve_help_once_and_hand_it_over_when_there_is_none) {
 
 class form_test : public test_screen {
   protected:
-    char name[10] = "", city[10] = "Bern", note[10] = "";
+    std::string name, city = "Bern", note;
     int city_enabled = 1;
 
     std::vector<screen_field> table() {
         std::vector<screen_field> fields(3);
-        fields[0] = {.row = 1, .col = 5, .value = name, .width = 10};
-        fields[1] = {.row = 2, .col = 5, .value = city, .width = 10, .enabled = &city_enabled};
-        fields[2] = {.row = 3, .col = 5, .value = note, .width = 10};
+        fields[0] = {.row = 1, .col = 5, .value = &name, .width = 10};
+        fields[1] = {.row = 2, .col = 5, .value = &city, .width = 10, .enabled = &city_enabled};
+        fields[2] = {.row = 3, .col = 5, .value = &note, .width = 10};
         return fields;
     }
 };
 
 TEST_F(form_test, is_entered_in_order) {
     auto fields = table();
-    char remarks[40] = "";
-    fields.push_back({.row = 5, .col = 5, .value = remarks, .height = 3, .width = 10});
+    std::string remarks;
+    fields.push_back({.row = 5, .col = 5, .value = &remarks, .input_length = 39, .height = 3, .width = 10});
     script = {"Ann  ", di_key_left, "Eve", "Rome", "none", "more than one line of it"};
     EXPECT_EQ(di_get_screen(nullptr, fields, true), 0);
-    EXPECT_STREQ(name, "Eve");
-    EXPECT_STREQ(city, "Rome");
-    EXPECT_STREQ(note, "none");
-    EXPECT_STREQ(remarks, "more than one line of it");
+    EXPECT_EQ(name, "Eve");
+    EXPECT_EQ(city, "Rome");
+    EXPECT_EQ(note, "none");
+    EXPECT_EQ(remarks, "more than one line of it");
 }
 
 TEST_F(form_test, keeps_disabled_fields_and_restores_a_cancelled_one) {
@@ -101,13 +101,13 @@ TEST_F(form_test, keeps_disabled_fields_and_restores_a_cancelled_one) {
 TEST_F(form_test, asks_the_validator_which_can_finish_refuse_or_go_on) {
     auto fields = table();
     std::vector<std::string> checked;
-    fields[0].validate = [&](const char* value) {
+    fields[0].validate = [&](const std::string& value) {
         checked.push_back(value);
-        return checked.size() == 1 ? -1 : 2;
+        return checked.size() == 1 ? field_verdict::refused : field_verdict::complete;
     };
-    fields[1].validate = fields[2].validate = [&](const char* value) {
+    fields[1].validate = fields[2].validate = [&](const std::string& value) {
         checked.push_back(value);
-        return 0;
+        return field_verdict::accepted;
     };
     script = {"no", "yes"};
     EXPECT_EQ(di_get_screen(nullptr, fields, true), di_key_finish);
@@ -117,12 +117,12 @@ TEST_F(form_test, asks_the_validator_which_can_finish_refuse_or_go_on) {
 TEST_F(form_test, moves_freely_by_arrows) {
     auto fields = table();
     fields[2].col = 30;
-    fields.push_back({.row = 3, .col = 8, .value = note, .width = 10});
+    fields.push_back({.row = 3, .col = 8, .value = &note, .width = 10});
     std::vector<int> visited;
     for (int i = 0; i < 4; i++)
-        fields[i].lookup = [&visited](int index) {
-            visited.push_back(index);
-            return 0;
+        fields[i].lookup = [&visited, i] {
+            visited.push_back(i);
+            return false;
         };
     const auto show = [] { script.push_back(di_key_help); };
     for (int key : {di_key_down, di_key_down, di_key_down, di_key_left, di_key_right}) {

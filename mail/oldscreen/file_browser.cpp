@@ -101,11 +101,11 @@ auto validator(std::string accepted, std::string (*fault_of)(std::string&)) {
         const std::string fault = fault_of(text);
         if (fault.empty()) {
             accepted = text;
-            return field_accepted;
+            return field_verdict::accepted;
         }
         message_box(fault);
         text = accepted;
-        return field_refused;
+        return field_verdict::refused;
     };
 }
 

@@ -66,14 +66,15 @@ void form_input::leave_for(int index) {
 }
 
 void form_input::validate() {
-    const int verdict = field().validate ? field().validate(*field().text) : field_accepted;
-    if (verdict < 0 || verdict == field_missing) {
-        if (verdict == field_missing && !finishing) message_str("Data Mandatory");
+    const field_verdict verdict =
+        field().validate ? field().validate(*field().text) : field_verdict::accepted;
+    if (is_refusal(verdict)) {
+        if (verdict == field_verdict::missing && !finishing) message_str("Data Mandatory");
         finishing = have_pending_f4 = false;
         return leave_for(current);
     }
-    if (verdict == field_finishes) finishing = true;
-    if (verdict >= field_redraws) wshow_screen(window, fields);
+    if (verdict == field_verdict::complete) finishing = true;
+    if (verdict == field_verdict::changed_others) wshow_screen(window, fields);
     leave_for(current + 1);
 }
 

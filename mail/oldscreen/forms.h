@@ -5,25 +5,17 @@
 #include <span>
 #include <string>
 
+#include "display/widgets/field_verdict.h"
 #include "mail/oldscreen/input.h"
 
 namespace oldscreen {
-
-// What a validator says.
-enum field_verdict {
-    field_refused = -1,  // it has said why
-    field_accepted = 0,
-    field_missing = 1,   // "Data Mandatory"
-    field_finishes = 2,  // the remaining fields are only validated
-    field_redraws = 3,   // accepted, and other fields have changed
-};
 
 struct wscreen_field {
     int row = 0, col = 0;  // on the terminal, from 1
     std::string* text = nullptr;
     int width = 0;  // one more than the characters that are shown and taken
-    // A `field_verdict`. In a sequential form a field without one is mandatory.
-    std::function<int(std::string& text)> validate = {};
+    // In a sequential form a field without one is mandatory.
+    field_check validate = {};
     std::string help = {};
     const int* enable = nullptr;  // none or above 0: edited; 0: only shown; below 0: hidden
     // For the help key and a mouse click. 0 and -1 stay in the field, anything else has it validated.

@@ -32,7 +32,7 @@ text_result write_text_file(report_list& list, const std::string& path, converte
 
 void text_file(report_list& list) {
     constexpr int column = 13;
-    field_text path, remove_form_feeds("Y"), html("N");
+    std::string path, remove_form_feeds("Y"), html("N");
     const option_form form{
         phrase(txt::text_title),
         5,
@@ -41,10 +41,10 @@ void text_file(report_list& list) {
          {txt::form_feeds_prompt, 2, column, remove_form_feeds, number_width, yesnoval, txt::form_feeds_help},
          {txt::html_prompt, 3, column, html, number_width, yesnoval, txt::html_help}}};
     while (form_accepted(form) && !path.empty()) {
-        const converted_form format = html.letter() == 'Y' ? converted_form::html : converted_form::text;
+        const converted_form format = html[0] == 'Y' ? converted_form::html : converted_form::text;
         const page_breaks breaks =
-            remove_form_feeds.letter() == 'Y' ? page_breaks::empty_lines : page_breaks::form_feeds;
-        if (write_text_file(list, path.str(), format, breaks) != text_result::not_written) return;
+            remove_form_feeds[0] == 'Y' ? page_breaks::empty_lines : page_breaks::form_feeds;
+        if (write_text_file(list, path, format, breaks) != text_result::not_written) return;
     }
 }
 
@@ -52,7 +52,7 @@ void send2zorterm(report_list& list) {
     constexpr double last_version_without_transfers = 2.0;
     const double version = zorclient_mode ? di_serv_version() : zorclient_version();
     if (version <= last_version_without_transfers && !user_confirms(txt::no_transfers_question)) return;
-    field_text name, letter("T");
+    std::string name, letter("T");
     const int has_format = list.chosen()[0]->facts.is_xml;
     if (!form_accepted(
             {phrase(txt::pc_title),
@@ -62,9 +62,9 @@ void send2zorterm(report_list& list) {
               {txt::format_prompt, 2, 10, letter, 2, xmltxtval, txt::format_help, {}, &has_format}}}) ||
         name.empty())
         return;
-    const converted_form of_xml = letter.letter() == 'H'   ? converted_form::html
-                                  : letter.letter() == 'T' ? converted_form::text
-                                                           : converted_form::as_stored;
+    const converted_form of_xml = letter[0] == 'H'   ? converted_form::html
+                                  : letter[0] == 'T' ? converted_form::text
+                                                     : converted_form::as_stored;
     show_progress(phrase(txt::transferring));
     // All is converted first: whatever reached the screen during the transfer would land in the file.
     std::string content;
@@ -72,7 +72,7 @@ void send2zorterm(report_list& list) {
         return convert_report(report, report.facts.is_xml ? of_xml : converted_form::text,
                               page_breaks::form_feeds, content);
     });
-    const bool sent = converted.done > 0 && send_to_pc(name.str(), std::move(content));
+    const bool sent = converted.done > 0 && send_to_pc(name, std::move(content));
     clrmsg();
     if (sent && converted.failed == 0) mess(txt::pc_file, in_quotes(name), txt::created);
 }
@@ -80,31 +80,32 @@ void send2zorterm(report_list& list) {
 namespace {
 
 struct pcl_answers {
-    field_text source = {}, target = {}, size{"N"};
+    std::string source = {}, target = {}, size{"N"};
     std::string approved_target = {};
 
-    verdict talvenformval();
+    field_verdict talvenformval();
     bool hp_form_name_maint();
 };
 
-verdict pcl_answers::talvenformval() {
+field_verdict pcl_answers::talvenformval() {
     if (!target.empty() && target == source) {
         target = "";
         return refuse(txt::names_identical);
     }
-    const verdict found = !target.empty() && target == approved_target ? verdict::accepted : textval(target);
-    if (found == verdict::accepted) approved_target = target.str();
+    const field_verdict found =
+        !target.empty() && target == approved_target ? field_verdict::accepted : textval(target);
+    if (found == field_verdict::accepted) approved_target = target;
     return found;
 }
 
 bool pcl_answers::hp_form_name_maint() {
     constexpr int column = 16;
-    const auto valid_source = [this](field_text& value) {
-        const verdict found = hpformval(value);
-        if (found == verdict::accepted) target = sibling_name(value.str(), ".frm");
+    const auto valid_source = [this](std::string& value) {
+        const field_verdict found = hpformval(value);
+        if (found == field_verdict::accepted) target = sibling_name(value, ".frm");
         return found;
     };
-    const auto valid_target = [this](field_text&) { return talvenformval(); };
+    const auto valid_target = [this](std::string&) { return talvenformval(); };
     return form_accepted(
         {phrase(txt::pcl_title),
          9,
@@ -140,11 +141,11 @@ bool pcl_answers::hp_form_name_maint() {
 
 void hp_form_file() {
     pcl_answers answers;
-    if (!answers.hp_form_name_maint() || answers.talvenformval() != verdict::accepted) return;
+    if (!answers.hp_form_name_maint() || answers.talvenformval() != field_verdict::accepted) return;
     show_progress(phrase(txt::now_converting, answers.source));
-    const std::optional<std::string> pcl = file_contents(answers.source.str());
+    const std::optional<std::string> pcl = file_contents(answers.source);
     clrmsg();
     if (!pcl) return mess(txt::cannot_open_file, in_quotes(answers.source));
-    if (write_output_file(answers.target.str(), pcl_to_form(*pcl, answers.size.letter() == 'W')))
+    if (write_output_file(answers.target, pcl_to_form(*pcl, answers.size[0] == 'W')))
         mess(txt::form_file, in_quotes(answers.target), txt::created);
 }

@@ -90,7 +90,7 @@ void remove_by_age(report_list& list) {
     const int scope = ask(phrase(txt::delete_title), {phrase(txt::delete_question)},
                           {{txt::printed, txt::delete_printed_help}, {txt::all, txt::delete_all_help}}, 0);
     if (scope < 0) return;
-    field_text days(scope == all_button ? "7" : "0");
+    std::string days(scope == all_button ? "7" : "0");
     if (!form_accepted({phrase(txt::age_title),
                         4,
                         46,
@@ -98,6 +98,6 @@ void remove_by_age(report_list& list) {
                         true}))
         return;
     show_progress(phrase(txt::searching));
-    del_reports(list, scope == all_button, days.number());
+    del_reports(list, scope == all_button, leading_number(days));
     clrmsg();
 }

@@ -20,12 +20,12 @@ constexpr std::size_t names_room = line_width - 1;
 struct letter {
     bool grants_access;  // then only users count, and not the user himself
     addressees to;
-    field_text users = {}, subject = {}, registered{"N"};
-    std::array<field_text, 5> note = {};
+    std::string users = {}, subject = {}, registered{"N"};
+    std::array<std::string, 5> note = {};
 
     bool take_name(const std::string& word);
     void take_names(bool tell);
-    verdict userval();
+    field_verdict userval();
     bool show_mail_users_and_lists();
     int run_its_form();
     std::size_t filled_note_lines() const;
@@ -39,7 +39,7 @@ bool letter::take_name(const std::string& word) {
 }
 
 void letter::take_names(bool tell) {
-    if (users.str().size() > more_names.size() && users.str().ends_with(more_names)) return;
+    if (users.size() > more_names.size() && users.ends_with(more_names)) return;
     to.clear();
     std::string kept;
     for (const std::string& word : words_of(users)) {
@@ -52,10 +52,10 @@ void letter::take_names(bool tell) {
     users = kept;
 }
 
-verdict letter::userval() {
+field_verdict letter::userval() {
     take_names(true);
-    if (!users.empty()) return verdict::accepted;
-    return grants_access ? verdict::complete : refuse(txt::users_mandatory);
+    if (!users.empty()) return field_verdict::accepted;
+    return grants_access ? field_verdict::complete : refuse(txt::users_mandatory);
 }
 
 bool letter::show_mail_users_and_lists() {
@@ -78,7 +78,7 @@ bool letter::show_mail_users_and_lists() {
 int letter::run_its_form() {
     constexpr int column = 14, first_note_row = 5;
     std::vector<form_field> fields = {{txt::users_prompt, 1, column, users, line_width,
-                                       [this](field_text&) { return userval(); },
+                                       [this](std::string&) { return userval(); },
                                        grants_access ? txt::access_users_help : txt::users_help,
                                        [this] { return show_mail_users_and_lists(); }}};
     if (!grants_access)
@@ -165,7 +165,7 @@ void mail_reports(report_list& list) {
         announce(txt::now_mailing, report.facts);
         return send2mail(report);
     });
-    if (added.done > 0 && added.failed == 0) mail2user_list(mail.to, mail.registered.letter() == 'Y');
+    if (added.done > 0 && added.failed == 0) mail2user_list(mail.to, mail.registered[0] == 'Y');
     mail_cancel();
     clrmsg();
 }

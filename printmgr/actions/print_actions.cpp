@@ -13,7 +13,7 @@
 
 static bool print_setup_maint(setup_fields fields, bool of_tagged) {
     std::string title = phrase(of_tagged ? txt::print_tagged_title : txt::print_title);
-    const field_text& form = fields.setup.form;
+    const std::string& form = fields.setup.form;
     if (!form.empty() && form != no_form_name()) title = phrase(title, "-", form);
     return form_accepted({title, 9, 50, fields.in_form(), true});
 }
@@ -25,13 +25,13 @@ static bool has_printer(const print_setup& setup) {
 
 static bool choose_other_printer(print_setup& setup) {
     if (!show_fly_printers(setup.printer)) return false;
-    setup.use_form_on_this_printer(setup.form.str());
+    setup.use_form_on_this_printer(setup.form);
     return true;
 }
 
 static bool may_print_again(const report_facts& report) {
     constexpr int no = 0;
-    return report.state != report_state::printed || uo.confirm_reprint.letter() != 'Y' ||
+    return report.state != report_state::printed || uo.confirm_reprint[0] != 'Y' ||
            confirm_box(phrase(txt::reprint_prompt), 0, phrase(report.name + ':', txt::reprint_question),
                        false, false) != no;
 }
@@ -106,9 +106,9 @@ void print_all(workplace& place) {
 // --- The stationery in a printer ---
 
 // Gives the printer's name in the file of form types, and what the file says of it.
-static verdict formprinterval(field_text& printer, std::string& system_name, field_text& form) {
-    const verdict found = gprinterval(printer);
-    if (found != verdict::accepted) return found;
+static field_verdict formprinterval(std::string& printer, std::string& system_name, std::string& form) {
+    const field_verdict found = gprinterval(printer);
+    if (found != field_verdict::accepted) return found;
     if (is_slave_name(printer) || prt_is_slave != prt_ordinary) {
         printer = uo.printer;
         return refuse(txt::slave_has_no_form);
@@ -119,9 +119,9 @@ static verdict formprinterval(field_text& printer, std::string& system_name, fie
     return found;
 }
 
-static verdict formfileval(field_text& form) {
+static field_verdict formfileval(std::string& form) {
     if (form.empty()) form = no_form_name();
-    return verdict::accepted;
+    return field_verdict::accepted;
 }
 
 void form_type(const print_setup& setup) {
@@ -129,12 +129,12 @@ void form_type(const print_setup& setup) {
     if (file == form_type_status::no_access) mess(txt::no_form_type_access, in_quotes(form_types_path()));
     if (file != form_type_status::done) return;
 
-    field_text printer = setup.printer, form;
+    std::string printer = setup.printer, form;
     std::optional<std::string> system_name;
-    const auto valid_printer = [&](field_text& value) {
+    const auto valid_printer = [&](std::string& value) {
         std::string name;
-        const verdict found = formprinterval(value, name, form);
-        if (found == verdict::accepted) system_name = name;
+        const field_verdict found = formprinterval(value, name, form);
+        if (found == field_verdict::accepted) system_name = name;
         return found;
     };
     const int result = run_form({phrase(txt::form_type_title),
@@ -153,7 +153,7 @@ void form_type(const print_setup& setup) {
 
 // --- The queue of a printer ---
 
-static bool which_printer(field_text& printer) {
+static bool which_printer(std::string& printer) {
     if (pr_list.empty()) {
         mess(txt::no_printers_available);
         return false;
@@ -168,7 +168,7 @@ static bool which_printer(field_text& printer) {
 }
 
 // Reads the entry of the printer that the user chooses.
-static bool choose_queue(field_text printer, txt::number for_slave) {
+static bool choose_queue(std::string printer, txt::number for_slave) {
     if (!which_printer(printer)) return false;
     if (is_slave_name(printer))
         mess(for_slave);

@@ -20,7 +20,7 @@ form_field default_printer_field(int prompt, int row, int column) {
 // False when the user has cancelled, or left out what a definition must have.
 bool forms_name_admin_maint(form_definition& form) {
     constexpr int column = 18, printcap_width = 15, preform_width = 55;
-    field_text name(form.name), printer(form.printer), printcap(form.printcap), preform(form.preform),
+    std::string name(form.name), printer(form.printer), printcap(form.printcap), preform(form.preform),
         description(form.description);
     if (!form_accepted(
             {phrase(txt::definition_title),
@@ -59,7 +59,7 @@ bool forms_name_admin_maint(form_definition& form) {
         mess(name.empty() ? txt::form_mandatory : txt::printer_mandatory);
         return false;
     }
-    const auto text = [](const field_text& field) { return std::string(trimmed(field)); };
+    const auto text = [](const std::string& field) { return std::string(trimmed(field)); };
     form = {form.id,        text(name),   text(printer), text(description), form.system_default,
             text(printcap), text(preform)};
     return true;
@@ -233,5 +233,5 @@ void user_defaults(workplace& place) {
     uo.scale_in_use = uo.scale;
     // The list's setup is for any of its reports, so it doesn't take the current one's form.
     if (place.from == origin::report_list || !read_rl(place.list, place.setup, open_quietly))
-        place.setup.use_form(place.setup.form.str());
+        place.setup.use_form(place.setup.form);
 }

@@ -11,7 +11,7 @@ namespace {
 constexpr int normal_width = 80, wide_width = 132, client_wide_width = 90, full_scale = 100;
 constexpr int drill_down_level = 99;  // lines of deeper levels are left out
 
-field_text search_string;  // is offered again for the next report
+std::string search_string;  // is offered again for the next report
 
 // A form with one field.
 bool ask_for(txt::number title, int columns, const form_field& field, bool buttons_first = false) {
@@ -75,7 +75,7 @@ void viewer::display_lines() const {
     const int screen = (first() - hold + rows() - 1) / rows() + 1;
     show_text(window, 0, title_width + note_width, note_width,
               phrase("", txt::page_label, page) + '.' + std::to_string(screen), di_fld_bold);
-    const int scale = is_scaled && zorclient_mode ? uo.scale_in_use.number() : full_scale;
+    const int scale = is_scaled && zorclient_mode ? leading_number(uo.scale_in_use) : full_scale;
     for (int row = 0; row < window->height - 2; ++row) {
         const int index = row < hold ? row : first() + row - hold;
         std::u32string columns = index < count() ? letters_of(lines[index]) : U"";
@@ -126,33 +126,33 @@ void viewer::move_up(int by) {
 }
 
 void viewer::skip_pages() {
-    field_text by("0");
+    std::string by("0");
     if (!ask_for(txt::skip_title, 30,
                  {txt::skip_prompt, 1, 15, by, number_width, skipval, txt::skip_field_help}))
         return;
-    const int wanted = page + by.number();
+    const int wanted = page + leading_number(by);
     if (wanted != page) go_near(report.facts.pages > 0 ? std::min(wanted, report.facts.pages) : wanted);
 }
 
 void viewer::ask_for_page() {
-    field_text wanted(std::to_string(page));
-    const auto valid = [this](field_text& value) { return fromval(value, report.facts.pages); };
+    std::string wanted(std::to_string(page));
+    const auto valid = [this](std::string& value) { return fromval(value, report.facts.pages); };
     if (ask_for(txt::go_to_title, 30,
                 {txt::go_to_prompt, 1, 12, wanted, number_width, valid, txt::go_to_field_help}) &&
-        wanted.number() != page)
-        go_near(wanted.number());
+        leading_number(wanted) != page)
+        go_near(leading_number(wanted));
 }
 
 void viewer::ask_for_hold() {
-    field_text held(std::to_string(hold));
+    std::string held(std::to_string(hold));
     if (ask_for(txt::hold_title, 35,
                 {txt::hold_prompt, 1, 13, held, number_width, lineval, txt::hold_field_help}))
-        hold = held.number();
+        hold = leading_number(held);
 }
 
 void viewer::ask_for_scale() {
     if (!zorclient_mode) return mess(txt::not_on_terminals);
-    field_text scale = uo.scale_in_use;
+    std::string scale = uo.scale_in_use;
     if (!ask_for(txt::scale_title, 35, {txt::scale_prompt, 1, 15, scale, number_width, scalval})) return;
     uo.scale_in_use = scale;
     is_scaled = true;
@@ -212,8 +212,8 @@ void viewer::run() {
 }
 
 // Null when the user has seen nothing.
-window_owner show_text_report(report_file& report, field_text from, bool ask_for_page, bool wide) {
-    const auto valid = [&](field_text& value) { return fromval(value, report.facts.pages); };
+window_owner show_text_report(report_file& report, std::string from, bool ask_for_page, bool wide) {
+    const auto valid = [&](std::string& value) { return fromval(value, report.facts.pages); };
     if (ask_for_page &&
         !ask_for(txt::start_page_title, 30,
                  {txt::from_prompt, 1, 18, from, number_width, valid, txt::start_page_help}, true))
@@ -225,7 +225,7 @@ window_owner show_text_report(report_file& report, field_text from, bool ask_for
     if (!window) return nullptr;
     di_window_tag(window.get(), "bin/zorprint", "type_file");
     viewer view{report, window.get(), size_one, wide};
-    view.go_near(from.number());
+    view.go_near(leading_number(from));
     view.run();
     return window;
 }

@@ -40,13 +40,14 @@ std::string banner_page(const report_facts& report) {
 }
 
 bool start_job(const report_facts& report, const print_setup& setup, page_range range) {
-    const print_options options{.depth = report.has_form_feeds ? report.length : -setup.page_length.number(),
-                                .width = report.width,
-                                .pages_to_skip = std::max(range.from - 1, 0),
-                                .pages_to_print = range.to > 0 ? std::max(range.to - range.from + 1, 1) : 0,
-                                .form_type = setup.form,
-                                .printcap = setup.printcap,
-                                .forms_file = setup.preform};
+    const print_options options{
+        .depth = report.has_form_feeds ? report.length : -leading_number(setup.page_length),
+        .width = report.width,
+        .pages_to_skip = std::max(range.from - 1, 0),
+        .pages_to_print = range.to > 0 ? std::max(range.to - range.from + 1, 1) : 0,
+        .form_type = setup.form,
+        .printcap = setup.printcap,
+        .forms_file = setup.preform};
     if (print_set_ex(setup.printer, options) == 0) return true;
     mess(txt::print_setup_error, report.name, txt::report_word);
     return false;
@@ -90,8 +91,8 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
         mess(txt::no_printer_given);
         return false;
     }
-    const int to = setup.to.number(), copies = std::max(setup.copies.number(), 1);
-    const page_range range{std::max(setup.from.number(), 0), to == to_the_end ? 0 : to};
+    const int to = leading_number(setup.to), copies = std::max(leading_number(setup.copies), 1);
+    const page_range range{std::max(leading_number(setup.from), 0), to == to_the_end ? 0 : to};
     if (!report.facts.is_xml) return has_a_body(report.facts) && qprint(report, setup, range, copies, claim);
     work_files files;
     const std::string path = files.local_report(report.facts.name);

@@ -8,35 +8,34 @@ field_set::field_set(di_window* in, std::vector<form_field> described)
         if (field.prompt) show_labels(window, {{field.prompt, field.row, 0}});
         screen_field entry{.row = field.row,
                            .col = field.column,
-                           .value = field.value.room(),
+                           .value = &field.value,
                            .input_length = field.longest,
                            .width = field.width,
-                           .validate = [this, index = table.size()](char*) { return judge(index); },
+                           .validate = [this, index = table.size()](std::string&) { return judge(index); },
                            .help_number = field.help,
                            .enabled = field.enabled};
-        if (field.lookup) entry.lookup = [&field](int) { return field.lookup() ? 1 : 0; };
+        if (field.lookup) entry.lookup = field.lookup;
         table.push_back(std::move(entry));
     }
 }
 
-// In the terms of `screen_field`. A validator may change other fields, so all are shown again.
-int field_set::judge(std::size_t index) {
-    constexpr int go_on = 0, finish = 2, show_all = 3, stay = -1;
-    if (completed) return go_on;
+// A validator may change other fields, so all are shown again.
+field_verdict field_set::judge(std::size_t index) {
+    if (completed) return field_verdict::accepted;
     const form_field& field = fields[index];
-    const verdict found = field.validate ? field.validate(field.value) : verdict::accepted;
-    if (found == verdict::undone) field.value = last_good[index];
-    refused[index] = found == verdict::refused;
-    if (found == verdict::refused || found == verdict::undone) return stay;
+    const field_verdict found = field.validate ? field.validate(field.value) : field_verdict::accepted;
+    if (found == field_verdict::undone) field.value = last_good[index];
+    refused[index] = found == field_verdict::refused;
+    if (is_refusal(found)) return found;
     for (std::size_t each = 0; each < fields.size(); ++each)
-        if (!refused[each]) last_good[each] = fields[each].value.str();
-    completed = found == verdict::complete;
-    return completed ? finish : show_all;
+        if (!refused[each]) last_good[each] = fields[each].value;
+    completed = found == field_verdict::complete;
+    return completed ? field_verdict::complete : field_verdict::changed_others;
 }
 
 int field_set::enter(bool in_order) {
     last_good.clear();
-    for (const form_field& field : fields) last_good.push_back(field.value.str());
+    for (const form_field& field : fields) last_good.push_back(field.value);
     refused.assign(fields.size(), false);
     completed = false;
     int result = di_get_screen(window, table, in_order);

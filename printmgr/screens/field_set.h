@@ -7,29 +7,20 @@
 #include <functional>
 #include <vector>
 
-#include "printmgr/field_text.h"
 #include "printmgr/screens/parts.h"
 
-enum class verdict {
-    accepted,
-    complete,  // accepted, and no further field is asked for
-    refused,   // the validator has said why
-    undone,    // refused, and the text from before comes back
-};
-using validator = std::function<verdict(field_text& value)>;
-
 template <class... Pieces>
-verdict refuse(const Pieces&... why) {
+field_verdict refuse(const Pieces&... why) {
     mess(why...);
-    return verdict::refused;
+    return field_verdict::refused;
 }
 
 struct form_field {
     int prompt;  // at the start of its row; 0 for none
     int row, column;
-    field_text& value;
+    std::string& value;
     int width;  // one more than is shown
-    validator validate = {};
+    field_check validate = {};
     int help = 0;
     std::function<bool()> lookup = {};  // true when the user has picked something
     const int* enabled = nullptr;       // 0: only shown
@@ -49,7 +40,7 @@ class field_set {
     int enter(bool in_order = true);
 
   private:
-    int judge(std::size_t index);
+    field_verdict judge(std::size_t index);
 
     di_window* window;
     std::vector<form_field> fields;

@@ -126,7 +126,7 @@ void open_list::run() {
     for (bool from_newest = true, goes_on = true, has_warned = false; goes_on;) {
         const bool was_filtered = unprinted_only;
         show_progress(phrase(txt::sorting));
-        create_filter_list(list, unprinted_only, uo.list_sort.letter() == 'U');
+        create_filter_list(list, unprinted_only, uo.list_sort[0] == 'U');
         clrmsg();
         if (from_newest) list.current = list.size() - 1;
         list_head_stats();

@@ -13,7 +13,7 @@ constexpr int window_rows = 16, window_columns = 70;
 
 struct main_screen {
     di_window* window;
-    field_text file_pattern = {}, user_selected = {};
+    std::string file_pattern = {}, user_selected = {};
     print_setup setup = {};
     setup_fields print_fields{setup};
     report_list list = {};
@@ -24,8 +24,8 @@ struct main_screen {
     std::vector<form_field> fields();
     void build_list();
     bool load_the_report(int options);
-    verdict filepatternval(field_text& value);
-    verdict userselectedval(field_text& value);
+    field_verdict filepatternval(std::string& value);
+    field_verdict userselectedval(std::string& value);
     bool take_named_report();
     bool show_what_fits();
     void run(bool is_named);
@@ -38,7 +38,7 @@ std::vector<form_field> main_screen::fields() {
                                     column,
                                     file_pattern,
                                     pattern_width,
-                                    [this](field_text& value) { return filepatternval(value); },
+                                    [this](std::string& value) { return filepatternval(value); },
                                     txt::pattern_help,
                                     {},
                                     &pattern_enabled},
@@ -47,7 +47,7 @@ std::vector<form_field> main_screen::fields() {
                                     column,
                                     user_selected,
                                     owner_width,
-                                    [this](field_text& value) { return userselectedval(value); },
+                                    [this](std::string& value) { return userselectedval(value); },
                                     txt::owner_help,
                                     {},
                                     &owner_enabled,
@@ -57,9 +57,9 @@ std::vector<form_field> main_screen::fields() {
 }
 
 void main_screen::build_list() {
-    const std::string pattern = search_pattern(file_pattern.str());
+    const std::string pattern = search_pattern(file_pattern);
     correcting = correcting && pattern == list.pattern && user_selected == list.owner;
-    list = create_report_list(pattern, user_selected.str());
+    list = create_report_list(pattern, user_selected);
     print_fields.range_enabled = print_fields.pages = 0;
     setup.from = "1";
     setup.to = std::to_string(to_the_end);
@@ -72,33 +72,33 @@ bool main_screen::load_the_report(int options) {
     return true;
 }
 
-verdict main_screen::filepatternval(field_text& value) {
-    if (value.str().starts_with("#p")) value = "#P" + value.str().substr(2);
+field_verdict main_screen::filepatternval(std::string& value) {
+    if (value.starts_with("#p")) value = "#P" + value.substr(2);
     if (value == "*.xml" || value == "*.XML") value = "?*.xml";
     if (value == "*") value = "?*";
-    single_file = !value.empty() && value.str().find_first_of("? ") == std::string::npos;
+    single_file = !value.empty() && value.find_first_of("? ") == std::string::npos;
     owner_enabled = !single_file;
     user_selected = single_file ? "" : user_name;
     print_fields.range_enabled = 0;
-    if (!single_file) return verdict::accepted;
+    if (!single_file) return field_verdict::accepted;
 
     build_list();
     if (list.size() == 0) return refuse(in_quotes(value), txt::missing_or_private);
-    if (list.size() > 1) return verdict::accepted;
-    if (!load_the_report(with_messages)) return verdict::refused;
+    if (list.size() > 1) return field_verdict::accepted;
+    if (!load_the_report(with_messages)) return field_verdict::refused;
     user_selected = list.current_entry()->facts.status.owner_text();
-    return correcting || setup.printer.empty() ? verdict::accepted : verdict::complete;
+    return correcting || setup.printer.empty() ? field_verdict::accepted : field_verdict::complete;
 }
 
-verdict main_screen::userselectedval(field_text& value) {
-    if (value.letter() == ' ' || value.letter() == '?') value = "";
-    if (!value.empty() && value != user_name && level_of_user(value.str()) > security)
+field_verdict main_screen::userselectedval(std::string& value) {
+    if (value[0] == ' ' || value[0] == '?') value = "";
+    if (!value.empty() && value != user_name && level_of_user(value) > security)
         return refuse(phrase(txt::sorry) + ',', value, txt::greater_level);
     show_progress(phrase(txt::searching));
     build_list();
     clrmsg();
-    if (list.size() != 1) return verdict::complete;
-    return load_the_report(with_messages) && !correcting ? verdict::complete : verdict::accepted;
+    if (list.size() != 1) return field_verdict::complete;
+    return load_the_report(with_messages) && !correcting ? field_verdict::complete : field_verdict::accepted;
 }
 
 // The report that the program was started with. Another user's may be an accident: it can have the number of
@@ -126,7 +126,7 @@ bool main_screen::show_what_fits() {
         return admin_row(window, place, {txt::correct, txt::correct_screen_help});
     }
     if (list.size() > 1) {
-        list_screen(list, setup, uo.list_filter.letter() == 'Y');
+        list_screen(list, setup, uo.list_filter[0] == 'Y');
         return true;
     }
     const screen_end end = report_screen(window, place);
@@ -159,6 +159,6 @@ void main_screen::run(bool is_named) {
 void print_utility(const std::string& named_report) {
     const window_owner window = open_window(window_rows, window_columns, phrase(txt::prog_title));
     if (!window) return;
-    main_screen screen{window.get(), field_text(named_report)};
+    main_screen screen{window.get(), std::string(named_report)};
     screen.run(!named_report.empty());
 }

@@ -39,7 +39,7 @@ bool move_among_printers(di_window* window, const std::vector<std::string>& name
     }
 }
 
-bool show_printers(const std::vector<std::string>& names, bool type_ahead, field_text& printer) {
+bool show_printers(const std::vector<std::string>& names, bool type_ahead, std::string& printer) {
     constexpr int cell_width = 25, rows = 10, columns = 2;
     const window_owner window = open_window(14, 52, lang_trans(txt::printers_title));
     if (!window) return false;
@@ -114,14 +114,14 @@ line_picker form_picker(const std::string& title, const form_definitions& forms)
 }
 
 bool show_forms(const form_definitions& forms, print_setup& setup) {
-    field_text other_printer;
+    std::string other_printer;
     line_picker picker = form_picker(phrase(txt::system_forms_title), forms);
     picker.also_picks = {txt::printers, txt::printers_help};
     picker.picks_that_way = [&] { return show_all_printers(other_printer); };
     const int index = picker.run();
     if (index < 0) return false;
     setup.form = forms[index].name;
-    setup.printer = other_printer.empty() ? forms[index].printer : other_printer.str();
+    setup.printer = other_printer.empty() ? forms[index].printer : other_printer;
     setup.picked_form = forms[index].id;
     setup.take_definition(&forms[index]);
     return true;
@@ -142,17 +142,17 @@ std::vector<std::string> form_cells(const form_definition& form, const std::stri
             form.description.empty() ? phrase(txt::no_description) : form.description};
 }
 
-bool show_all_printers(field_text& printer) {
+bool show_all_printers(std::string& printer) {
     return show_printers(pr_list, false, printer);
 }
 
-bool show_fly_printers(field_text& printer) {
+bool show_fly_printers(std::string& printer) {
     std::vector<std::string> sorted = pr_list;
     std::ranges::sort(sorted);
     return show_printers(sorted, true, printer);
 }
 
-bool show_all_printcaps(field_text& printcap) {
+bool show_all_printcaps(std::string& printcap) {
     const auto cells = [](int index) {
         return std::vector{pc_list[index].name, pc_list[index].short_alias, pc_list[index].long_alias};
     };

@@ -8,9 +8,9 @@
 #include "printmgr/screens/parts.h"
 #include "printmgr/settings/print_setup.h"
 
-bool show_all_printers(field_text& printer);
-bool show_fly_printers(field_text& printer);  // sorted, and typing a name's start goes there
-bool show_all_printcaps(field_text& printcap);
+bool show_all_printers(std::string& printer);
+bool show_fly_printers(std::string& printer);  // sorted, and typing a name's start goes there
+bool show_all_printcaps(std::string& printcap);
 bool show_all_altrepdirs(const std::vector<std::string>& directories, std::string& directory);
 
 bool show_all_forms(print_setup& setup);

@@ -61,7 +61,7 @@ static void show_report_entry(di_window* window, const report_facts& report, con
 buttons first_buttons(workplace& place, int print_help, int show_help) {
     buttons both = {{txt::print, print_help, [&place] { print_file(place, false); }},
                     {txt::show, show_help, [&place] { type_file(place, true); }}};
-    if (uo.print_first.letter() != 'Y') std::swap(both[0], both[1]);
+    if (uo.print_first[0] != 'Y') std::swap(both[0], both[1]);
     return both;
 }
 
@@ -78,7 +78,7 @@ void forget_vanished_reports(report_list& list) {
 static void list_all_reports(workplace& place) {
     show_progress(phrase(txt::searching));
     report_list everything = create_report_list(search_pattern(""), "");
-    list_screen(everything, place.setup, uo.list_filter.letter() == 'Y');
+    list_screen(everything, place.setup, uo.list_filter[0] == 'Y');
     forget_vanished_reports(place.list);
     read_rl(place.list, place.setup, open_quietly);
 }

@@ -5,29 +5,29 @@
 #include "printmgr/screens/field_set.h"
 #include "printmgr/settings/print_setup.h"
 
-verdict dayval(field_text& value);
-verdict copyval(field_text& value);
-verdict skipval(field_text& value);
-verdict lineval(field_text& value);
-verdict scalval(field_text& value);
-verdict lengthval(field_text& value);
-verdict fromval(field_text& value, int pages);  // of the report; 0 when unknown
-verdict toval(field_text& value, int from);
+field_verdict dayval(std::string& value);
+field_verdict copyval(std::string& value);
+field_verdict skipval(std::string& value);
+field_verdict lineval(std::string& value);
+field_verdict scalval(std::string& value);
+field_verdict lengthval(std::string& value);
+field_verdict fromval(std::string& value, int pages);  // of the report; 0 when unknown
+field_verdict toval(std::string& value, int from);
 
-verdict yesnoval(field_text& value);
-verdict xmltxtval(field_text& value);
-verdict sortbyval(field_text& value);
-verdict formsizeval(field_text& value);
+field_verdict yesnoval(std::string& value);
+field_verdict xmltxtval(std::string& value);
+field_verdict sortbyval(std::string& value);
+field_verdict formsizeval(std::string& value);
 
-verdict check_printer(field_text& value);
-verdict defprinterval(field_text& value);  // may be empty
-verdict gprinterval(field_text& value);    // empty means the user's default printer
+field_verdict check_printer(std::string& value);
+field_verdict defprinterval(std::string& value);  // may be empty
+field_verdict gprinterval(std::string& value);    // empty means the user's default printer
 
-verdict formtypeval(field_text& value);
-verdict preformval(field_text& value);
-verdict textval(field_text& value);  // a file to be written
-verdict pcfileval(field_text& value);
-verdict hpformval(field_text& value);
+field_verdict formtypeval(std::string& value);
+field_verdict preformval(std::string& value);
+field_verdict textval(std::string& value);  // a file to be written
+field_verdict pcfileval(std::string& value);
+field_verdict hpformval(std::string& value);
 
 // The six fields of a print setup, which stand on the main screen, the report screen and in a form of their
 // own.
@@ -42,7 +42,7 @@ struct setup_fields {
     std::vector<form_field> in_form();
 
   private:
-    verdict formval(field_text& value, const std::string& before);
-    verdict printerval(field_text& value, bool may_be_empty);
+    field_verdict formval(std::string& value, const std::string& before);
+    field_verdict printerval(std::string& value, bool may_be_empty);
     const form_definition* picked() const;
 };

@@ -23,7 +23,7 @@ void print_setup::use_form(std::string_view name) {
     form = name.empty() ? no_form_name() : std::string(name);
     picked_form = 0;
     const form_definition* definition = find_a_form(name);
-    printer = definition ? definition->printer : uo.printer.str();
+    printer = definition ? definition->printer : uo.printer;
     take_definition(definition);
 }
 

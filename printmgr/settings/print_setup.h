@@ -1,20 +1,19 @@
 // How a report is to be printed, as the user sees and edits it. An action that changes these works on a copy.
 #pragma once
 
-#include "printmgr/field_text.h"
 #include "printmgr/reports/report_file.h"
 #include "printmgr/settings/forms.h"
 
 inline constexpr int to_the_end = 9999;
 
 struct print_setup {
-    field_text form, printer;
+    std::string form, printer;
     std::string printcap, preform, description;  // from the form's definition
     int picked_form = 0;                         // the id of a definition that the user has picked himself
-    field_text from{"1"};                        // 0 asks for a banner page
-    field_text to{std::to_string(to_the_end)};
-    field_text copies{"1"};
-    field_text page_length;  // of reports without form feeds
+    std::string from{"1"};                       // 0 asks for a banner page
+    std::string to{std::to_string(to_the_end)};
+    std::string copies{"1"};
+    std::string page_length;  // of reports without form feeds
 
     print_setup();  // the user's default printer, no form, everything once
 

@@ -16,7 +16,7 @@ constexpr char form_ids_key[] = "Form Id", form_names_key[] = "Form Name";
 
 struct stored_option {
     const char* key;
-    field_text& value;
+    std::string& value;
     std::string otherwise;
 };
 
@@ -54,14 +54,14 @@ void get_user_defaults() {
 }
 
 void write_user_defaults() {
-    write_profile_string(shared_section, printer_key, uo.printer.str());
+    write_profile_string(shared_section, printer_key, uo.printer);
     for (const stored_option& option : stored_options())
-        write_profile_string(whoami, option.key, option.value.str());
+        write_profile_string(whoami, option.key, option.value);
     commit();
 }
 
 void write_user_forms(bool with_printer) {
-    if (with_printer) write_profile_string(shared_section, printer_key, uo.printer.str());
+    if (with_printer) write_profile_string(shared_section, printer_key, uo.printer);
     std::string ids, names;
     for (const personal_form& form : uo.forms) {
         const char* const separator = ids.empty() ? "" : ",";

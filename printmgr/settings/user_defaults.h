@@ -4,8 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "printmgr/field_text.h"
-
 extern std::string whoami;  // the program's name, and its section of the profile
 
 struct personal_form {
@@ -14,13 +12,13 @@ struct personal_form {
 };
 
 struct user_options {
-    field_text printer;
-    field_text list_sort;    // U by user, D by date
-    field_text list_filter;  // Y: unprinted reports only
-    field_text print_first;  // Y: Print stands before Show
-    field_text scale;        // percent, of wide reports at a workstation
-    field_text confirm_reprint;
-    field_text scale_in_use;  // what the viewer has changed it to; not kept
+    std::string printer;
+    std::string list_sort;    // U by user, D by date
+    std::string list_filter;  // Y: unprinted reports only
+    std::string print_first;  // Y: Print stands before Show
+    std::string scale;        // percent, of wide reports at a workstation
+    std::string confirm_reprint;
+    std::string scale_in_use;  // what the viewer has changed it to; not kept
     std::vector<personal_form> forms;
 };
 extern user_options uo;

@@ -52,7 +52,9 @@ static std::string menu(int (*choose)(WINDOW*, menu_table, int, bool)) {
 static std::string form() {
     std::string name, hidden = "hidden", town, code = "7890";  // of which two digits are shown
     const int never = -1;
-    const auto filled = [](std::string& text) { return text.empty() ? field_missing : field_accepted; };
+    const auto filled = [](std::string& text) {
+        return text.empty() ? field_verdict::missing : field_verdict::accepted;
+    };
     const auto pick = [&](int) { return town = "Paris", 1; };
     const form_text texts[] = {{1, 2, 0, "Name"}, {3, 2, 0, "Town"}, {4, 2, 0, "Code"}};
     wscreen_field fields[] = {{2, 9, &name, 9, filled},

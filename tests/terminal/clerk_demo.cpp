@@ -14,13 +14,14 @@
 static di_window* desk;
 
 static void fill_form() {
-    char name[16] = "", city[16] = "Bern";
+    std::string name, city = "Bern";
     screen_text prompts[] = {{.row = 1, .col = 2, .text = "Name"}, {.row = 2, .col = 2, .text = "City"}};
-    screen_field fields[] = {{.row = 1, .col = 10, .value = name, .width = 16, .help = "The customer's name"},
-                             {.row = 2, .col = 10, .value = city, .width = 4}};  // a letter less
+    screen_field fields[] = {
+        {.row = 1, .col = 10, .value = &name, .width = 16, .help = "The customer's name"},
+        {.row = 2, .col = 10, .value = &city, .width = 4}};  // a letter less
     menu_button buttons[] = {{.row = 5, .label = "Accept"}, {.row = 5, .label = "Correct"}};
     const int result = get_form(7, 40, 5, 20, "Customer", prompts, fields, buttons, 10, default_form_proc, 1);
-    info_msg("form %d [%s] [%s]", result, name, city);
+    info_msg("form %d [%s] [%s]", result, name.c_str(), city.c_str());
 }
 
 // A text that wraps in its field, and a box around it.

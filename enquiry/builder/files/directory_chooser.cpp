@@ -50,17 +50,16 @@ std::vector<file_entry> load_dir(const std::string& directory) {
     return entries;
 }
 
-int jump_dir_field(const char* path) {
-    if (is_directory(path) && may_enter(path)) return 0;
+field_verdict jump_dir_field(const std::string& path) {
+    if (is_directory(path) && may_enter(path)) return field_verdict::accepted;
     message_str(text_of(is_directory(path) ? invalid_path : not_a_directory));
-    return -1;
+    return field_verdict::refused;
 }
 
 std::optional<std::string> jump_dir() {
-    char path[78] = {};
+    std::string path;
     screen_text prompt[] = {{.row = 1, .col = 1, .text_number = static_cast<int>(new_path_prompt)}};
-    screen_field field[] = {
-        {.row = 3, .col = 1, .value = path, .width = sizeof path, .validate = jump_dir_field}};
+    screen_field field[] = {{.row = 3, .col = 1, .value = &path, .width = 78, .validate = jump_dir_field}};
     const window_owner window = open_wide_window(7, 16);
     if (!window) return std::nullopt;
     print_screen_text(window.get(), prompt);
@@ -68,7 +67,8 @@ std::optional<std::string> jump_dir() {
     for (;;) {
         const int result = di_get_form(window.get(), field, buttons, 0, default_form_proc, 1);
         if (result != accept_button && result != di_key_finish) return std::nullopt;
-        if (jump_dir_field(path) == 0) return path;  // the form can be finished before the field is checked
+        if (jump_dir_field(path) == field_verdict::accepted)
+            return path;  // the form can be finished before the field is checked
     }
 }
 

@@ -37,8 +37,8 @@ field_category list_category(const enq_field& field) {
     return is_numeric(field.desc) && is_number ? list_number : list_text;
 }
 
-column_type stored_type(const form_text& value) {
-    return type_of_letter(value.text()).value_or(column_type::none);
+column_type stored_type(const std::string& value) {
+    return type_of_letter(value).value_or(column_type::none);
 }
 
 // A segment in quotes runs to the next such quote, one without them to the next quote of either kind.
@@ -60,33 +60,34 @@ std::string title_text(const text_lines& titles, std::string_view separator) {
     return text;
 }
 
-int title_form(form_text& value) {
-    value.set(title_text(title_segments(value.text()), ""));
-    return field_accepted;
+field_verdict title_form(std::string& value) {
+    value = title_text(title_segments(value), "");
+    return field_verdict::accepted;
 }
 
 // None for an empty text and for one that is no picture.
-std::optional<picture_form> picture_of(const form_text& value) {
-    const std::string text = lower_case(trimmed(value.text()));
+std::optional<picture_form> picture_of(const std::string& value) {
+    const std::string text = lower_case(trimmed(value));
     picture_form form;
     if (text.empty() || text.find(' ') != text.npos || picture(text, form) < 0) return std::nullopt;
     return form;
 }
 
-int check_picture(form_text& value) {
-    if (value.text().empty() || picture_of(value)) return field_accepted;
-    return refuse_entry(value, invalid_picture, value.text());
+field_verdict check_picture(std::string& value) {
+    if (value.empty() || picture_of(value)) return field_verdict::accepted;
+    return refuse_entry(value, invalid_picture, value);
 }
 
-int disptype_form(form_text& value) {
-    value.set(upper_case(value.text()));
-    return type_of_letter(value.text()) ? field_accepted : refuse_entry(value, type_not_allowed);
+field_verdict disptype_form(std::string& value) {
+    value = upper_case(value);
+    return type_of_letter(value) ? field_verdict::accepted : refuse_entry(value, type_not_allowed);
 }
 
-int prompt_form(form_text& value) {
-    const auto prompt = typed_text(value.text());
-    if (!prompt) return refuse_entry(value, both_quotes, value.text());
-    return prompt->empty() ? field_missing : field_accepted;  // without one it would be no input
+field_verdict prompt_form(std::string& value) {
+    const auto prompt = typed_text(value);
+    if (!prompt) return refuse_entry(value, both_quotes, value);
+    return prompt->empty() ? field_verdict::missing
+                           : field_verdict::accepted;  // without one it would be no input
 }
 
 void mod_expression(enq_field& field) {
@@ -112,9 +113,9 @@ class field_form {
     void run_array();
 
   private:
-    using own_check = int (field_form::*)(form_text&);
-    form_text::check bound(own_check check) {
-        return [this, check](form_text& value) { return (this->*check)(value); };
+    using own_check = field_verdict (field_form::*)(std::string&);
+    field_check bound(own_check check) {
+        return [this, check](std::string& value) { return (this->*check)(value); };
     }
     void init_mod_field();
     void init_mod_field_extra();
@@ -125,18 +126,18 @@ class field_form {
     void show_breaks() const;
     void run_second_form();
     bool takes_text() const { return is_text_type(stored_type(input_type)); }
-    int inputtype_form(form_text& value);
-    int inputcase_form(form_text& value);
-    int justify_form(form_text& value);
-    int subtotal_form(form_text& value);
-    int exp_form(form_text& value);
+    field_verdict inputtype_form(std::string& value);
+    field_verdict inputcase_form(std::string& value);
+    field_verdict justify_form(std::string& value);
+    field_verdict subtotal_form(std::string& value);
+    field_verdict exp_form(std::string& value);
 
     di_window* window;
     field_category category;
     enq_field* field;
-    form_text suppress{1}, unique{1}, title{DISP_COLS - 21}, picture{29}, display_type{1}, total{1};
-    form_text input_type{1}, prompt{DISP_COLS - 21}, input_case{1}, justify{2};
-    form_text subtotal{1}, expression{1};
+    std::string suppress, unique, title, picture, display_type, total;
+    std::string input_type, prompt, input_case, justify;
+    std::string subtotal, expression;
     std::vector<screen_field> main_fields, second_fields;
     int button_row = 0, subtotal_row = 0;
 };
@@ -153,24 +154,25 @@ field_form::field_form(di_window* opened, field_category offered, enq_field& fir
 
 void field_form::init_mod_field() {
     int row = first_value_row;
-    const auto add = [&](builder_text label, form_text& value, form_text::check check,
+    const auto add = [&](builder_text label, std::string& value, int characters, field_check check,
                          builder_text help = {}) {
         show_prompt(window, row, prompt_column, label);
-        main_fields.push_back(value.field(row++, value_column, std::move(check), help));
+        main_fields.push_back(text_field(row++, value_column, value, characters, std::move(check), help));
+        main_fields.back().input_length = characters;
     };
     if (category.list_options) {
-        add(suppress_prompt, suppress, ynbool, suppress_help);
-        add(unique_prompt, unique, ynbool, unique_help);
-        add(title_prompt, title, title_form, title_help);
-        add(picture_prompt, picture, check_picture, picture_help);
-        add(display_type_prompt, display_type, disptype_form, type_letters);
+        add(suppress_prompt, suppress, 1, ynbool, suppress_help);
+        add(unique_prompt, unique, 1, ynbool, unique_help);
+        add(title_prompt, title, DISP_COLS - 21, title_form, title_help);
+        add(picture_prompt, picture, 29, check_picture, picture_help);
+        add(display_type_prompt, display_type, 1, disptype_form, type_letters);
     }
-    if (category.totals) add(total_prompt, total, ynbool);
+    if (category.totals) add(total_prompt, total, 1, ynbool);
     if (category.input) {
-        add(input_type_prompt, input_type, bound(&field_form::inputtype_form), type_letters);
-        add(input_prompt_prompt, prompt, prompt_form);
-        add(input_case_prompt, input_case, bound(&field_form::inputcase_form), case_help);
-        add(input_justify_prompt, justify, bound(&field_form::justify_form), justify_help);
+        add(input_type_prompt, input_type, 1, bound(&field_form::inputtype_form), type_letters);
+        add(input_prompt_prompt, prompt, DISP_COLS - 21, prompt_form);
+        add(input_case_prompt, input_case, 1, bound(&field_form::inputcase_form), case_help);
+        add(input_justify_prompt, justify, 2, bound(&field_form::justify_form), justify_help);
     }
     button_row = row + 1;
 }
@@ -180,62 +182,62 @@ void field_form::init_mod_field_extra() {
     disp_box(window, 0, button_row + 1, 0, 1, DISP_COLS);
     subtotal_row = button_row + 3;
     show_prompt(window, subtotal_row, prompt_column, subtotal_prompt);
-    second_fields.push_back(
-        subtotal.field(subtotal_row, value_column, bound(&field_form::subtotal_form), subtotal_help));
+    second_fields.push_back(text_field(subtotal_row, value_column, subtotal, 1,
+                                       bound(&field_form::subtotal_form), subtotal_help));
     if (!category.expression) return;
     show_prompt(window, subtotal_row + 1, 0, modify_expression_prompt);
-    second_fields.push_back(expression.field(subtotal_row + 1, value_column, bound(&field_form::exp_form),
-                                             modify_expression_help));
+    second_fields.push_back(text_field(subtotal_row + 1, value_column, expression, 1,
+                                       bound(&field_form::exp_form), modify_expression_help));
 }
 
 void field_form::set_field_val() {
-    suppress.set(yes_no(field->suppress));
-    unique.set(yes_no(field->unique));
-    title.set(title_text(field->titles, " "));
-    picture.set(field->picture);
-    display_type.set(letter_of_type(field->display_type));
-    total.set(yes_no(field->total));
-    subtotal.set(yes_no(field->subtotal));
-    expression.set("Y");
-    input_type.set(letter_of_type(field->type));
-    prompt.set(field->prompt);
-    input_case.set(takes_text() ? letter_of_case(field->input_case) : "");
-    justify.set(takes_text() ? std::to_string(field->justify) : "");
+    suppress = yes_no(field->suppress);
+    unique = yes_no(field->unique);
+    title = title_text(field->titles, " ");
+    picture = field->picture;
+    display_type = letter_of_type(field->display_type);
+    total = yes_no(field->total);
+    subtotal = yes_no(field->subtotal);
+    expression = "Y";
+    input_type = letter_of_type(field->type);
+    prompt = field->prompt;
+    input_case = takes_text() ? letter_of_case(field->input_case) : "";
+    justify = takes_text() ? std::to_string(field->justify) : "";
 }
 
 // The arrows lead past a field without its check, and what suits the value depends on the input type below.
 bool field_form::is_sound() {
     for (screen_field& entry : main_fields) {
-        const int verdict = entry.validate(entry.value.data());
-        if (verdict == field_missing) tell_user(enter_prompt);
-        if (verdict == field_refused || verdict == field_missing) return false;
+        const field_verdict verdict = entry.validate(*entry.value);
+        if (verdict == field_verdict::missing) tell_user(enter_prompt);
+        if (verdict == field_verdict::refused || verdict == field_verdict::missing) return false;
     }
     if (!category.list_options) return true;
     const bool is_number = category.input ? !takes_text() : yields_number(*field);
     if (!category.input && field->desc == 0) return true;  // the dictionary doesn't tell
     const std::optional<picture_form> form = picture_of(picture);
     if (form && is_numeric(form->desc) != is_number) return tell_user(picture_mismatch), false;
-    if (!display_type.text().empty() && is_text_type(stored_type(display_type)) == is_number)
+    if (!display_type.empty() && is_text_type(stored_type(display_type)) == is_number)
         return tell_user(type_mismatch), false;
-    if (category.totals && total.is_yes() && !is_number) return tell_user(only_numbers_add_up), false;
+    if (category.totals && is_yes(total) && !is_number) return tell_user(only_numbers_add_up), false;
     return true;
 }
 
 void field_form::back_field_val() {
     if (category.list_options) {
-        field->suppress = suppress.is_yes();
-        field->unique = unique.is_yes();
-        if (!title.text().empty()) field->titles = title_segments(title.text());
-        field->picture = trimmed(picture.text());
+        field->suppress = is_yes(suppress);
+        field->unique = is_yes(unique);
+        if (!title.empty()) field->titles = title_segments(title);
+        field->picture = trimmed(picture);
         field->display_type = stored_type(display_type);
     }
-    if (category.totals) field->total = total.is_yes();
+    if (category.totals) field->total = is_yes(total);
     if (!category.input) return;
     field->type = stored_type(input_type);
-    if (prompt.text() != field->prompt) field->prompt = typed_text(prompt.text()).value_or(field->prompt);
+    if (prompt != field->prompt) field->prompt = typed_text(prompt).value_or(field->prompt);
     // Both are empty for other types than texts, with which the runner refuses them.
-    field->input_case = case_of_letter(input_case.text()).value_or(letter_case::as_typed);
-    field->justify = leading_number(justify.text());
+    field->input_case = case_of_letter(input_case).value_or(letter_case::as_typed);
+    field->justify = leading_number(justify);
 }
 
 void field_form::show() {
@@ -257,50 +259,50 @@ void field_form::show_breaks() const {
     disp_text_sz(window, 0, subtotal_row, column, text, DISP_COLS - column - 1);
 }
 
-int field_form::inputtype_form(form_text& value) {
-    if (disptype_form(value) == field_refused) return field_refused;
-    if (takes_text()) return field_accepted;
-    input_case.set("");
-    justify.set("");
-    return field_changed_others;
+field_verdict field_form::inputtype_form(std::string& value) {
+    if (disptype_form(value) == field_verdict::refused) return field_verdict::refused;
+    if (takes_text()) return field_verdict::accepted;
+    input_case = "";
+    justify = "";
+    return field_verdict::changed_others;
 }
 
-int field_form::inputcase_form(form_text& value) {
-    value.set(upper_case(value.text()));
-    if (value.text().empty()) return field_accepted;
+field_verdict field_form::inputcase_form(std::string& value) {
+    value = upper_case(value);
+    if (value.empty()) return field_verdict::accepted;
     if (!takes_text()) return refuse_entry(value, only_for_text_inputs);
-    return case_of_letter(value.text()) ? field_accepted : refuse_entry(value, case_letters);
+    return case_of_letter(value) ? field_verdict::accepted : refuse_entry(value, case_letters);
 }
 
-int field_form::justify_form(form_text& value) {
-    if (value.text().empty()) return field_accepted;
+field_verdict field_form::justify_form(std::string& value) {
+    if (value.empty()) return field_verdict::accepted;
     if (!takes_text()) return refuse_entry(value, only_for_text_inputs);
-    return justify_of(value.text()) ? field_accepted : refuse_entry(value, invalid_length);
+    return justify_of(value) ? field_verdict::accepted : refuse_entry(value, invalid_length);
 }
 
-int field_form::subtotal_form(form_text& value) {
-    if (!value.is_yes() && !value.text().empty() && upper_case(value.text()) != "N")
+field_verdict field_form::subtotal_form(std::string& value) {
+    if (!is_yes(value) && !value.empty() && upper_case(value) != "N")
         return refuse_entry(value, yes_or_no_only, yes_no(!field->breaks.empty()));
-    if (value.is_yes() && sc_finished) return field_accepted;
-    if (value.is_yes() && !yields_number(*field)) return refuse_entry(value, only_numbers_add_up, "N");
+    if (is_yes(value) && sc_finished) return field_verdict::accepted;
+    if (is_yes(value) && !yields_number(*field)) return refuse_entry(value, only_numbers_add_up, "N");
     const field_refs before = field->breaks;
-    if (value.is_yes())
+    if (is_yes(value))
         mod_ordlist(list_kind::breaks, field->breaks, subscripted_name(*field));
     else
         field->breaks.clear();
     field->subtotal = !field->breaks.empty();
     if (!std::ranges::equal(before, field->breaks, {}, &enq_field_ref::field, &enq_field_ref::field))
         field->subtotal_place = 0;
-    value.set(yes_no(field->subtotal));
+    value = yes_no(field->subtotal);
     show_breaks();
-    return field_accepted;
+    return field_verdict::accepted;
 }
 
-int field_form::exp_form(form_text& value) {
-    if (!value.is_yes())
-        return upper_case(value.text()) == "N" ? field_accepted : refuse_entry(value, yes_or_no_only, "Y");
+field_verdict field_form::exp_form(std::string& value) {
+    if (!is_yes(value))
+        return upper_case(value) == "N" ? field_verdict::accepted : refuse_entry(value, yes_or_no_only, "Y");
     if (!sc_finished) mod_expression(*field);
-    return field_accepted;
+    return field_verdict::accepted;
 }
 
 void field_form::run_second_form() {

@@ -28,15 +28,15 @@ int ask_in_box(std::string_view question, std::span<menu_button> buttons, int pr
     }
 }
 
-int refuse_entry(form_text& value, builder_text complaint, std::string_view replacement) {
+field_verdict refuse_entry(std::string& value, builder_text complaint, const std::string& replacement) {
     tell_user(complaint);
-    value.set(replacement);
-    return field_refused;
+    value = replacement;
+    return field_verdict::refused;
 }
 
-int ynbool(form_text& value) {
-    if (value.text().empty()) value.set("N");
-    if (value.is_yes() || upper_case(value.text()) == "N") return field_accepted;
+field_verdict ynbool(std::string& value) {
+    if (value.empty()) value = "N";
+    if (is_yes(value) || upper_case(value) == "N") return field_verdict::accepted;
     return refuse_entry(value, builder_text::yes_or_no_only, "N");
 }
 

@@ -7,7 +7,7 @@
 #include "display/widgets/dialogs.h"
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/program/windows.h"
-#include "enquiry/common/form_text.h"
+#include "enquiry/common/form_fields.h"
 
 namespace zorenq {
 
@@ -45,9 +45,9 @@ constexpr int box_button_row = 3;
 int ask_in_box(std::string_view question, std::span<menu_button> buttons, int preset);
 
 // The check of a Y or N field: nothing is N.
-int ynbool(form_text& value);
+field_verdict ynbool(std::string& value);
 // Shows the message, puts the text into the field, and keeps the cursor there.
-int refuse_entry(form_text& value, builder_text complaint, std::string_view replacement = {});
+field_verdict refuse_entry(std::string& value, builder_text complaint, const std::string& replacement = {});
 
 // Shows the fields with Accept and Correct on a row. True when they were accepted, or corrected to the end.
 bool run_form(di_window* window, std::span<screen_field> fields, int button_row);

@@ -16,14 +16,11 @@ static std::optional<text_lines> edit_once(text_lines lines, const line_area& ar
                                            const std::function<bool(std::vector<screen_field>&)>& run) {
     const std::size_t rows = area.last_row - area.first_row + 1;
     lines.resize(std::max(lines.size(), rows));
-    std::vector<form_text> texts;
-    for (std::size_t row = 0; row < rows; row++)
-        texts.emplace_back(area.last_column - area.first_column + 1, lines[row]);
     std::vector<screen_field> fields;
-    for (int row = area.first_row; form_text & text : texts)
-        fields.push_back(text.field(row++, area.first_column));
+    for (int row = area.first_row; std::string & line : std::span(lines).first(rows))
+        fields.push_back(
+            text_field(row++, area.first_column, line, area.last_column - area.first_column + 1));
     if (!run(fields)) return std::nullopt;
-    for (std::size_t row = 0; row < rows; row++) lines[row] = texts[row].text();
     return lines;
 }
 

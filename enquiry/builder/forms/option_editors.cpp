@@ -64,17 +64,17 @@ constexpr int number_width = 3;
 constexpr std::size_t most_tlines = 9;  // a tenth could be neither read nor run
 
 // Digits, or nothing unless the text begins with a number above 0.
-static std::string positive_number(const form_text& value) {
-    const int number = leading_number(value.text());
+static std::string positive_number(const std::string& value) {
+    const int number = leading_number(value);
     return number > 0 ? std::to_string(number) : "";
 }
 
-static int number_form(form_text& value) {
-    return positive_number(value).empty() ? refuse_entry(value, number_expected) : field_accepted;
+static field_verdict number_form(std::string& value) {
+    return positive_number(value).empty() ? refuse_entry(value, number_expected) : field_verdict::accepted;
 }
 
-static int label_number_form(form_text& value) {
-    return sc_finished ? field_accepted : number_form(value);
+static field_verdict label_number_form(std::string& value) {
+    return sc_finished ? field_verdict::accepted : number_form(value);
 }
 
 static bool may_edit_tlines(bool labels) {
@@ -127,8 +127,9 @@ void mod_label() {
     disp_box(window.get(), 0, 14, 0, 1, DISP_COLS);
     show_prompt(window.get(), 16, 1, label_width_prompt);
     show_prompt(window.get(), 18, 3, label_repeat_prompt);
-    form_text width(number_width, enq.labwidth), repeat(number_width, enq.labrepeat);
-    const std::array numbers{width.field(16, 16, label_number_form), repeat.field(18, 16, label_number_form)};
+    std::string width = enq.labwidth, repeat = enq.labrepeat;
+    const std::array numbers{text_field(16, 16, width, number_width, label_number_form),
+                             text_field(18, 16, repeat, number_width, label_number_form)};
     if (!edit_tlines(window.get(), true, {3, 12, 9, 77, 5}, numbers)) return;
     enq.labwidth = enq.labels ? positive_number(width) : "";
     enq.labrepeat = enq.labels ? positive_number(repeat) : "";
@@ -139,8 +140,8 @@ void mod_width() {
     if (!window) return;
     show_heading(window.get(), 33, report_width_heading);
     show_prompt(window.get(), 3, 2, report_width_prompt);
-    form_text width(number_width, enq.repwidth);
-    std::array fields{width.field(3, 17, number_form)};
+    std::string width = enq.repwidth;
+    std::array fields{text_field(3, 17, width, number_width, number_form)};
     if (run_form(window.get(), fields, 6)) enq.repwidth = positive_number(width);
 }
 
@@ -192,39 +193,39 @@ void sel_unique_records() {
     if (!window) return;
     show_heading(window.get(), 28, distinct_heading);
     show_prompt(window.get(), 3, 2, distinct_prompt);
-    form_text answer(1, yes_no(enq.distinct));
+    std::string answer = yes_no(enq.distinct);
     std::array fields{
-        answer.field(3, 3 + static_cast<int>(std::string_view(text_of(distinct_prompt)).size()))};
-    if (run_form(window.get(), fields, 6)) enq.distinct = answer.is_yes();
+        text_field(3, 3 + static_cast<int>(std::string_view(text_of(distinct_prompt)).size()), answer, 1)};
+    if (run_form(window.get(), fields, 6)) enq.distinct = is_yes(answer);
 }
 
 namespace {
 
 struct join_form {
     std::size_t shown = 0;  // among the enquiry's objects
-    form_text name{40}, optional{1};
+    std::string name{}, optional{};
 
     void load(std::size_t object) {
         shown = object % enq.objects.size();
-        name.set(enq.objects[shown].name);
-        optional.set(yes_no(enq.objects[shown].optional));
+        name = enq.objects[shown].name;
+        optional = yes_no(enq.objects[shown].optional);
     }
 
-    int check_name() {
-        const std::string typed = lower_case(name.text());
+    field_verdict check_name() {
+        const std::string typed = lower_case(name);
         const auto found = std::ranges::find(enq.objects, typed, &enq_object::name);
         if (found != enq.objects.end()) {
             load(found - enq.objects.begin());
-            return field_changed_others;
+            return field_verdict::changed_others;
         }
         message("%s '%s' %s", text_of(object_word), typed.c_str(), text_of(not_selected));
-        name.set(enq.objects[shown].name);
-        return field_refused;
+        name = enq.objects[shown].name;
+        return field_verdict::refused;
     }
 
-    int check_optional() {
-        const std::string typed = upper_case(optional.text());
-        if (typed.empty() || typed == "Y" || typed == "N") return field_accepted;
+    field_verdict check_optional() {
+        const std::string typed = upper_case(optional);
+        if (typed.empty() || typed == "Y" || typed == "N") return field_verdict::accepted;
         return refuse_entry(optional, yes_or_no_only, yes_no(enq.objects[shown].optional));
     }
 };
@@ -239,8 +240,9 @@ void mod_optional() {
     show_prompt(window.get(), 3, 4, object_prompt);
     show_prompt(window.get(), 4, 2, optional_prompt);
     join_form form;
-    std::array fields{form.name.field(3, 13, [&](form_text&) { return form.check_name(); }),
-                      form.optional.field(4, 13, [&](form_text&) { return form.check_optional(); })};
+    std::array fields{
+        text_field(3, 13, form.name, 40, [&](std::string&) { return form.check_name(); }),
+        text_field(4, 13, form.optional, 1, [&](std::string&) { return form.check_optional(); })};
     enum { correct, next, previous };
     std::array buttons{menu_entry(builder_text::correct_label, correct_join_help, 7),
                        menu_entry(next_object, next_object_help, 7),
@@ -251,7 +253,7 @@ void mod_optional() {
         di_show_screen(window.get(), fields);
         choice = di_get_mode(window.get(), buttons, std::max(choice, 0), true, 0);
         if (choice == correct && is_accepted(di_get_screen(window.get(), fields, false)))
-            enq.objects[form.shown].optional = form.optional.is_yes();
+            enq.objects[form.shown].optional = is_yes(form.optional);
         if (choice == next) form.shown++;
         if (choice == previous) form.shown += enq.objects.size() - 1;
     }

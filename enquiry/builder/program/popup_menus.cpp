@@ -125,11 +125,11 @@ static bool settings_form(text heading, int heading_column, int column, int widt
     show_heading(window.get(), heading_column, heading);
     show_prompt(window.get(), 3, 2, upper.prompt);
     show_prompt(window.get(), 4, 2, lower.prompt);
-    form_text first(width, upper.value), second(width, lower.value);
-    std::array fields{first.field(3, column), second.field(4, column)};
+    std::string first = upper.value, second = lower.value;
+    std::array fields{text_field(3, column, first, width), text_field(4, column, second, width)};
     if (!run_form(window.get(), fields, 7)) return false;
-    upper.value = first.text();
-    lower.value = second.text();
+    upper.value = first;
+    lower.value = second;
     return true;
 }
 

@@ -9,30 +9,30 @@ namespace zorenq {
 
 enum input_entry { prompt, help, case_letter, justify, input_entries };
 
-static int check_text(form_text& value) {
-    if (typed_text(trimmed(value.text()))) return field_accepted;
-    return refuse_entry(value, builder_text::both_quotes, value.text());
+static field_verdict check_text(std::string& value) {
+    if (typed_text(trimmed(value))) return field_verdict::accepted;
+    return refuse_entry(value, builder_text::both_quotes, value);
 }
 
-static int check_prompt(form_text& value) {
-    if (typed_text(trimmed(value.text())) == "") return refuse_entry(value, builder_text::enter_prompt);
+static field_verdict check_prompt(std::string& value) {
+    if (typed_text(trimmed(value)) == "") return refuse_entry(value, builder_text::enter_prompt);
     return check_text(value);
 }
 
-static int check_case(form_text& value) {
-    value.set(upper_case(value.text()));
-    return case_of_letter(value.text()) ? field_accepted : refuse_entry(value, builder_text::case_letters);
+static field_verdict check_case(std::string& value) {
+    value = upper_case(value);
+    return case_of_letter(value) ? field_verdict::accepted : refuse_entry(value, builder_text::case_letters);
 }
 
-static int check_justify(form_text& value) {
-    if (value.text().empty() || justify_of(value.text()) > 0) return field_accepted;
+static field_verdict check_justify(std::string& value) {
+    if (value.empty() || justify_of(value) > 0) return field_verdict::accepted;
     return refuse_entry(value, builder_text::invalid_length);
 }
 
 struct input_line {
     builder_text label;
     int width;
-    int (*check)(form_text& value);
+    field_verdict (*check)(std::string& value);
     builder_text help;
 };
 constexpr input_line input_lines[input_entries] = {
@@ -63,19 +63,19 @@ std::optional<wizard_answer> input_dialog(const wanted_value& wanted, text_lines
     disp_text(window.get(), title_look, 1, 30, text_of(builder_text::input_value_title));
     entries.resize(input_entries);
     const int count = wanted.alpha() ? input_entries : case_letter;
-    std::vector<form_text> values;
-    for (int at = 0; at < count; at++) values.emplace_back(input_lines[at].width, entries[at]);
+    std::vector<std::string> values(entries.begin(), entries.begin() + count);
     std::vector<screen_field> fields;
     for (int at = 0; at < count; at++) {
         const input_line& line = input_lines[at];
         disp_text(window.get(), di_fld_right | di_fld_dim, 3 + at, 0, text_of(line.label));
-        fields.push_back(values[at].field(3 + at, 10, line.check, line.help));
+        fields.push_back(text_field(3 + at, 10, values[at], line.width, line.check, line.help));
     }
     // The arrows lead past a field without its check, so all are checked at the end.
     for (int good = 0; good < count;) {
         if (!is_accepted(di_get_screen(window.get(), fields, false))) return std::nullopt;
-        for (good = 0; good < count && input_lines[good].check(values[good]) == field_accepted; good++)
-            entries[good] = std::string(trimmed(values[good].text()));
+        for (good = 0; good < count && input_lines[good].check(values[good]) == field_verdict::accepted;
+             good++)
+            entries[good] = std::string(trimmed(values[good]));
     }
     return wizard_answer{input_clauses(entries, wanted.type), entries};
 }

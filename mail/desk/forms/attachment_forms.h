@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "display/widgets/field_verdict.h"
 #include "mail/store/message/attachments.h"
 
 struct found_attachment;
@@ -21,6 +22,6 @@ enum class pc_subjects { all, current, tagged };
 std::optional<std::string> pc_name_maint(std::string_view folder, pc_subjects which);
 
 // Checks of file names, as the forms make them: 0, or -1 after a message. They may tidy the name.
-int attachfileval(std::string& path);
-int detachdirval(std::string& path);
-int detachfileval(std::string& path);
+field_verdict attachfileval(std::string& path);
+field_verdict detachdirval(std::string& path);
+field_verdict detachfileval(std::string& path);

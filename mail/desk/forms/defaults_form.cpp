@@ -31,7 +31,7 @@ static form_field folder_field(int row, std::string& folder, folder_kind purpose
         const bool accepted = name.empty() || name == before || can_serve(name, purpose);
         if (!accepted) name = before;
         folders_rearranged();
-        return accepted ? field_accepted : field_refused;
+        return accepted ? field_verdict::accepted : field_verdict::refused;
     };
     return {row,
             19,
@@ -42,13 +42,13 @@ static form_field folder_field(int row, std::string& folder, folder_kind purpose
             [&] { return pick_folder_into(folder, false); }};
 }
 
-static int sortorderval(std::string& text, const std::string& before) {
+static field_verdict sortorderval(std::string& text, const std::string& before) {
     map2upper(text);
-    if (text.starts_with('A') || text.starts_with('D')) return field_accepted;
+    if (text.starts_with('A') || text.starts_with('D')) return field_verdict::accepted;
     message_box(is_blank(text) ? "Sort Order is mandatory"
                                : "Sort Order can only be (A)scending or (D)escending");
     text = before;
-    return field_refused;
+    return field_verdict::refused;
 }
 
 bool do_defaults_maint() {

@@ -14,10 +14,10 @@ static constexpr int window_rows = 16, directory_row = 3, directory_col = 13, di
 static void enter_attach(WINDOW* window, found_attachment& attachment, const std::string& directory) {
     std::string extract = yes_or_no(attachment.extract), remove = yes_or_no(attachment.remove);
     std::string convert = yes_or_no(attachment.text_mode), name = attachment.file_name;
-    const auto nameval = [&](std::string&) -> int {
+    const auto nameval = [&](std::string&) -> field_verdict {
         std::ranges::replace(name, '\\', '/');
         std::string path = directory + (name.starts_with('/') ? "" : "/") + name;
-        return extract == "Y" ? detachfileval(path) : field_accepted;
+        return extract == "Y" ? detachfileval(path) : field_verdict::accepted;
     };
     const int row = rev_row() - 1;
     form_field fields[] = {

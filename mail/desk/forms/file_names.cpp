@@ -38,39 +38,39 @@ static std::string objection_to_attaching(const std::string& path) {
     return "";
 }
 
-int attachfileval(std::string& path) {
+field_verdict attachfileval(std::string& path) {
     if (is_blank(path)) path.clear();
     std::ranges::replace(path, '\\', '/');
     const std::string objection = path.empty() ? "" : objection_to_attaching(path);
-    if (objection.empty()) return field_accepted;
+    if (objection.empty()) return field_verdict::accepted;
     if (use_curses) return refuse_in_box(objection);
     std::puts(objection.c_str());
-    return field_refused;
+    return field_verdict::refused;
 }
 
-int detachdirval(std::string& path) {
+field_verdict detachdirval(std::string& path) {
     if (is_blank(path)) {
         path.clear();
         return refuse_in_box("A directory name is mandatory");
     }
-    if (has_blank(path, "directory")) return field_refused;
+    if (has_blank(path, "directory")) return field_verdict::refused;
     std::ranges::replace(path, '\\', '/');
     if (!is_directory(path)) return refuse_in_box("'" + std::exchange(path, "") + "' is not a directory");
-    if (access(path.c_str(), W_OK) == 0) return field_accepted;
+    if (access(path.c_str(), W_OK) == 0) return field_verdict::accepted;
     return refuse_in_box("Sorry, directory '" + std::exchange(path, "") + "' write permission denied");
 }
 
-int detachfileval(std::string& path) {
+field_verdict detachfileval(std::string& path) {
     if (is_blank(path)) return refuse_in_box("A file name is mandatory");
-    if (has_blank(path, "file")) return field_refused;
+    if (has_blank(path, "file")) return field_verdict::refused;
     std::ranges::replace(path, '\\', '/');
     struct stat status = {};
-    if (stat(path.c_str(), &status) != 0) return field_accepted;
+    if (stat(path.c_str(), &status) != 0) return field_verdict::accepted;
     if (S_ISDIR(status.st_mode)) return refuse_in_box("'" + std::exchange(path, "") + "' is a directory");
     if (security < overwrites_any_file && status.st_uid != getuid())
         return refuse_in_box("Sorry, file '" + path + "' exists, Overwriting not allowed");
-    if (!confirmed("WARNING: " + path + " exists, Overwrite ?")) return field_refused;
-    if (access(path.c_str(), W_OK) == 0) return field_accepted;
+    if (!confirmed("WARNING: " + path + " exists, Overwrite ?")) return field_verdict::refused;
+    if (access(path.c_str(), W_OK) == 0) return field_verdict::accepted;
     return refuse_in_box("Sorry, file '" + path + "' write permission denied");
 }
 
@@ -81,10 +81,10 @@ bool detach_file_maint(std::string& name) {
     return run_form(7, 65, texts, fields, form_input_first);
 }
 
-static int pcfileval(std::string& name) {
+static field_verdict pcfileval(std::string& name) {
     if (is_blank(name)) return refuse_in_box("PC file name is mandatory");
     std::ranges::replace(name, '\\', '/');
-    return name.find(' ') == name.npos ? field_accepted
+    return name.find(' ') == name.npos ? field_verdict::accepted
                                        : refuse_in_box("Spaces are not allowed in the PC file name");
 }
 

@@ -25,11 +25,11 @@ static const char* opposite(const std::string& button) {
 }
 
 static form_field radio_field(int row, int col, std::string& button, std::string& partner, const char* help) {
-    const auto validate = [&](std::string&) -> int {
+    const auto validate = [&](std::string&) -> field_verdict {
         if (button.empty()) button = not_chosen;
         if (button != chosen && button != not_chosen) return refuse("Entry of <space> or '*' is mandatory");
         partner = opposite(button);
-        return field_redraws;
+        return field_verdict::changed_others;
     };
     const auto toggle = [&] {
         button = opposite(button);
@@ -38,8 +38,8 @@ static form_field radio_field(int row, int col, std::string& button, std::string
     return {row, col, 1, &button, validate, help, toggle};
 }
 
-static int textval(std::string& text) {
-    return is_blank(text) ? refuse("Search text is mandatory") : field_accepted;
+static field_verdict textval(std::string& text) {
+    return is_blank(text) ? refuse("Search text is mandatory") : field_verdict::accepted;
 }
 
 bool find_text_maint(find_request& request) {

@@ -125,7 +125,7 @@ new_thing new_folder_or_subject() {
     return choice == folder ? new_thing::folder : choice == subject ? new_thing::subject : new_thing::none;
 }
 
-static int newfolderval(std::string& text) {
+static field_verdict newfolderval(std::string& text) {
     const std::string name = std::exchange(text, "");
     if (is_blank(name)) return refuse_in_box("A folder name is mandatory");
     const auto known = std::ranges::find(folder_list, name, &folder_entry::name);
@@ -134,7 +134,7 @@ static int newfolderval(std::string& text) {
     if (known != folder_list.end() || access_folder(name, false))
         return refuse_in_box("Folder '" + name + "' already exists");
     text = name;
-    return field_accepted;
+    return field_verdict::accepted;
 }
 
 bool pick_folder_into(std::string& text, bool with_inbox) {

@@ -18,20 +18,20 @@ bool is_blank(std::string_view text) {
     return trimmed(text).empty();
 }
 
-int refuse(const std::string& reason) {
+field_verdict refuse(const std::string& reason) {
     message_str(reason);
-    return field_refused;
+    return field_verdict::refused;
 }
 
-int refuse_in_box(const std::string& reason) {
+field_verdict refuse_in_box(const std::string& reason) {
     message_box(reason);
-    return field_refused;
+    return field_verdict::refused;
 }
 
-int yesnoval(std::string& text) {
+field_verdict yesnoval(std::string& text) {
     if (is_blank(text)) return refuse("Data entry is mandatory");
     map2upper(text);
-    return text[0] == 'Y' || text[0] == 'N' ? field_accepted : refuse("Enter a 'Y' or 'N' only");
+    return text[0] == 'Y' || text[0] == 'N' ? field_verdict::accepted : refuse("Enter a 'Y' or 'N' only");
 }
 
 bool confirmed(const std::string& question) {
@@ -44,8 +44,8 @@ static wscreen_field watched_field(const form_field& field, std::optional<std::s
     wscreen_field watched = {field.row + 1, field.col + 1, field.text, field.width + 1};
     watched.help = field.help;
     watched.validate = [&](std::string& text) {
-        const int verdict = field.validate ? field.validate(text) : field_accepted;
-        if (verdict != field_refused) passed = text;
+        const field_verdict verdict = field.validate ? field.validate(text) : field_verdict::accepted;
+        if (verdict != field_verdict::refused) passed = text;
         return verdict;
     };
     if (field.pick) watched.pick = [&](int) { return field.pick() ? 1 : 0; };
@@ -65,7 +65,8 @@ bool run_form(int rows, int cols, text_table texts, std::span<const form_field> 
         if (choice == correct) wget_screen(window, shown, false);
         if (choice != accept && choice != key_finish) return choice == key_escape ? choice : stay;
         for (std::size_t i = 0; i < shown.size(); i++) {
-            if (passed[i] == *shown[i].text || shown[i].validate(*shown[i].text) != field_refused) continue;
+            if (passed[i] == *shown[i].text || shown[i].validate(*shown[i].text) != field_verdict::refused)
+                continue;
             wshow_screen(window, shown);
             return stay;
         }
@@ -95,7 +96,7 @@ bool enter_line(WINDOW* window, std::span<form_field> fields) {
         }
         if (key == key_escape || key == key_back) return false;
         if (key >= key_enter) {
-            if (field.validate && field.validate(*field.text) == field_refused) continue;
+            if (field.validate && field.validate(*field.text) == field_verdict::refused) continue;
             field.mandatory = false;
             i++;
         } else if ((key == key_up || key == key_left) && i > 0) {

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "display/widgets/field_verdict.h"
 #include "mail/oldscreen/oldscreen.h"
 
 inline constexpr cell title_look = A_UNDERLINE, label_look = A_DIM;
@@ -15,10 +16,10 @@ inline constexpr oldscreen::window_place full_screen = {0, 0, 0, 0};
 // --- validators ---
 
 bool is_blank(std::string_view text);
-// Both give `field_refused`.
-int refuse(const std::string& reason);  // on the message line
-int refuse_in_box(const std::string& reason);
-int yesnoval(std::string& text);              // leaves it in upper case
+// Both give `field_verdict::refused`.
+field_verdict refuse(const std::string& reason);  // on the message line
+field_verdict refuse_in_box(const std::string& reason);
+field_verdict yesnoval(std::string& text);    // leaves it in upper case
 bool confirmed(const std::string& question);  // a box in which No is the default
 
 inline std::string yes_or_no(bool yes) {
@@ -27,12 +28,10 @@ inline std::string yes_or_no(bool yes) {
 
 // --- forms ---
 
-using validator = std::function<int(std::string& text)>;
-
 struct form_field {
     int row = 0, col = 0, width = 0;
     std::string* text = nullptr;
-    validator validate = {};
+    field_check validate = {};
     std::string help = {};
     std::function<bool()> pick = {};  // for F2 and the mouse; true has the field validated
     bool mandatory = false;           // `enter_line`: Enter alone won't do until something has been given

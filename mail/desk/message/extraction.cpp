@@ -56,7 +56,7 @@ static bool write_attachments(std::string_view text, std::vector<found_attachmen
         if (!attachment.extract) continue;
         std::string path =
             directory + (attachment.file_name.starts_with('/') ? "" : "/") + attachment.file_name;
-        if (attachment.file_name.empty() || detachfileval(path) != 0) {
+        if (attachment.file_name.empty() || detachfileval(path) != field_verdict::accepted) {
             attachment.remove = false;
             continue;
         }

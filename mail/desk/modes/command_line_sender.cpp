@@ -77,7 +77,7 @@ bool send_mail_to(std::span<const std::string> arguments) {
             recipients.push_back(arguments[at]);
         } else if (++at < arguments.size()) {
             std::string path = arguments[at];
-            if (attachfileval(path) != 0)
+            if (attachfileval(path) != field_verdict::accepted)
                 has_all_files = false;
             else if (!path.empty())
                 files.push_back({.path = path});

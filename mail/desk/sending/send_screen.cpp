@@ -77,7 +77,7 @@ static std::optional<std::string> outgoing_text(const draft& mail) {
     text = quote_separators(text);
 
     for (outgoing_file file : mail.files)
-        if (attachfileval(file.path) != field_accepted) return std::nullopt;
+        if (attachfileval(file.path) != field_verdict::accepted) return std::nullopt;
     const auto announce = [](const outgoing_file& file) {
         info_msg("Attaching %s to the mail...", file.path.c_str());
     };

@@ -16,12 +16,13 @@ static bool has(const std::string& text, char character) {
 }
 
 // A ':' would end the field in the book's file.
-static int fullnameval(std::string& name) {
+static field_verdict fullnameval(std::string& name) {
     if (is_blank(name)) return refuse("Full name of person is mandatory");
-    return has(name, ':') ? refuse("Full name of person cannot contain a ':' symbol") : field_accepted;
+    return has(name, ':') ? refuse("Full name of person cannot contain a ':' symbol")
+                          : field_verdict::accepted;
 }
 
-static int emailaddrval(std::string& address) {
+static field_verdict emailaddrval(std::string& address) {
     const auto refuse_address = [](const std::string& why) {
         return refuse("Email address of person " + why);
     };
@@ -34,7 +35,7 @@ static int emailaddrval(std::string& address) {
         info_str("WARNING - The address contains spaces");
         beep();
     }
-    return field_accepted;
+    return field_verdict::accepted;
 }
 
 // True after saying so.
@@ -54,8 +55,9 @@ static bool enter_addr(WINDOW* window, address_book& book, bool is_new) {
     address_book_entry& entry = current_entry(book);
     std::string name = entry.name, address = entry.address, offered = is_new ? "" : yes_or_no(entry.offered);
     const auto new_address = [&](std::string& text) {
-        return emailaddrval(text) == field_refused || is_linked(book, text, &entry) ? field_refused
-                                                                                    : field_accepted;
+        return emailaddrval(text) == field_verdict::refused || is_linked(book, text, &entry)
+                   ? field_verdict::refused
+                   : field_verdict::accepted;
     };
     const int row = rev_row() - 1;
     form_field fields[] = {

@@ -4,7 +4,7 @@
 
 #include "display/client/client_styles.h"
 #include "display/widgets/field_forms.h"
-#include "enquiry/common/form_text.h"
+#include "enquiry/common/form_fields.h"
 #include "painter/report/dialogs/dialogs.h"
 #include "painter/report/model/texts.h"
 #include "painter/report/program/command_groups.h"
@@ -18,64 +18,66 @@ using enum pnt_text;
 
 constexpr int usual_width = 132, longest_page = 999;
 
-int number_of(const form_text& value) {
-    return std::atoi(value.text().c_str());
+int number_of(const std::string& value) {
+    return std::atoi(value.c_str());
 }
 
-int refuse_value(form_text& value, pnt_text complaint) {
-    value.set("");
+field_verdict refuse_value(std::string& value, pnt_text complaint) {
+    value = "";
     message_str(text_of(complaint));
-    return field_refused;
+    return field_verdict::refused;
 }
 
-int check_measure(form_text& value, int lowest, int highest, pnt_text complaint) {
-    if (value.text().empty()) value.set("0");
+field_verdict check_measure(std::string& value, int lowest, int highest, pnt_text complaint) {
+    if (value.empty()) value = "0";
     const int number = number_of(value);
-    if (value.text() == "0" || (number >= lowest && number <= highest)) return field_accepted;
+    if (value == "0" || (number >= lowest && number <= highest)) return field_verdict::accepted;
     return refuse_value(value, complaint);
 }
 
 struct options_form {
-    form_text width{5, std::to_string(options.width)}, depth{5, std::to_string(options.depth)},
-        length{5, std::to_string(options.length)}, margin{3, std::to_string(options.margin)},
-        font{2, options.dfont == no_default_font ? "" : std::to_string(options.dfont)};
+    std::string width = std::to_string(options.width), depth = std::to_string(options.depth),
+                length = std::to_string(options.length), margin = std::to_string(options.margin),
+                font = options.dfont == no_default_font ? "" : std::to_string(options.dfont);
 
-    int width_form() { return check_measure(width, 1, last_report_column, invalid_width); }
-    int depth_form() { return check_measure(depth, 1, longest_page, invalid_depth); }
-    int length_form() {
+    field_verdict width_form() { return check_measure(width, 1, last_report_column, invalid_width); }
+    field_verdict depth_form() { return check_measure(depth, 1, longest_page, invalid_depth); }
+    field_verdict length_form() {
         return check_measure(length, std::max(number_of(depth), 1), longest_page, invalid_length);
     }
-    int margin_form() {
+    field_verdict margin_form() {
         const int taken = number_of(width) > 0 ? number_of(width) : usual_width;
         return check_measure(margin, 1, last_report_column - taken, invalid_margin);
     }
-    int dfont_form() {
-        const bool digits = font.text().find_first_not_of("0123456789") == std::string::npos;
-        return digits && number_of(font) <= last_font ? field_accepted : refuse_value(font, invalid_font);
+    field_verdict dfont_form() {
+        const bool digits = font.find_first_not_of("0123456789") == std::string::npos;
+        return digits && number_of(font) <= last_font ? field_verdict::accepted
+                                                      : refuse_value(font, invalid_font);
     }
 
     std::vector<screen_field> fields() {
-        const auto field = [this](form_text& value, int row, int (options_form::*check)(), pnt_text help) {
-            return value.field(
-                row, 17, [this, check](form_text&) { return (this->*check)(); }, help);
+        const auto field = [this](std::string& value, int characters, int row,
+                                  field_verdict (options_form::*check)(), pnt_text help) {
+            return text_field(
+                row, 17, value, characters, [this, check](std::string&) { return (this->*check)(); }, help);
         };
-        return {field(width, 3, &options_form::width_form, width_help),
-                field(depth, 4, &options_form::depth_form, depth_help),
-                field(length, 5, &options_form::length_form, length_help),
-                field(margin, 6, &options_form::margin_form, margin_help),
-                field(font, 7, &options_form::dfont_form, font_help)};
+        return {field(width, 5, 3, &options_form::width_form, width_help),
+                field(depth, 5, 4, &options_form::depth_form, depth_help),
+                field(length, 5, 5, &options_form::length_form, length_help),
+                field(margin, 3, 6, &options_form::margin_form, margin_help),
+                field(font, 2, 7, &options_form::dfont_form, font_help)};
     }
 
     page_options values() const {
         return {number_of(width), number_of(depth), number_of(length), number_of(margin),
-                font.text().empty() ? no_default_font : number_of(font)};
+                font.empty() ? no_default_font : number_of(font)};
     }
 };
 
 // The user may have stepped over a field that no longer agrees with another.
 bool all_valid(std::span<screen_field> fields) {
     return std::ranges::all_of(fields, [](const screen_field& field) {
-        return field.validate(field.value.data()) == field_accepted;
+        return field.validate(*field.value) == field_verdict::accepted;
     });
 }
 

@@ -11,7 +11,7 @@
 namespace painter::screen {
 
 form_input::form_input(int length, std::string_view start)
-    : editable(std::ssize(start) <= length), typed(length, start), original(start) {}
+    : editable(std::ssize(start) <= length), characters(length), typed(start), original(start) {}
 
 bool form_input::passes() {
     const bool as_in_source = !changed() && !original.empty();
@@ -26,14 +26,15 @@ void form::label(int row, int column, screen_text text, std::uint32_t look) {
 }
 
 void form::place(int row, int column, form_input& input) {
-    screen_field field = input.typed.field(
-        row, column, [&input](form_text&) { return input.passes() ? field_accepted : field_refused; });
+    screen_field field = text_field(row, column, input.typed, input.characters, [&input](std::string&) {
+        return input.passes() ? field_verdict::accepted : field_verdict::refused;
+    });
     field.enabled = &input.editable;
     field.help = input.help_line;
     if (input.help)
-        field.lookup = [&input](int) {
+        field.lookup = [&input] {
             input.help();
-            return 0;
+            return false;
         };
     fields.push_back(std::move(field));
     inputs.push_back(&input);

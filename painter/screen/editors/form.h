@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "enquiry/common/form_text.h"
+#include "enquiry/common/form_fields.h"
 #include "lib/text.h"
 #include "painter/screen/model/screen_texts.h"
 
@@ -21,11 +21,11 @@ class form_input {
     form_input(const form_input&) = delete;
     form_input& operator=(const form_input&) = delete;
 
-    std::string text() const { return typed.text(); }
-    void set(std::string_view value) { typed.set(value); }
-    void reset() { typed.set(original); }
+    std::string text() const { return typed; }
+    void set(std::string_view value) { typed = value; }
+    void reset() { typed = original; }
     bool changed() const { return text() != original; }
-    bool is_yes() const { return typed.is_yes(); }
+    bool is_yes() const { return ::is_yes(typed); }
 
     // False keeps the cursor in the input. What the source already had is not checked, unless the check is
     // about other inputs too.
@@ -39,8 +39,8 @@ class form_input {
     friend class form;
     bool passes();
 
-    form_text typed;
-    std::string original;
+    int characters;
+    std::string typed, original;
     bool refused = false;
 };
 
