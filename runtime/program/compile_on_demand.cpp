@@ -9,14 +9,11 @@
 #include "display/process/child_process.h"
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
-#include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/program/table_loader.h"
 #include "runtime/screens/routine_windows.h"
-
-static constexpr int text_no_language_file = 10002, text_make_language_file = 10003;
-static constexpr int text_unusable = 10063, text_outdated = 10064, text_missing = 10065, text_compile = 10066;
 
 static bool writable(const std::string& path) {
     return access(path.c_str(), R_OK | W_OK) == 0;
@@ -39,9 +36,9 @@ static std::string source_of(const std::string& table, compile_reason reason) {
 
 static const char* reason_text(compile_reason reason) {
     switch (reason) {
-        case compile_reason::unusable: return lang_trans(text_unusable);
-        case compile_reason::outdated: return lang_trans(text_outdated);
-        default: return lang_trans(text_missing);
+        case compile_reason::unusable: return text_of(runtime_text::table_unusable);
+        case compile_reason::outdated: return text_of(runtime_text::table_outdated);
+        default: return text_of(runtime_text::table_missing);
     }
 }
 
@@ -55,7 +52,7 @@ static bool user_agrees(const std::string& source, compile_reason reason) {
     disp_text(window, di_fld_bold, 0, 0, reason_text(reason));
     disp_text(window, di_fld_dim, 4, 0, "PROGRAM : ");
     disp_text(window, 0, 4, 10, source);
-    const bool agreed = confirm_box(source, 0, lang_trans(text_compile), false, false) == 1;
+    const bool agreed = confirm_box(source, 0, text_of(runtime_text::compile_question), false, false) == 1;
     destroy_window(window);
     return agreed;
 }
@@ -82,8 +79,8 @@ void compile_nls() {
     if (environment_text("ZORLANGDIR").empty()) return;
     disp_clear(nullptr);
     di_drop_typed_ahead();
-    if (confirm_box(lang_trans(text_no_language_file), 0, lang_trans(text_make_language_file), false,
-                    false) != 1)
+    if (confirm_box(text_of(runtime_text::no_language_file), 0, text_of(runtime_text::make_language_file),
+                    false, false) != 1)
         return;
     const std::string extractor = talvendir + "bin/zorcmpnls";
     if (run_child({extractor, prg->path}, DISP_LINES - 1, DISP_COLS, 0, 0, 0) == 0) load_nls();

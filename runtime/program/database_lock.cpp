@@ -3,11 +3,8 @@
 
 #include "dbaccess/dbaccess.h"
 #include "display/display.h"
-#include "lib/site/message_texts.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/program/table_loader.h"
-
-static constexpr int text_read_only = 10068, text_no_changes = 10069, text_reason = 10070;
-static constexpr int text_locked = 10071, text_no_access = 10072, text_not_locked = 10073;
 
 struct lock_notice {
     std::string first, second;
@@ -16,12 +13,13 @@ struct lock_notice {
 
 static lock_notice current_notice() {
     constexpr int read_only = 2;
-    if (_db_locked == read_only) return {lang_trans(text_read_only), lang_trans(text_no_changes)};
-    if (_db_locked) return {lang_trans(text_locked), lang_trans(text_no_access)};
+    if (_db_locked == read_only)
+        return {text_of(runtime_text::database_read_only), text_of(runtime_text::no_changes)};
+    if (_db_locked) return {text_of(runtime_text::database_locked), text_of(runtime_text::no_access)};
     if (_db_real_lock)
         return {"WARNING: the database you are accessing has been locked.  As you are",
                 "on the terminal that locked the database you are granted full access."};
-    return {lang_trans(text_not_locked), "", false};
+    return {text_of(runtime_text::database_not_locked), "", false};
 }
 
 int ck_db_locked() {
@@ -45,7 +43,7 @@ int ck_db_locked() {
     disp_text(window, 0, 2, 2, notice.first);
     if (!notice.second.empty()) disp_text(window, 0, 3, 2, notice.second);
     if (has_reason && notice.with_reason)
-        disp_text(window, 0, 4, 2, lang_trans(text_reason) + _db_lck_reason);
+        disp_text(window, 0, 4, 2, text_of(runtime_text::lock_reason) + _db_lck_reason);
     press_return(window);
     destroy_window(window);
     disp_flush();

@@ -4,8 +4,8 @@
 
 #include "display/display.h"
 #include "lib/program_hooks.h"
-#include "lib/site/message_texts.h"
 #include "lib/table/nls_format.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/program/table_loader.h"
 #include "runtime/program/text_items.h"
 
@@ -18,7 +18,6 @@ static int refuse_file(const std::string& why) {
 }
 
 int load_nls() {
-    constexpr int text_outdated = 10074, text_inconsistent = 10075;
     if (prg->language) return 0;
     const std::string name = nls_file_name(prg->path, zor_language);
     const std::shared_ptr<table_image> file = read_image(name);
@@ -27,11 +26,11 @@ int load_nls() {
     if (bytes.size() < nls_file::size || get(bytes.data(), nls_file::magic) != nls_file::right_magic)
         return refuse_file("Not the correct NLS file format - '" + name + "'");
     if (get(bytes.data(), nls_file::table_time) != get(head, op_header::h_time))
-        return refuse_file(lang_trans(text_outdated));
+        return refuse_file(text_of(runtime_text::language_file_outdated));
     const std::size_t count = get(bytes.data(), nls_file::text_count);
     if (count != get(head, op_header::h_ntext) ||
         get(bytes.data(), nls_file::slots) + nls_file::slot_size * count > bytes.size())
-        return refuse_file(lang_trans(text_inconsistent));
+        return refuse_file(text_of(runtime_text::language_file_inconsistent));
     prg->language = file;
     return 0;
 }

@@ -1,7 +1,9 @@
+// The numbered texts of zorspl by name: `text_of(runtime_text::not_found)`.
 #pragma once
-
-#include <span>
 
 #include "lib/site/message_texts.h"
 
-extern const std::span<const message_text> runtime_texts;
+#define TEXT_NAMES runtime_text
+#define TEXT_TABLE runtime_texts
+#define TEXT_ROWS "runtime/program/runtime_texts.inc"
+#include "lib/site/text_table.inc"

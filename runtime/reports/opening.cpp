@@ -6,13 +6,13 @@
 #include <utility>
 
 #include "dbaccess/dbaccess.h"
-#include "lib/site/message_texts.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/errors.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/reports/active_report.h"
 
 using rec = report_rec;
@@ -123,10 +123,9 @@ static bool open_output(op_link record, spool_ctx& report, di_text title) {
 }
 
 static void announce(const spool_ctx& report, const std::string& title) {
-    constexpr int printing = 10008, spooling = 10009;
     const bool direct = report.flags & sf_to_printer;
-    info_str(direct ? std::string(lang_trans(printing)) + ": " + title + " - " + report.path
-                    : std::string(lang_trans(spooling)) + ": " + report.path + " - " + title);
+    info_str(direct ? std::string(text_of(runtime_text::printing)) + ": " + title + " - " + report.path
+                    : std::string(text_of(runtime_text::spooling)) + ": " + report.path + " - " + title);
     msgflag = 1;
 }
 

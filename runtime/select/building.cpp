@@ -2,6 +2,7 @@
 // the places in the row after it.
 #include "display/display.h"
 #include "lib/program_hooks.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/select/engine.h"
 
 using item_flag = sel_item_rec;
@@ -145,7 +146,6 @@ static std::vector<sel_item*> sel_order_list(const sel_state& select, be24_at li
 
 // The user's columns take the place of the statement's order, behind its leading items that have one value.
 static void take_sort_fields(sel_state& select, std::span<const sel_sort_field> sort_fields) {
-    constexpr int cannot_sort = 10047;
     for (sel_item& item : select.items) item.flags &= ~(item_flag::order_key | item_flag::descending);
     const auto is_open = [](const sel_item* item) { return !item->has(item_flag::one_equality); };
     select.order.erase(std::ranges::find_if(select.order, is_open), select.order.end());
@@ -153,7 +153,7 @@ static void take_sort_fields(sel_state& select, std::span<const sel_sort_field> 
         sel_item* const item = sel_item_for_field(&select, wanted.field);
         if (!item) {
             const std::string name(read_field(table_of(select), wanted.field).name);
-            message("%s: %s", lang_trans(cannot_sort), name.c_str());
+            message("%s: %s", text_of(runtime_text::cannot_use_column), name.c_str());
             ackmsg();
             break;
         }

@@ -7,13 +7,11 @@
 #include <utility>
 
 #include "display/display.h"
-#include "lib/site/message_texts.h"
 #include "lib/text.h"
 #include "lib/values/colours.h"
+#include "runtime/program/runtime_texts.h"
 
 namespace {
-
-constexpr int invalid_entry_text = 10076, invalid_scale_text = 10087;
 
 struct cust_reader {
     std::string_view rest;
@@ -38,12 +36,12 @@ std::string_view read_cust_line(cust_reader& reader) {
     return {};
 }
 
-void report(const cust_reader& reader, int text_number, std::string_view what) {
-    dispmsg("(line %d) %s: %s", reader.line, lang_trans(text_number), std::string(what).c_str());
+void report(const cust_reader& reader, runtime_text text, std::string_view what) {
+    dispmsg("(line %d) %s: %s", reader.line, text_of(text), std::string(what).c_str());
 }
 
 void cust_line_error(cust_reader& reader, std::string_view line) {
-    if (!std::exchange(reader.reported, true)) report(reader, invalid_entry_text, line);
+    if (!std::exchange(reader.reported, true)) report(reader, runtime_text::invalid_customisation, line);
 }
 
 // --- words and values ---
@@ -204,7 +202,7 @@ void set_scale(const cust_reader& reader, cust_entry& entry, int percent) {
     constexpr int smallest = 50, largest = 1000;
     const bool valid = percent >= smallest && percent <= largest;
     entry.scale = static_cast<std::int16_t>(valid ? percent : 0);
-    if (!valid) report(reader, invalid_scale_text, reader.path);
+    if (!valid) report(reader, runtime_text::invalid_scale, reader.path);
 }
 
 bool add_flags(cust_entry& entry, std::span<const named_number> table, std::string_view word) {

@@ -9,9 +9,9 @@
 #include "display/client/client_info.h"
 #include "display/client/services.h"
 #include "display/widgets/dialogs.h"
-#include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/custom/customiser.h"
 
@@ -90,16 +90,14 @@ std::string workstation_setting(const std::string& key, std::size_t longest) {
 }
 
 void report_not_run(const std::string& program) {
-    constexpr int not_run_text = 10080;
-    dispmsg("%s %s", lang_trans(not_run_text), program.c_str());
+    dispmsg("%s %s", text_of(runtime_text::not_run), program.c_str());
 }
 
 int di_cust_screen() {
-    constexpr int no_customiser_text = 10079;
     if (!prg || !prg->image) return 0;
     const std::string customiser = workstation_setting("/HKEY_LOCAL_MACHINE/Software/TALVEN/ZORSCR/Path_op6");
     if (customiser.empty()) {
-        dispmsg("%s", lang_trans(no_customiser_text));
+        dispmsg("%s", text_of(runtime_text::no_customiser));
         return 0;
     }
     const std::string with_note =

@@ -18,12 +18,11 @@
 #include "lib/text.h"
 #include "lib/values/value_format.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customiser.h"
 #include "runtime/screens/entry/accept_desc.h"
 #include "runtime/screens/grids/grid_export.h"
 
-static constexpr int no_client_text = 10081, unknown_field_text = 10083, too_large_text = 10085,
-                     unknown_extension_text = 10086;
 static constexpr std::size_t most_arguments = 100, most_argument_bytes = 5000;
 
 // What running a trigger comes to: its program's exit code, or one of these.
@@ -80,7 +79,7 @@ static std::optional<std::string> value_of_field(std::string name) {
     map2lower(name);
     const named_field named = find_field_by_name(name);
     if (!named) {
-        dispmsg("%s %s", lang_trans(unknown_field_text), name.c_str());
+        dispmsg("%s %s", text_of(runtime_text::unknown_field), name.c_str());
         return std::nullopt;
     }
     const std::uint8_t* const storage = named.storage();
@@ -137,7 +136,7 @@ static arg_vector build_trigger_args(const cust_entry& trigger, const std::strin
     std::size_t bytes = 0;
     for (const std::string& argument : arguments) bytes += argument.size() + 1;
     if (bytes <= most_argument_bytes) return arguments;
-    dispmsg("%s", lang_trans(too_large_text));
+    dispmsg("%s", text_of(runtime_text::trigger_too_large));
     return {};
 }
 
@@ -152,7 +151,7 @@ static const std::string& shell_open_command(const std::string& extension) {
     const std::string type = workstation_setting("HKEY_CLASSES_ROOT/" + extension, longest_type);
     if (!type.empty())
         known->second = workstation_setting("HKEY_CLASSES_ROOT/" + type + "/Shell/Open/Command");
-    if (known->second.empty()) dispmsg("%s %s", lang_trans(unknown_extension_text), extension.c_str());
+    if (known->second.empty()) dispmsg("%s %s", text_of(runtime_text::unknown_extension), extension.c_str());
     return known->second;
 }
 
@@ -170,7 +169,7 @@ static arg_vector shell_open_args(const std::string& extension, const arg_vector
 
 static int run_on_workstation(arg_vector arguments) {
     if (!zorclient_mode) {
-        dispmsg("%s", lang_trans(no_client_text));
+        dispmsg("%s", text_of(runtime_text::trigger_not_run));
         return not_run;
     }
     std::string& program = arguments[0];

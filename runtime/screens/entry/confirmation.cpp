@@ -9,9 +9,9 @@
 #include "lib/program_hooks.h"
 #include "lib/values/value_stack.h"
 #include "runtime/dispatch.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/program/text_items.h"
 #include "runtime/screens/custom/customisation.h"
-#include "runtime/screens/entry/entry_texts.h"
 #include "runtime/screens/help/help.h"
 
 namespace {
@@ -93,7 +93,7 @@ std::optional<confirm_answer> read_answer(const question& asked, di_window* wind
     }
     const char answer = key == di_key_enter ? asked.default_answer : upper_letter(typed[0]);
     if (answer == 'Y' || answer == 'N') return answer == 'Y' ? confirm_yes : confirm_no;
-    message_str(lang_trans(text_yes_or_no_only));
+    message_str(text_of(runtime_text::yes_or_no_only));
     return std::nullopt;
 }
 
@@ -101,12 +101,12 @@ confirm_answer ask_on_line(question asked) {
     constexpr int room_for_help = 60;
     if (_batched && !must_backout) miscerror("CONFIRM in batched program");
     if (must_backout) return confirm_no;
-    helpline = DISP_COLS < room_for_help
-                   ? ""
-                   : lang_trans(asked.may_go_back ? text_confirm_or_go_back : text_confirm_or_not);
+    helpline = DISP_COLS < room_for_help ? ""
+                                         : text_of(asked.may_go_back ? runtime_text::confirm_or_go_back
+                                                                     : runtime_text::confirm_or_not);
     helpfield = 0;
     help_start = 1;
-    if (asked.text.empty()) asked.text = lang_trans(text_confirm_question);
+    if (asked.text.empty()) asked.text = text_of(runtime_text::confirm_question);
     const bool with_text = !asked.has(confirm_rec::no_prompt);
     const int length = static_cast<int>(asked.text.size());
     di_window* const window = main_win ? open_prompt(asked, with_text ? length + 7 : 3) : nullptr;
@@ -154,5 +154,5 @@ bool conf_backout() {
     constexpr int too_narrow = 30;
     if (_batched || must_backout > 0 || DISP_COLS <= too_narrow) return true;
     stop_exit_all();
-    return confirm_box(box_title, 0, lang_trans(text_really_cancel), false, false) != confirm_no;
+    return confirm_box(box_title, 0, text_of(runtime_text::really_cancel), false, false) != confirm_no;
 }

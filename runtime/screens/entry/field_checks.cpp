@@ -11,9 +11,9 @@
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/program/table_access.h"
 #include "runtime/screens/entry/control_input.h"
-#include "runtime/screens/entry/entry_texts.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/entry/value_lists.h"
 #include "runtime/screens/screen_state.h"
@@ -22,21 +22,21 @@ bool look_up_wants_help;
 
 // --- the form of a value; these give none after a message ---
 
-static std::nullopt_t refuse(entry_text text) {
-    message_str(lang_trans(text));
+static std::nullopt_t refuse(runtime_text text) {
+    message_str(text_of(text));
     return std::nullopt;
 }
 
-static std::nullopt_t refuse(entry_text text, int limit) {
-    message("%s %d", lang_trans(text), limit);
+static std::nullopt_t refuse(runtime_text text, int limit) {
+    message("%s %d", text_of(text), limit);
     return std::nullopt;
 }
 
-static std::nullopt_t refuse_date(std::int64_t error, entry_text malformed) {
+static std::nullopt_t refuse_date(std::int64_t error, runtime_text malformed) {
     switch (error) {
-        case date_bad_day: return refuse(text_bad_day);
-        case date_bad_month: return refuse(text_bad_month);
-        case date_bad_year: return refuse(text_bad_year);
+        case date_bad_day: return refuse(runtime_text::bad_day);
+        case date_bad_month: return refuse(runtime_text::bad_month);
+        case date_bad_year: return refuse(runtime_text::bad_year);
         default: return refuse(malformed);
     }
 }
@@ -45,22 +45,22 @@ static std::optional<double> typed_date(std::string_view text) {
     const std::int32_t day = checkdate(text);
     if (day >= 0) return day;
     switch (date_format) {
-        case '1': return refuse_date(day, text_try_day_first);
-        case '2': return refuse_date(day, text_try_month_first);
-        case '3': return refuse_date(day, text_try_year_first);
-        default: return refuse_date(day, text_bad_date);
+        case '1': return refuse_date(day, runtime_text::try_day_first);
+        case '2': return refuse_date(day, runtime_text::try_month_first);
+        case '3': return refuse_date(day, runtime_text::try_year_first);
+        default: return refuse_date(day, runtime_text::bad_date);
     }
 }
 
 static std::optional<double> typed_time(std::string_view text) {
     const std::int32_t seconds = checktime(text);
-    if (seconds < 0) return refuse(text_bad_time);
+    if (seconds < 0) return refuse(runtime_text::bad_time);
     return seconds;
 }
 
 static std::optional<double> typed_date_time(std::string_view text, bool stored_as_utc) {
     std::int64_t seconds = check_date_time(text);
-    if (seconds < 0) return refuse_date(seconds, text_bad_date_time);
+    if (seconds < 0) return refuse_date(seconds, runtime_text::bad_date_time);
     if (stored_as_utc && seconds != 0) seconds = to_utc(seconds);
     return static_cast<std::uint32_t>(seconds);
 }
@@ -70,12 +70,13 @@ static std::optional<double> typed_number(const accept_desc& input, std::string_
     const scoped_value sign(dr_neg, input.has(accept_rec::sign_dr));
     double value;
     field_desc typed;
-    if (get_num(text, value, typed) != 0) return refuse(text_not_numeric);
-    if (decimals(typed) > decimals(input.desc)) return refuse(text_most_decimals, decimals(input.desc));
+    if (get_num(text, value, typed) != 0) return refuse(runtime_text::not_numeric);
+    if (decimals(typed) > decimals(input.desc))
+        return refuse(runtime_text::most_decimals, decimals(input.desc));
     if (std::fabs(value) >= power10(integer_digits(own)))
-        return refuse(text_most_integers, integer_digits(own));
+        return refuse(runtime_text::most_integers, integer_digits(own));
     // A picture with a sign doesn't give the field room for one.
-    if (value < 0 && !(input.desc & own & fd_signed)) return refuse(text_not_negative);
+    if (value < 0 && !(input.desc & own & fd_signed)) return refuse(runtime_text::not_negative);
     return value;
 }
 
@@ -117,7 +118,8 @@ static bool passes_look_up(const accept_desc& input, const checked_value& value,
     if (is_present(object, spec) != must_be_absent) return true;
     if (!report) return false;
     const std::string name(table_text(table_get(spec.object, object_rec::o_name)));
-    message("%s - %s", lang_trans(must_be_absent ? text_already_present : text_not_present), name.c_str());
+    message("%s - %s", text_of(must_be_absent ? runtime_text::already_present : runtime_text::not_present),
+            name.c_str());
     if (input.get(accept_rec::help_screen) == 0 && !on_key_listed(input, di_key_help)) return false;
     look_up_wants_help = true;
     leave_loop(object);

@@ -3,16 +3,15 @@
 #include <ctime>
 
 #include "display/display.h"
-#include "lib/site/message_texts.h"
 #include "lib/site/settings.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/control_input.h"
-#include "runtime/screens/entry/entry_texts.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
 
@@ -45,7 +44,7 @@ static std::string today_text(op_link field, std::size_t size) {
 static std::string value_of_field(const std::string& name) {
     const named_field named = find_field_by_name(name);
     if (!named) {
-        message("%s %s", lang_trans(text_unknown_default_field), name.c_str());
+        message("%s %s", text_of(runtime_text::unknown_field), name.c_str());
         return {};
     }
     const std::uint8_t* const storage = named.storage();

@@ -6,12 +6,11 @@
 #include <utility>
 
 #include "curses/curses.h"
-#include "lib/site/message_texts.h"
 #include "runtime/functions/functions.h"
 #include "runtime/program/procedures.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/cursor_movement.h"
-#include "runtime/screens/entry/entry_texts.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_input.h"
 #include "runtime/screens/entry/pending_keys.h"
@@ -323,7 +322,7 @@ walk_stop entry_walk::turn(op_link operation) {
     redisplay = by_mouse = false;
     input.custom->returned_text.reset();
     if (!may_leave(end)) {
-        message_str(lang_trans(text_re_entry_mandatory));
+        message_str(text_of(runtime_text::re_entry_mandatory));
         return again();
     }
     if (end.how == accept_by_key && mode == new_entry)

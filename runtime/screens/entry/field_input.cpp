@@ -8,9 +8,9 @@
 #include "lib/text.h"
 #include "lib/values/dates.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/triggers.h"
 #include "runtime/screens/entry/control_input.h"
-#include "runtime/screens/entry/entry_texts.h"
 #include "runtime/screens/entry/field_checks.h"
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/entry/pending_keys.h"
@@ -53,19 +53,20 @@ static std::string format_help(const accept_desc& input) {
         case column_type::floating:
         case column_type::numeric:
         case column_type::zoned:
-            return text_format(
-                "%s %d", lang_trans(input.desc & fd_signed ? text_number_help : text_positive_number_help),
-                decimals(input.desc));
+            return text_format("%s %d",
+                               text_of(input.desc & fd_signed ? runtime_text::number_help
+                                                              : runtime_text::positive_number_help),
+                               decimals(input.desc));
         case column_type::date:
-            return lang_trans(date_format == '2'   ? text_month_first_help
-                              : date_format == '3' ? text_year_first_help
-                                                   : text_day_first_help);
+            return text_of(date_format == '2'   ? runtime_text::month_first_help
+                           : date_format == '3' ? runtime_text::year_first_help
+                                                : runtime_text::day_first_help);
         case column_type::date_time:
-        case column_type::local_date_time: return lang_trans(text_date_time_help);
-        case column_type::time: return lang_trans(text_time_help);
+        case column_type::local_date_time: return text_of(runtime_text::date_time_help);
+        case column_type::time: return text_of(runtime_text::time_help);
         default:
             if (is_numeric(input.desc)) return {};
-            return text_format("%s %d", lang_trans(text_alpha_help), descriptor(input.field()));
+            return text_format("%s %d", text_of(runtime_text::alpha_help), descriptor(input.field()));
     }
 }
 
@@ -201,7 +202,7 @@ struct field_step {
     check_result check_empty_input() const {
         if (re_enter == re_enter_optional) return valid_as_stored(input, store_anyway);
         if (input.has(rec::optional) || input.custom->default_text) return check(put_default(input), true);
-        message_str(lang_trans(text_field_mandatory));
+        message_str(text_of(runtime_text::field_mandatory));
         return check_refused;
     }
 
@@ -211,7 +212,7 @@ struct field_step {
         options |= di_in_again;
         shows_value = false;
         if (!is_closed()) return look_up_wants_help ? std::optional(input_end(di_key_help)) : std::nullopt;
-        message("%s: %s", field_name(input).c_str(), lang_trans(text_invalid_default));
+        message("%s: %s", field_name(input).c_str(), text_of(runtime_text::invalid_default));
         ackmsg();
         if (input.has(rec::suppress)) return input_end(di_key_cancel);
         input.flags &= ~rec::read_only;

@@ -1,8 +1,7 @@
 // The buttons in a screen's window: its OPTIONs, and OK and Cancel on the workstation client.
 #include "curses/curses.h"
-#include "lib/site/message_texts.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/entry/cursor_movement.h"
-#include "runtime/screens/entry/entry_texts.h"
 #include "runtime/screens/entry/field_entry.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/screens/showing/show.h"
@@ -56,11 +55,11 @@ walk_stop do_screen_button(int key, bool as_entry, bool* found) {
 struct closing_button {
     di_key key;
     int from_centre;
-    entry_text label;
+    int label;
     std::uint8_t icon;
 };
-static constexpr closing_button closing_buttons[] = {{di_ok_button_key, -10, text_ok_button, 13},
-                                                     {di_cancel_button_key, 0, text_cancel_button, 14}};
+static constexpr closing_button closing_buttons[] = {{di_ok_button_key, -10, common_text::ok, 13},
+                                                     {di_cancel_button_key, 0, common_text::cancel, 14}};
 
 static void create_button(const closing_button& button) {
     constexpr std::uint32_t style = 0x304000;

@@ -4,16 +4,14 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/drivers/drivers.h"
 #include "display/client/grid_view.h"
-#include "lib/site/message_texts.h"
 #include "lib/values/value_format.h"
 #include "lib/values/value_stack.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/grids/grid_columns.h"
 #include "runtime/screens/grids/grid_requests.h"
 #include "runtime/screens/lists/row_progress.h"
 #include "runtime/screens/lists/user_filters.h"
 #include "runtime/screens/steps/labels.h"
-
-static constexpr int text_title = 10092, text_first_label = 10093;
 
 namespace {
 
@@ -105,8 +103,11 @@ static bool read_column(const sel_item& item, column_figures& figures) {
 
 static void show_figures(const field_column& column, const std::vector<std::string>& figures) {
     constexpr int lines = 7, columns = 50, top = 5, left = 1;
-    constexpr int labels = 5, label_end = 13, value_column = 15;
-    std::string title = lang_trans(text_title);
+    constexpr int label_end = 13, value_column = 15;
+    constexpr runtime_text labels[] = {runtime_text::aggregate_rows, runtime_text::aggregate_minimum,
+                                       runtime_text::aggregate_maximum, runtime_text::aggregate_total,
+                                       runtime_text::aggregate_average};
+    std::string title = text_of(runtime_text::aggregates_title);
     if (const std::string name = column.custom_title.value_or(eval_text(column.title)); !name.empty())
         title += ' ' + name;
     di_window* const window =
@@ -115,9 +116,9 @@ static void show_figures(const field_column& column, const std::vector<std::stri
         if (window) destroy_window(window);
         return message("Can't allocate window");
     }
-    for (int line = 0; line < labels; ++line)
+    for (int line = 0; line < std::ssize(labels); ++line)
         disp_text(window, di_fld_right | di_fld_aligned | di_fld_dim, line + 1, label_end,
-                  lang_trans(text_first_label + line));
+                  text_of(labels[line]));
     for (int line = 0; line < std::ssize(figures); ++line)
         disp_text(window, 0, line + 1, value_column, figures[line]);
     press_return(window);

@@ -1,6 +1,6 @@
 #include "runtime/screens/grids/grid_columns.h"
 
-#include "lib/site/message_texts.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/entry/accept_desc.h"
 #include "runtime/screens/showing/display_item.h"
 #include "runtime/select/select.h"
@@ -54,8 +54,7 @@ std::optional<field_column> column_of_field(std::string_view name) {
 }
 
 void refuse_column(std::string_view name) {
-    constexpr int text_cannot_use = 10047;
-    std::string text = lang_trans(text_cannot_use);
+    std::string text = text_of(runtime_text::cannot_use_column);
     if (!name.empty()) text.append(": ").append(name);
     message_str(text);
     ackmsg();

@@ -8,10 +8,10 @@
 
 #include "display/client/client_info.h"
 #include "display/client/grid_view.h"
-#include "lib/site/message_texts.h"
 #include "lib/text.h"
 #include "lib/values/colours.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/grids/grid_columns.h"
 #include "runtime/screens/lists/user_filters.h"
@@ -43,11 +43,10 @@ static std::vector<sel_sort_field> requested_order(std::span<const di_key> keys)
 }
 
 void sel_set_col_sort() {
-    constexpr int text_cannot_sort = 10048;
     const auto keys = std::exchange(di_sort_ids, {});
     const op_link select = get(scr->record(), screen_rec::s_select);
     if (select == 0) {
-        message_str(lang_trans(text_cannot_sort));
+        message_str(text_of(runtime_text::cannot_sort_screen));
         ackmsg();
         return;
     }

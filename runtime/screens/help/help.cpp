@@ -10,9 +10,9 @@
 #include "display/client/client_info.h"
 #include "display/client/client_styles.h"
 #include "lib/scoped_value.h"
-#include "lib/site/message_texts.h"
 #include "lib/site/paths.h"
 #include "lib/text.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/program/table_access.h"
 
 op_link helpfield = 0;
@@ -124,8 +124,8 @@ static bool show_page(di_window* window, std::span<const std::string> lines) {
 }
 
 static bool show_lines(std::span<const std::string> lines) {
-    constexpr int title_text = 10046, top_row = 8;
-    const std::string title = lang_trans(title_text) + std::string(field_name(helpfield));
+    constexpr int top_row = 8;
+    const std::string title = text_of(runtime_text::field_help_title) + std::string(field_name(helpfield));
     di_window* const window =
         define_window(scr ? scr->window : nullptr, di_win_popup, window_rows, window_columns, top_row, 0);
     if (!window || activate_window(window, title) < 0) {
@@ -150,7 +150,6 @@ static bool show_lines(std::span<const std::string> lines) {
 
 // A terminal can't show a help file, and gets the lines instead.
 static bool show_documentation() {
-    constexpr int no_dictionary_text = 10044;
     if (zorclient_mode && !helpfield_file.empty()) {
         di_call_help(helpfield_file, helpfield_id);
         return true;
@@ -159,7 +158,7 @@ static bool show_documentation() {
     if (dictionary.empty()) return false;
     if (!open_documentation(dictionary)) {
         const scoped_value<std::string> line(oldhelpline, {});
-        message_str(lang_trans(no_dictionary_text));
+        message_str(text_of(runtime_text::no_documentation));
         return false;
     }
     const documentation found = read_documentation();

@@ -10,12 +10,12 @@
 #include "dbaccess/dbaccess.h"
 #include "dbaccess/log/trans_log.h"
 #include "display/display.h"
-#include "lib/site/message_texts.h"
 #include "lib/site/release.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 #include "runtime/debugger/debugger.h"
 #include "runtime/program/command_words.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/program/table_access.h"
 #include "runtime/program/working_directory.h"
 #include "runtime/screens/custom/customisation.h"
@@ -82,15 +82,16 @@ static void add_program(info_rows& rows) {
 }
 
 static void add_screen(info_rows& rows) {
-    constexpr int customised_text = 10077, filtered_text = 10103, user_view_text = 10045;
     const bool filtered = scr->grid && !scr->grid->stored_filters.empty();
     rows.add("SCREEN  :", table_text(get(scr->record(), screen_rec::s_name)),
-             scr->customisation ? lang_trans(filtered ? filtered_text : customised_text) : nullptr);
+             scr->customisation
+                 ? text_of(filtered ? runtime_text::filtered_screen : runtime_text::customised_screen)
+                 : nullptr);
     const object_info* const primary = primary_object(scr->routine);
     const bool own_view =
         (scr->selection && scr->selection->user_sorted) || (scr->grid && !scr->grid->filters.empty());
     rows.add("PRIMARY :", primary ? primary->layout.name : "",
-             own_view ? lang_trans(user_view_text) : nullptr);
+             own_view ? text_of(runtime_text::user_view) : nullptr);
     rows.add("FILE    :", primary ? vername(*primary) : "");
     rows.add("FIELD   :", helpfield ? field_name(helpfield) : "");
     rows.add("VERSION :", version_text());
@@ -122,8 +123,8 @@ static int fill_window(di_window* window) {
 // --- the key ---
 
 static std::string ask_for_debugger(di_window* window, int row) {
-    constexpr int question_text = 10053, question_column = 29, answer_column = 73, longest = 199;
-    disp_text(window, label_flags, row, question_column, lang_trans(question_text));
+    constexpr int question_column = 29, answer_column = 73, longest = 199;
+    disp_text(window, label_flags, row, question_column, text_of(runtime_text::debugger_question));
     std::array<char, longest + 1> answer{'N'};
     const int length =
         di_input_ex(window, 0, row, answer_column, answer, longest, 0, 1, window->width - answer_column - 1);
@@ -131,11 +132,11 @@ static std::string ask_for_debugger(di_window* window, int row) {
 }
 
 static std::string show_information() {
-    constexpr int title_text = 10054, rows = 17, columns = 78;
+    constexpr int rows = 17, columns = 78;
     di_window* const window =
         define_window(scr ? scr->window : nullptr, di_win_dialog | di_win_popup, rows, columns, 5, 1);
     std::string answer;
-    if (!window || activate_window(window, lang_trans(title_text)) < 0) {
+    if (!window || activate_window(window, text_of(runtime_text::information_title)) < 0) {
         info_str("Can't allocate window");
     } else if (const int free_row = fill_window(window); security >= highest_level) {
         answer =

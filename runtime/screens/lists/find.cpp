@@ -6,9 +6,9 @@
 
 #include "curses/curses.h"
 #include "display/client/client_info.h"
-#include "lib/site/message_texts.h"
 #include "lib/values/value_stack.h"
 #include "runtime/program/procedures.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/cursor_movement.h"
 #include "runtime/screens/entry/field_checks.h"
@@ -50,7 +50,6 @@ bool is_fixed_key_part(const accept_desc& input) {
 
 namespace {
 
-constexpr int text_not_found = 10007;
 constexpr int ends_the_key = di_pending_close | di_pending_down;
 
 // The parts of the key that have a value by themselves; all others still hold that of the record shown.
@@ -203,7 +202,7 @@ find_result position_at_key(op_link routine, const given_parts& given) {
     scr->selection->flags |= sel_log_reset;
     set_scroll_bar(scroll_bar_middle);
     if (result == 0 || (or_next && get_next_row(routine) != no_row)) return find_result::found;
-    message_str(lang_trans(text_not_found));
+    message_str(text_of(runtime_text::not_found));
     clr_data(routine, 1);
     return find_result::not_found;
 }

@@ -4,17 +4,11 @@
 
 #include "dbaccess/dbaccess.h"
 #include "display/widgets/menus.h"
-#include "lib/site/message_texts.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/screen_state.h"
 #include "runtime/select/select.h"
-
-static constexpr int text_at_start = 1, text_at_end = 2;
-static constexpr int text_cancel = 7, text_find = 11, text_go_to_start = 22;
-static constexpr int help_find = 1011, help_go_to_start = 1022, help_cancel = 10000;
-static constexpr int text_earlier_rows = 10001, text_index_changed = 10004, text_row_changed = 10005;
-static constexpr int text_list_begins = 10006;
 
 enum reposition { to_find, to_start, stay };
 
@@ -24,10 +18,17 @@ static reposition reposition_question() {
     di_window* const window =
         define_window(scr->window, di_win_dialog | di_win_popup, 3, 70, main_win->height - 8, 5);
     if (!window) return stay;
-    menu_button choices[] = {{1, 15, text_find, help_find},
-                             {1, 30, text_go_to_start, help_go_to_start},
-                             {1, 49, text_cancel, help_cancel}};
-    int answer = activate_window(window, lang_trans(text_earlier_rows)) < 0 ? stay : -1;
+    menu_button choices[] = {
+        {.row = 1, .col = 15, .label = text_of(runtime_text::find), .help = text_of(runtime_text::find_help)},
+        {.row = 1,
+         .col = 30,
+         .label = text_of(runtime_text::go_to_start),
+         .help = text_of(runtime_text::go_to_start_help)},
+        {.row = 1,
+         .col = 49,
+         .label_number = common_text::cancel,
+         .help = text_of(runtime_text::stay_here_help)}};
+    int answer = activate_window(window, text_of(runtime_text::earlier_rows)) < 0 ? stay : -1;
     for (int current = to_find; answer < 0 || answer > stay; current = current_menu_opt) {
         answer = di_get_mode(window, choices, current, true, 0);
         if (answer == di_key_cancel || answer == di_key_finish) answer = stay;
@@ -53,14 +54,14 @@ static void ask_reposition() {
 static void at_beginning_of_log() {
     const object_info* const object = primary_object(scr->routine);
     if (object && !(object->o_flags & ob_all_keys)) return;
-    info_str(lang_trans(text_list_begins));
+    info_str(text_of(runtime_text::list_begins));
     if (scr->selection && scr->selection->has(sel_log_reset)) ask_reposition();
 }
 
 static void at_end_start(const char* text) {
     switch (const int error = iserrno) {
-        case err_index_changed: return info_str(lang_trans(text_index_changed));
-        case err_current_changed: return info_str(lang_trans(text_row_changed));
+        case err_index_changed: return info_str(text_of(runtime_text::index_changed));
+        case err_current_changed: return info_str(text_of(runtime_text::row_changed));
         case err_before_first: at_beginning_of_log(); [[fallthrough]];
         case -1:
         case 0:
@@ -72,12 +73,12 @@ static void at_end_start(const char* text) {
 
 void at_start() {
     set_scroll_bar(scroll_bar_top);
-    at_end_start(lang_trans(text_at_start));
+    at_end_start(text_of(runtime_text::at_start));
 }
 
 void at_end() {
     set_scroll_bar(scroll_bar_bottom);
-    at_end_start(lang_trans(text_at_end));
+    at_end_start(text_of(runtime_text::at_end));
 }
 
 void pos_at_start(op_link routine, bool rebuild) {

@@ -3,9 +3,9 @@
 
 #include "display/widgets/dialogs.h"
 #include "lib/program_hooks.h"
-#include "lib/site/message_texts.h"
 #include "lib/text.h"
 #include "runtime/dispatch.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/help/help.h"
 #include "runtime/screens/showing/drawing.h"
 #include "runtime/screens/shown_values.h"
@@ -54,10 +54,9 @@ struct acknowledge_box {
 };
 
 static std::string standard_prompt() {
-    constexpr int prompt_text = 10102;
     const cust_entry* const custom =
-        find_override(scr->customisation, cust_message, {}, lang_trans(prompt_text));
-    return custom && custom->text ? *custom->text : lang_trans(prompt_text);
+        find_override(scr->customisation, cust_message, {}, text_of(runtime_text::acknowledge_prompt));
+    return custom && custom->text ? *custom->text : text_of(runtime_text::acknowledge_prompt);
 }
 
 static std::string own_prompt(op_link chain) {

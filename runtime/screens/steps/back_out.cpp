@@ -4,8 +4,8 @@
 
 #include "dbaccess/record_layer.h"
 #include "dbaccess/scroll_log.h"
-#include "lib/site/message_texts.h"
 #include "runtime/field_addressing.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/lists/list_ends.h"
 #include "runtime/screens/lists/paging.h"
@@ -15,8 +15,6 @@
 #include "runtime/screens/steps/file_work.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/statements/statements.h"
-
-static constexpr int text_not_updated = 10057;
 
 // The record goes back into the fields, if it is one of the screen's rows.
 static void put_back(object_info& object, const std::vector<std::uint8_t>& record) {
@@ -141,7 +139,7 @@ walk_stop back_out(op_link routine, int mode_flags, bool with_confirm, bool chan
     if (!object) return stop;
     if (has_all(mode_flags, mode_rec::correct | mode_rec::process) && changed &&
         !(table_get(routine, screen_rec::s_flags) & screen_rec::stay_in_correct))
-        message_str(lang_trans(text_not_updated));
+        message_str(text_of(runtime_text::not_updated));
     if (stop == walk_ended && !show_after_roll_back(routine, mode_flags) &&
         !go_to_copy(routine, mode_flags) && !(mode_flags & mode_rec::correct) && scr->selection)
         return_to_current_row(routine, *object, mode_flags);

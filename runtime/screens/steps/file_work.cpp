@@ -6,19 +6,16 @@
 
 #include "dbaccess/record_layer.h"
 #include "display/display.h"
-#include "lib/site/message_texts.h"
 #include "lib/site/settings.h"
 #include "runtime/field_addressing.h"
 #include "runtime/program/procedures.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/lists/paging.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
 #include "runtime/screens/modes/modes.h"
 #include "runtime/screens/steps/steps.h"
 #include "runtime/statements/statements.h"
-
-static constexpr int text_cant_reread = 10056, text_cant_insert = 10059, text_cant_update = 10060;
-static constexpr int text_cant_remove = 10061, text_changed_by_another = 10091;
 
 // An optimistic correction holds no lock: the update finds out whether somebody else has changed the record.
 static bool is_optimistic(op_link object, int mode_flags) {
@@ -67,7 +64,7 @@ bool take_record(op_link routine, int mode_flags) {
     const int error = was_read ? err_changed_by_another : iserrno;
     unlock(object);  // of a record that was locked and then turned out to be the wrong one
     if (was_read || error == ISERR_NOT_FOUND) leave_lost_record(routine, object, before);
-    message("%s (errno=%d)", lang_trans(text_cant_reread), error);
+    message("%s (errno=%d)", text_of(runtime_text::cant_reread), error);
     return false;
 }
 
@@ -83,14 +80,14 @@ void proc_unlock(op_link routine, int mode_flags, bool redisplay) {
 }
 
 // Nobody waits for the record while the user reads why the work failed.
-static bool succeeded(int result, op_link object, int text) {
+static bool succeeded(int result, op_link object, runtime_text text) {
     if (result == 0) return true;
     const int error = iserrno;
     unlock(object_at(object));
-    if (text == text_cant_update && error == err_changed_by_another)
-        message_str(lang_trans(text_changed_by_another));
+    if (text == runtime_text::cant_update && error == err_changed_by_another)
+        message_str(text_of(runtime_text::changed_by_another));
     else
-        message("%s (%s)", lang_trans(text), err_desc(error));
+        message("%s (%s)", text_of(text), err_desc(error));
     ackmsg();
     iserrno = error;
     return false;
@@ -108,7 +105,7 @@ static void show_changes_of_others(op_link routine, object_info& object) {
 }
 
 static bool correct_record(op_link routine, op_link object, int mode_flags) {
-    if (!succeeded(sel_update(object, selected_fields(), 0), object, text_cant_update)) return false;
+    if (!succeeded(sel_update(object, selected_fields(), 0), object, runtime_text::cant_update)) return false;
     if (is_optimistic(object, mode_flags)) show_changes_of_others(routine, object_at(object));
     return true;
 }
@@ -118,11 +115,11 @@ static bool change_record(op_link routine, op_link object, int mode_flags) {
     switch (mode_flags & (mode_rec::duplicate | input_modes | mode_rec::remove)) {
         case mode_rec::entry:
         case mode_rec::duplicate | mode_rec::correct:
-            return succeeded(sel_insert(object), object, text_cant_insert);
+            return succeeded(sel_insert(object), object, runtime_text::cant_insert);
         case mode_rec::correct:
         case mode_rec::correct | mode_rec::entry: return correct_record(routine, object, mode_flags);
         case mode_rec::remove: {
-            const bool removed = succeeded(sel_delete(object), object, text_cant_remove);
+            const bool removed = succeeded(sel_delete(object), object, runtime_text::cant_remove);
             if (!has_review(routine)) clr_data(routine, 1);
             return removed;
         }

@@ -1,6 +1,6 @@
 // One step of a screen in one mode: takes the record, walks the fields, confirms, and does the file work.
-#include "lib/site/message_texts.h"
 #include "runtime/functions/functions.h"
+#include "runtime/program/runtime_texts.h"
 #include "runtime/screens/custom/customisation.h"
 #include "runtime/screens/entry/confirmation.h"
 #include "runtime/screens/entry/field_entry.h"
@@ -14,8 +14,6 @@
 #include "runtime/statements/statements.h"
 
 namespace {
-
-constexpr int text_no_current_record = 10055;
 
 // The functions that act on a stop give the next one; `backed_out` from them means that the step is undone.
 struct mode_step {
@@ -55,7 +53,7 @@ void make_room_for_entry(op_link routine) {
 
 bool prepare(const mode_step& step) {
     if ((step.flags & (mode_rec::current | mode_rec::lock)) && !has_current_row(step.routine)) {
-        message_str(lang_trans(text_no_current_record));
+        message_str(text_of(runtime_text::no_current_record));
         return false;
     }
     if (only_enters(step.flags)) {
