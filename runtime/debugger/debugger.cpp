@@ -208,7 +208,7 @@ void run_program(op_link main_routine) {
         show_debug();
         debug(0);
     }
-    run_main_procedure(main_routine);
+    do_procedure(main_routine);
     if (is_debugged()) debug(0);
 }
 

@@ -43,7 +43,7 @@ static void run_library_init() {
     for (const auto routine : table_list(prg->table, get(head, op_header::h_screens), screen_rec::s_next)) {
         if (table_text(table_get(routine, screen_rec::s_name)) != "library-init" || kind_of(routine) == 0)
             continue;
-        return run_main_procedure(routine);
+        return do_procedure(routine);
     }
 }
 
@@ -157,9 +157,9 @@ static routine_mapping& mapping_of(op_link declaration) {
     return prg->mappings[index];
 }
 
-void do_external_procedure(op_link routine, int call_flags, op_link arguments, op_link targets) {
+void do_external_procedure(op_link routine, const call_settings& how) {
     prg_rec* const user = prg;
-    const bool from_next = kind_of(routine) != 0 && (call_flags & do_flags::next);
+    const bool from_next = kind_of(routine) != 0 && (how.flags & do_flags::next);
     routine_mapping& mapping = mapping_of(routine);
     resolved_routine& resolved = from_next ? mapping.next : mapping.first;
     if (resolved.routine == 0) {
@@ -169,8 +169,10 @@ void do_external_procedure(op_link routine, int call_flags, op_link arguments, o
     }
     set_prg_ptrs(resolved.program);
     prg_main->current = prg;
-    do_procedure(resolved.routine, (call_flags & ~do_flags::next) | do_flags::local, 0, 0, arguments, targets,
-                 user);
+    do_procedure(resolved.routine, {.flags = (how.flags & ~do_flags::next) | do_flags::local,
+                                    .arguments = how.arguments,
+                                    .targets = how.targets,
+                                    .caller = user});
     set_prg_ptrs(user);
     prg_main->current = user;
 }

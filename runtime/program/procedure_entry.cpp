@@ -32,10 +32,10 @@ static io_counters* count_run(op_link routine) {
     return &prg->screens[number].io;
 }
 
-static void run_screen(op_link routine, int call_flags, op_link initial_mode) {
+static void run_screen(op_link routine, const call_settings& how) {
     if (has_review(routine)) draw_review_area();
     show_prompts(routine);
-    proc_screen(routine, call_flags, initial_mode);
+    proc_screen(routine, how.flags, how.initial_mode);
     if (scr->selection) sel_finish(scr->selection);
     scr->selection = nullptr;
 }
@@ -47,15 +47,15 @@ static void show_only(op_link routine) {
     if (scr->caller && scr->window != scr->caller->window) press_return(scr->window);
 }
 
-static void run_routine(op_link routine, int call_flags, op_link modes, op_link initial_mode) {
-    mode_list(routine, call_flags, modes);
+static void run_routine(op_link routine, const call_settings& how) {
+    mode_list(routine, how.flags, how.modes);
     if (scr->modes.empty()) return show_only(routine);
     if (const op_link before = table_get(routine, screen_rec::s_before)) {
         show_prompts_ex(routine, before);
         if (proc_group(routine, before, mode_rec::entry) != walk_ended) return;
     }
     switch (table_get(routine, screen_rec::s_flags) & screen_rec::kind) {
-        case screen_rec::screen: run_screen(routine, call_flags, initial_mode); break;
+        case screen_rec::screen: run_screen(routine, how); break;
         case screen_rec::menu: menu(routine); break;
         default: procedure(routine);
     }
@@ -90,17 +90,15 @@ struct abandoned_frame {
     }
 };
 
-void do_procedure(op_link routine, int call_flags, op_link modes, op_link initial_mode, op_link arguments,
-                  op_link targets, prg_rec* caller) {
-    if (leads_to_library(routine, call_flags))
-        return do_external_procedure(routine, call_flags, arguments, targets);
+void do_procedure(op_link routine, const call_settings& how) {
+    if (leads_to_library(routine, how.flags)) return do_external_procedure(routine, how);
 
     scr_frame frame;
     frame.caller = scr;
     frame.routine = routine;
     frame.program = prg;
     const bool has_locals = table_get(routine, screen_rec::s_locsize) != 0;
-    if (has_locals) load_params(routine, frame, arguments, caller);
+    if (has_locals) load_params(routine, frame, how.arguments, how.caller);
     io_counters* const outer_counters = prg->db.screen;
     prg->db.screen = count_run(routine);
 
@@ -111,7 +109,7 @@ void do_procedure(op_link routine, int call_flags, op_link modes, op_link initia
     make_current(&frame);
     exit_status = 0;
     if (frame.customisation) call_trigger(frame.customisation, trigger_screen_load);
-    run_routine(routine, call_flags, modes, initial_mode);
+    run_routine(routine, how);
     if (frame.customisation) call_trigger(frame.customisation, trigger_screen_exit);
 
     exit_status = frame.status;
@@ -124,6 +122,6 @@ void do_procedure(op_link routine, int call_flags, op_link modes, op_link initia
     }
     if (frame.caller) back_to_caller(frame);
     if (has_locals && table_get(routine, screen_rec::s_returns) != 0)
-        return_params(routine, frame, targets, caller);
+        return_params(routine, frame, how.targets, how.caller);
     keep_for_next_call(std::move(frame.locals));
 }

@@ -3,17 +3,19 @@
 
 #include "runtime/program/program_state.h"
 
-// DO. `arguments` and `targets` are lists in the table of the program that is current at the call; a routine
-// of another program is run with that program current and the calling one as `caller`. `exit_status` is the
-// routine's afterwards.
-void do_procedure(op_link routine, int call_flags, op_link modes, op_link initial_mode, op_link arguments,
-                  op_link targets, prg_rec* caller);
-inline void run_main_procedure(op_link routine) {
-    do_procedure(routine, 0, 0, 0, 0, 0, nullptr);
-}
+// How a routine is called. `arguments` and `targets` are lists in the table of the program that is current at
+// the call; a routine of another program is run with that program current and the calling one as `caller`.
+struct call_settings {
+    int flags = 0;                        // do_flags
+    op_link modes = 0, initial_mode = 0;  // 0: the routine's own; none
+    op_link arguments = 0, targets = 0;
+    prg_rec* caller = nullptr;
+};
+// DO. `exit_status` is the routine's afterwards.
+void do_procedure(op_link routine, const call_settings& how = {});
 
 // A routine of a component library, or one that the next library on the search path may replace.
-void do_external_procedure(op_link routine, int call_flags, op_link arguments, op_link targets);
+void do_external_procedure(op_link routine, const call_settings& how);
 void recalc_shl_path_num();  // ZORPATH has changed
 
 void load_params(op_link routine, scr_frame& frame, op_link arguments, prg_rec* caller);

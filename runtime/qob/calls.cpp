@@ -127,7 +127,7 @@ static bool load() {
 static bool initialise() {
     for (const auto routine : table_list(prg->table, get(head, op_header::h_screens), screen_rec::s_next)) {
         if (routine_name(routine) != "api-server-init") continue;
-        run_main_procedure(routine);
+        do_procedure(routine);
         const bool succeeded = exit_status >= 0;
         close_all(false);
         return succeeded;
@@ -191,7 +191,7 @@ static std::string run_call(op_link procedure, std::string_view parameters) {
     if (const std::string fault = qob_set_params(procedure, parameters, main.arguments); !fault.empty())
         return refusal(fault);
     const report_list earlier_reports = begun_reports(main);
-    run_main_procedure(procedure);
+    do_procedure(procedure);
     const bool left_open = in_a_trans();
     if (rollback_trans() != 0 && tr_half_undone) ioerror("ROLLBACK TRANS", nullptr, iserrno);
     unlockall();

@@ -24,7 +24,7 @@ static void run_page_procedure(const active_report& report, op_link procedure, s
     const std::string outer = report->section_path;
     if (report.has(sf_full_xml)) xml_set_section(*report, section, {.class_name = section});
     report->next_column = 1;
-    do_procedure(procedure, 0, 0, 0, 0, 0, nullptr);
+    do_procedure(procedure);
     select_report(report.record);  // it may have printed on another
     if (report.has(sf_full_xml) && report->is_open()) xml_set_section(*report, outer);
 }

@@ -235,9 +235,14 @@ static const std::uint8_t* acknowledge_statement(const std::uint8_t* op) {
 
 bool call_routine(const std::uint8_t* op, bool with_parameters) {
     const int flags = get(op, op_do_operands::flags);
-    do_procedure(get(op, op_do_operands::routine), flags, get(op, op_do_operands::modes),
-                 get(op, op_do_operands::initial_mode), with_parameters ? get(op, op_do_operands::params) : 0,
-                 with_parameters ? get(op, op_do_operands::returning) : 0, nullptr);
+    call_settings how{.flags = flags,
+                      .modes = get(op, op_do_operands::modes),
+                      .initial_mode = get(op, op_do_operands::initial_mode)};
+    if (with_parameters) {
+        how.arguments = get(op, op_do_operands::params);
+        how.targets = get(op, op_do_operands::returning);
+    }
+    do_procedure(get(op, op_do_operands::routine), how);
     sub_screen = escape != 0 && (flags & do_flags::sub_screen) != 0;
     return sub_screen == 0;
 }

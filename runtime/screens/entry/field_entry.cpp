@@ -196,7 +196,7 @@ bool entry_walk::give_own_help() {
         offered = *answer;
         if (!offered.empty()) re_enter = re_enter_optional;
     } else if (const op_link screen = input.get(rec::help_screen)) {
-        do_procedure(screen, 0, 0, 0, 0, 0, nullptr);
+        do_procedure(screen);
         if (exit_status != 0) re_enter = re_enter_optional;  // a value was chosen: Enter keeps it
     } else {
         return false;

@@ -98,7 +98,7 @@ bool find_help(op_link routine, accept_desc& input, std::span<mode_entry> modes)
         input.offered = *answer;
         re_enter = re_enter_optional;
     } else if (const op_link screen = input.get(accept_rec::help_screen)) {
-        do_procedure(screen, 0, 0, 0, 0, 0, nullptr);
+        do_procedure(screen);
     } else if (const auto statements = on_key_statements(input, di_key_help)) {
         proc_group(routine, *statements, mode_rec::entry);
     } else {

@@ -134,8 +134,7 @@ bool proc_file(op_link routine, int mode_flags) {
     scr->flags |= frame_stored;
     if (!scr->mode) return true;
     const in_program_of program(*scr->mode);
-    if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform))
-        do_procedure(performed, 0, 0, 0, 0, 0, nullptr);
+    if (const op_link performed = table_get(scr->mode->mode, mode_rec::m_perform)) do_procedure(performed);
     return true;
 }
 
