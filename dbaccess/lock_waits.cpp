@@ -18,6 +18,7 @@
 #include "display/widgets/dialogs.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/processes.h"
 
 using namespace std::chrono_literals;
@@ -33,10 +34,9 @@ static bool is_shown = false;
 void end_lock_wait() {
     waiting_since.reset();
     if (!is_shown) return;
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     clrmsg();
     is_shown = false;
-    iserrno = error;
 }
 
 // By the clock that nobody sets: tests tell these waits from all others by it. A signal ends the pause.

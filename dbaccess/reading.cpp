@@ -11,6 +11,7 @@
 #include "display/process/notifications.h"
 #include "lib/lock_wait.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 
 io_mode io_lock_mode(std::uint32_t options) {
     struct option_mode {
@@ -170,9 +171,8 @@ int readkey(object_info& object, std::uint32_t options, std::uint8_t* record, st
     const int result = waiting_io(object, io_op::read, mode, target.buffer, target.asked);
     if (result < 0 && !is_locked_error()) {
         // Reading on then starts at the first greater key.
-        const int error = iserrno;
+        const scoped_value<int> kept_iserrno(iserrno);
         pos_file(object, 0, target.buffer);
-        iserrno = error;
     }
     object.selection = 0;
     object.o_flags &= ~(ob_no_current | ob_backwards | ob_was_insert | ob_rewritten);

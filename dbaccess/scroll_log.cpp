@@ -12,6 +12,7 @@
 
 #include "dbaccess/record_layer.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/table/table_view.h"
 
@@ -204,10 +205,9 @@ static constexpr row_id deleted_row{};
 
 // Places the object on a row without reading it.
 static void return_to(object_info& object, const row_id& row) {
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     isrowid = row;
     set_rowid(object, 0, false);
-    iserrno = error;
 }
 
 int get_object_scroll(object_info& object, std::uint8_t* record, std::uint32_t options) {

@@ -5,6 +5,7 @@
 #include "dbaccess/record_layer.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/settings.h"
 
 std::int16_t trans_flag = 0;
@@ -91,9 +92,8 @@ int begin_trans(const trans_objects& which, bool release_locks) {
     if (result == 0) {
         result = io_net_begin();
         if (result != 0) {
-            const int error = iserrno;
+            const scoped_value<int> kept_iserrno(iserrno);
             transaction_here(io_op::roll_back);
-            iserrno = error;
         }
     }
     if (result != 0) {
@@ -143,13 +143,12 @@ static member_places places_of_members() {
 
 void leave_lost_files() {
     if (!renew_connections()) return;
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     each_object([](object_info& object) {
         const io_mode mode = obj_io_mode(object);
         if (!is_local(object) && (is_lost_file(mode, object.o_fd) || is_lost_file(mode, object.lookup_fd)))
             close_file(object, false);
     });
-    iserrno = error;
 }
 
 // Every part of it, whatever becomes of the others.
@@ -196,8 +195,7 @@ int rollback_trans() {
     if (!in_a_trans()) return 0;
     trans_flag = 0;
     const int result = undo_everywhere();
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     leave_transaction(true);
-    iserrno = error;
     return result;
 }

@@ -37,10 +37,9 @@ int io_net_begin() {
         const int number = static_cast<int>(&slot - net_slots.data());
         const int result = io_net(0, {.op = io_op::begin, .mode = slot_mode(number)});
         if (result == 0) continue;
-        const int error = iserrno;
+        const scoped_value<int> kept_iserrno(iserrno);
         for (const auto& begun : std::span(net_slots).first(number))
             if (begun.connected()) ask(begun, io_op::roll_back);
-        iserrno = error;
         return result;
     }
     return 0;

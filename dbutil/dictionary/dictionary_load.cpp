@@ -23,6 +23,7 @@
 #include "dbaccess/dictionary/dictionary_layouts.h"
 #include "dbaccess/dictionary/dictionary_records.h"
 #include "dbaccess/drivers/plain_files.h"
+#include "lib/scoped_value.h"
 #include "lib/site/user_registration.h"
 #include "lib/values/dates.h"
 #include "lib/values/value_format.h"
@@ -429,12 +430,11 @@ std::vector<std::string> replace_objects(const table_view& program,
 
 // Removes the first files of a dictionary, of which the next one could not be made.
 static void remove_files(const dictionary_place& place, std::size_t count) {
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     for (auto& file : std::span(dictionary_files).first(count)) {
         const std::string path = file.path(place.path);
         io_gen_ob({.op = io_op::erase, .mode = place.mode, .path = path}, file.layout);
     }
-    iserrno = error;
 }
 
 void create_dictionary(const std::string& name) {

@@ -16,6 +16,7 @@
 #include "dbutil/server/file_server.h"
 #include "lib/program_hooks.h"
 #include "lib/rightful_names.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/site/session_table.h"
 #include "lib/text.h"
@@ -153,9 +154,8 @@ void forget(server_file& file) {
 
 void serve_close(server_file& file, reply& to) {
     to.result = file.driver({.op = io_op::close, .handle = file.handle});
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     forget(file);
-    iserrno = error;
 }
 
 // --- records

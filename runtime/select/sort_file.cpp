@@ -73,12 +73,11 @@ int sort_file::create(int row_length, std::span<const sort_key_part> key, bool u
 
 void sort_file::remove() {
     if (!std::exchange(exists, false)) return;
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     if (handle >= 0) io_sort(io_op::close, 0, nullptr);
     handle = -1;
     std::erase(program->spare_files, &spare);
     io_sort(io_op::erase, 0, nullptr);
-    iserrno = error;
 }
 
 // Without a current row, as after a positioning or a removal, a neighbour marks the place.

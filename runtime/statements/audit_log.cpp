@@ -12,6 +12,7 @@
 #include "dbaccess/log/trans_log.h"
 #include "dbaccess/remote/server_link.h"
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/site/paths.h"
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
@@ -225,7 +226,6 @@ void audit_log(object_info* object, const std::uint8_t* record, int kind) {
         entry = kind == inserted ? header_lines(*object, 'I', record)
                                  : header_lines(*object, 'D', known.before.data());
     }
-    const int error = std::exchange(iserrno, 0);
+    const scoped_value<int> kept_iserrno(iserrno, 0);
     audit_file().append(entry);
-    iserrno = error;
 }

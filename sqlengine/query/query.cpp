@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "lib/program_hooks.h"
+#include "lib/scoped_value.h"
 #include "lib/values/value_stack.h"
 #include "runtime/program/program_state.h"
 #include "runtime/select/engine.h"
@@ -28,7 +29,7 @@ sql_query::sql_query(compiled_query table)
 }
 
 sql_query::~sql_query() {
-    const int error = iserrno;
+    const scoped_value<int> kept_iserrno(iserrno);
     set_prg_ptrs(program.get());
     // A file whose server has gone can't be closed in order. It was only read, and the others must be closed.
     const scoped_value first_error(odbc_err_msg, std::string());
@@ -37,7 +38,6 @@ sql_query::~sql_query() {
     attempt([&] { close_all_prg(program->db, true); });
     prg = prg_main = nullptr;
     db_current = nullptr;
-    iserrno = error;
 }
 
 void sql_query::start() {

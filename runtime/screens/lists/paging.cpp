@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/client/client_styles.h"
+#include "lib/scoped_value.h"
 #include "runtime/screens/lists/list_ends.h"
 #include "runtime/screens/lists/review_marker.h"
 #include "runtime/screens/lists/screen_rows.h"
@@ -116,9 +117,8 @@ static int last_line(op_link routine) {
 static int pass_rows(op_link routine, bool down, int most) {
     for (int passed = 0; passed < most; ++passed) {
         if (scr_fetch(fetch_direction(routine, down))) continue;
-        const int reason = iserrno;
+        const scoped_value<int> kept_iserrno(iserrno);
         scr_fetch(fetch_direction(routine, !down));
-        iserrno = reason;
         return passed;
     }
     return most;
