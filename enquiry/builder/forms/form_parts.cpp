@@ -9,14 +9,6 @@
 
 namespace zorenq {
 
-answer_series::answer_series() {
-    do_def = false;
-}
-
-answer_series::~answer_series() {
-    do_def = false;
-}
-
 int ask_in_box(std::string_view question, std::span<menu_button> buttons, int preset) {
     const window_owner window =
         open_question_box({}, question, static_cast<int>(builder_text::cant_define_window));

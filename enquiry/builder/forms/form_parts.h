@@ -8,6 +8,7 @@
 #include "enquiry/builder/builder_texts.h"
 #include "enquiry/builder/program/windows.h"
 #include "enquiry/common/form_fields.h"
+#include "enquiry/common/picking/answers.h"
 
 namespace zorenq {
 
@@ -29,15 +30,6 @@ inline void show_prompt(di_window* window, int row, int column, builder_text tex
 inline void show_heading(di_window* window, int column, builder_text text) {
     disp_text(window, title_look, 1, column, text_of(text));
 }
-
-// Questions that belong together, for as long as it lives: the finish key gives the rest of them their
-// defaults, and no others.
-struct answer_series {
-    answer_series();
-    ~answer_series();
-    answer_series(const answer_series&) = delete;
-    answer_series& operator=(const answer_series&) = delete;
-};
 
 // A question in a box in the middle of the screen, with buttons on `box_button_row`. The button's index, or
 // di_key_cancel.

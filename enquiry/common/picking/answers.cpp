@@ -10,7 +10,12 @@
 #include "lib/scoped_value.h"
 #include "lib/site/message_texts.h"
 
-bool do_def, sel_mouse, modify, answer_finished;
+bool sel_mouse, modify, answer_finished;
+static bool do_def;  // the rest of the series takes its defaults
+
+void answer_series::begin_anew() {
+    do_def = false;
+}
 
 namespace {
 

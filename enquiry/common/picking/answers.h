@@ -6,9 +6,16 @@
 
 #include "display/display.h"
 
-// The user has finished the form early: the following answers take their defaults without asking. Whoever
-// begins a series of questions clears it.
-extern bool do_def;
+// Questions that belong together, for as long as it lives. When the user finishes one of them early, those
+// that follow take their defaults without asking; no others do.
+class answer_series {
+  public:
+    answer_series() { begin_anew(); }
+    ~answer_series() { begin_anew(); }
+    answer_series(const answer_series&) = delete;
+    answer_series& operator=(const answer_series&) = delete;
+    void begin_anew();  // after a wrong answer
+};
 extern bool sel_mouse;  // a click elsewhere ends an answer with di_key_mouse_select
 // The answer is one of a form in which the user moves freely: `getanswer` and `getdanswer1` give di_key_close
 // for the finish key and di_key_down for the down and right arrows, and take a single blank as no answer.

@@ -48,7 +48,7 @@ static std::optional<std::string> ask_for_text(const std::string& old_text) {
         return std::nullopt;
     }
     for (std::string text;;) {
-        do_def = false;
+        const answer_series alone;
         const int key = getanswer(window.get(), 1, text_column, text_width, old_text, text);
         if (key > 0) return text;
         if (key != di_key_up) return std::nullopt;
@@ -117,7 +117,6 @@ void line_attr() {
     clrmsg();
     if (object.kind != literal_kind) return not_here();
     int attributes = placed(object).attributes;
-    do_def = false;
     if (getattr(session.window, mode_row, answer_column, attributes) >= 0)
         edit([&] { rep_attr(object, attributes); });
 }
@@ -153,7 +152,7 @@ void remove_row() {
         disp_clear_area(session.window, mode_row, question_column, 1, narrow_window - question_column,
                         di_clear_all);
         disp_text(session.window, 0, mode_row, question_column, text_of(pnt_text::confirm_row));
-        do_def = false;
+        const answer_series alone;
         if (getyn(session.window, mode_row, answer_column, false) != 1) return;
     }
     edit([] { remline(session.row); });

@@ -55,7 +55,7 @@ std::optional<int> whichline() {
         }
         disp_text(window.get(), 0, question_row, 2, text_of(pnt_text::which_line));
         std::string answer;
-        do_def = false;
+        const answer_series alone;
         const int key = getdanswer(window.get(), question_row, answer_column, answer_width, {}, answer);
         if (key < 0) break;
         if (key > 0) return std::min(std::atoi(answer.c_str()), atext.size());

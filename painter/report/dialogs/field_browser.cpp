@@ -7,7 +7,6 @@
 #include "compiler/definitions/name_checks.h"
 #include "enquiry/common/picking/answers.h"
 #include "enquiry/common/picking/dictionary_lists.h"
-#include "lib/scoped_value.h"
 #include "painter/common/browsing/pick_list.h"
 #include "painter/common/text/reader.h"
 #include "painter/report/dialogs/dialogs.h"
@@ -91,8 +90,9 @@ step other_field::ask_about_unknown() {
 step other_field::ask() {
     disp_clear_area(window, 4, 0, 1, window->width, di_clear_all);
     std::string name;
+    answer_series series;
     const int result = getanswer(window, 3, 21, 30, field.name, name);
-    do_def = false;
+    series.begin_anew();
     if (result < 0) return result == di_key_up ? step::stay : step_of_key(result);
     if (checkname(name) != name_good) {
         message_str(text_of(invalid_field_name));
@@ -126,7 +126,6 @@ step field_browser::get_other() {
     other_field questions{dialog.get(), field};
     step next;
     do {
-        do_def = false;
         next = questions.ask();
     } while (next == step::stay);
     return next == step::back ? step::stay : next;
@@ -235,7 +234,6 @@ bool field_browser::run() {
 
 void get_a_field() {
     if (!dictionary) dictionary = first_dictionary();
-    const scoped_value asking(do_def, false);
     window_owner window = open_dialog(23, narrow_window, 0, 0);
     if (!window) return;
     field_browser browser{window.get()};

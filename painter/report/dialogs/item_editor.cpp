@@ -50,7 +50,7 @@ struct item_dialog {
     int getpic();
 
     field_desc desc;  // of the expression
-    scoped_value<bool> asking{do_def, false};
+    answer_series series{};
 };
 
 item_dialog::item_dialog(pnt_text title, const item_values& given, field_desc its_desc)
@@ -72,7 +72,7 @@ std::string item_dialog::shown(question which) const {
 // An expression with errors is taken all the same: the user may be about to define what it lacks.
 int item_dialog::getexpression() {
     const question_place& place = places[expression_question];
-    for (std::string answer;; do_def = false) {
+    for (std::string answer;; series.begin_anew()) {
         const int result =
             getanswer(window.get(), place.row, answer_column, place.width, values.expression, answer);
         if (result < 0 || (modify && answer == values.expression)) return result;
@@ -93,7 +93,7 @@ int item_dialog::getpic() {
     const question_place& place = places[picture_question];
     info_msg(" %s %s", text_of(pnt_text::actual_picture),
              descriptor_picture(desc, picture_style::short_form).c_str());
-    for (std::string answer;; do_def = false) {
+    for (std::string answer;; series.begin_anew()) {
         const int result =
             getdanswer(window.get(), place.row, answer_column, place.width, values.picture, answer);
         if (result < 0) return result;
@@ -172,9 +172,9 @@ std::string scr_attr(int attributes) {
 }
 
 int getattr(di_window* window, int row, int column, int& attributes) {
-    const scoped_value asking(do_def, false);
+    answer_series series;
     info_str(text_of(pnt_text::attribute_letters));
-    for (std::string answer;; do_def = false) {
+    for (std::string answer;; series.begin_anew()) {
         const int result =
             getdanswer(window, row, column, places[attributes_question].width, scr_attr(attributes), answer);
         if (result < 0) return result;

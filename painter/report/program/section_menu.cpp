@@ -7,7 +7,6 @@
 #include "display/widgets/letter_menu.h"
 #include "enquiry/common/picking/answers.h"
 #include "enquiry/common/picking/list_window.h"
-#include "lib/scoped_value.h"
 #include "painter/common/text/reader.h"
 #include "painter/report/canvas/canvas.h"
 #include "painter/report/dialogs/dialogs.h"
@@ -57,7 +56,7 @@ std::optional<int> ask_repeating_factor() {
     const window_owner window = open_dialog(3, narrow_window, 20, 0, text_of(multi_paint_label));
     if (!window) return std::nullopt;
     disp_text(window.get(), 0, 1, 2, text_of(repeating_factor));
-    const scoped_value asking(do_def, false);
+    const answer_series alone;
     std::string answer;
     const int result = getdanswer(window.get(), 1, 20, 2, "", answer);
     if (result == di_key_cancel || result == di_key_previous) return std::nullopt;

@@ -131,7 +131,7 @@ std::optional<pnt_text> passed_limit() {
 
 bool wants_to_paint() {
     constexpr int answer_column = 49;
-    const scoped_value asking(do_def, false);
+    const answer_series alone;
     disp_text(_curr_win, 0, mode_row, 0, text_of(pnt_text::still_paint));
     return getyn(_curr_win, mode_row, answer_column, false) == 1;
 }

@@ -31,13 +31,13 @@ static bool attrval(form_input& input) {
 }
 
 std::optional<int> getattr(int row, int column, int attributes) {
-    do_def = false;
+    answer_series series;
     for (std::string letters;; refuse(screen_text::invalid_attribute)) {
         if (row != hint_row()) helpline = text_of(screen_text::attribute_help);
         if (getdanswer(full_win, row, column, answer_length, scr_attr(attributes), letters) < 0)
             return std::nullopt;
         if (const auto chosen = attributes_of(strip_trail(letters), attributes)) return chosen;
-        do_def = false;
+        series.begin_anew();
     }
 }
 
