@@ -25,9 +25,7 @@
 static std::string backing_screen;
 
 static void print_usage() {
-    const auto joined = [](txt::number first, txt::number second) {
-        return phrase(first) + '-' + phrase(second);
-    };
+    const auto joined = [](txt first, txt second) { return phrase(first) + '-' + phrase(second); };
     const std::string report = joined(txt::spool_word, txt::file_word);
     const std::string user = joined(txt::user_word, txt::name_word);
     const std::string users = "[-m <" + user + "> [<" + user + "...>]]";
@@ -44,7 +42,7 @@ static void print_usage() {
         report + ' ' + users,
         report + ' ' + printer,
     };
-    std::fprintf(stderr, "%s: %s\n", lang_trans(txt::usage), whoami.c_str());
+    std::fprintf(stderr, "%s: %s\n", text_of(txt::usage), whoami.c_str());
     for (const std::string& form : forms)
         std::fprintf(stderr, "       %s [%s]\n", whoami.c_str(), form.c_str());
 }
@@ -76,7 +74,7 @@ void install_program(const char* program_path) {
     whoami = base_name(program_path);
     install_user_interface();
     hooks.print_util = disp_beep;  // it never starts itself
-    hooks.texts = print_manager_texts();
+    hooks.texts = print_manager_texts;
     hooks.tidy_up = end_program;
     hooks.message = [](const std::string& text) { _batched ? mess_str(text) : message_str(text); };
     std::signal(SIGXFSZ, [](int) {});  // a file that may not grow is a write that fails

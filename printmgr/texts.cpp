@@ -10,21 +10,12 @@
 #include "lib/terminal_text.h"
 #include "lib/text.h"
 
-std::span<const message_text> print_manager_texts() {
-    static constexpr message_text texts[] = {
-#define TEXT(name, number, text) {number, text},
-#include "printmgr/texts.inc"
-#undef TEXT
-    };
-    return texts;
-}
-
 void mess_str(const std::string& text) {
     if (_no_output) return;
     if (_batched)  // titles are other users'
         std::fprintf(stderr, "%s\n", (isatty(STDERR_FILENO) ? terminal_text(text) : text).c_str());
     else
-        message_box(lang_trans(txt::prog_title), text);
+        message_box(text_of(txt::prog_title), text);
 }
 
 void show_progress(const std::string& text) {
@@ -33,9 +24,9 @@ void show_progress(const std::string& text) {
     disp_flush();
 }
 
-bool user_confirms(txt::number question) {
+bool user_confirms(txt question) {
     constexpr int yes_button = 0, no_button = 1;
-    return yes_no_box(lang_trans(txt::prog_title), no_button, lang_trans(question)) == yes_button;
+    return yes_no_box(text_of(txt::prog_title), no_button, text_of(question)) == yes_button;
 }
 
 std::string in_quotes(std::string_view name) {
@@ -43,7 +34,7 @@ std::string in_quotes(std::string_view name) {
 }
 
 std::string errno_note(int error) {
-    return text_format("(%s=%d)", lang_trans(txt::errno_word), error);
+    return text_format("(%s=%d)", text_of(txt::errno_word), error);
 }
 
 std::string time_text(std::time_t when) {
@@ -57,7 +48,7 @@ std::string no_form_name() {
     return '<' + phrase(txt::none) + '>';
 }
 
-void tell_count(int done, txt::number what_was_done, int not_owned, txt::number what_was_not) {
+void tell_count(int done, txt what_was_done, int not_owned, txt what_was_not) {
     mess(done, done == 1 ? txt::report_word : txt::reports_word, what_was_done);
     if (not_owned > 0) mess(not_owned, what_was_not);
 }

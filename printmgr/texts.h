@@ -13,31 +13,13 @@
 #include "lib/site/message_texts.h"
 #include "lib/text.h"
 
-namespace txt {
-enum number : int {
-#define TEXT(name, number, text) name = number,
-#include "printmgr/texts.inc"
-#undef TEXT
+#define TEXT_NAMES txt
+#define TEXT_TABLE print_manager_texts
+#define TEXT_ROWS "printmgr/texts.inc"
+#include "lib/site/text_table.inc"
 
-    // The libraries' own
-    yes = 4,
-    no = 5,
-    correct = 9,
-    remove = 10,
-    next_screen = 14,
-    previous_screen = 15,
-    select = 17,
-    accept = 21,
-    correct_help = 1009,
-    accept_help = 1021,
-    type_ahead_help = 6007,
-};
-}  // namespace txt
-
-std::span<const message_text> print_manager_texts();
-
-inline std::string piece_of(txt::number number) {
-    return lang_trans(number);
+inline std::string piece_of(txt number) {
+    return text_of(number);
 }
 inline std::string piece_of(std::string_view text) {
     return std::string(text);
@@ -60,7 +42,7 @@ void mess(const Pieces&... pieces) {
     mess_str(phrase(pieces...));
 }
 void show_progress(const std::string& text);  // needs no answer
-bool user_confirms(txt::number question);     // "No" is offered
+bool user_confirms(txt question);             // "No" is offered
 
 std::string in_quotes(std::string_view name);
 std::string errno_note(int error);        // "(errno=13)"
@@ -68,7 +50,7 @@ std::string time_text(std::time_t when);  // "Thu Nov 24 18:22:48 1986"
 std::string no_form_name();               // "<none>"
 
 // What a run over many reports ends with.
-void tell_count(int done, txt::number what_was_done, int not_owned, txt::number what_was_not);
+void tell_count(int done, txt what_was_done, int not_owned, txt what_was_not);
 
 // The words of a text, between blanks, control characters and these separators.
 std::vector<std::string> words_of(std::string_view text, std::string_view separators = {});

@@ -7,7 +7,7 @@
 #include "printmgr/screens/validators.h"
 
 // Only a user at a screen can be asked.
-static bool warn_report_status(const report_facts& report, txt::number question, int yes_help, int no_help) {
+static bool warn_report_status(const report_facts& report, txt question, txt yes_help, txt no_help) {
     constexpr int yes_button = 0, no_button = 1;
     if (report.state != report_state::being_spooled || _batched) return true;
     return ask({}, {phrase(txt::still_spooled), phrase(question)}, {{txt::yes, yes_help}, {txt::no, no_help}},

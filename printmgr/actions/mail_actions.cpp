@@ -95,7 +95,7 @@ int letter::run_its_form() {
                       nullptr,
                       longest_path});
     for (int line = 0; line < std::ssize(note); ++line)
-        fields.push_back({line == 0 ? txt::note_prompt : 0,
+        fields.push_back({line == 0 ? txt::note_prompt : txt{},
                           first_note_row + line,
                           column,
                           note[line],

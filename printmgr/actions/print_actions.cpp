@@ -168,7 +168,7 @@ static bool which_printer(std::string& printer) {
 }
 
 // Reads the entry of the printer that the user chooses.
-static bool choose_queue(std::string printer, txt::number for_slave) {
+static bool choose_queue(std::string printer, txt for_slave) {
     if (!which_printer(printer)) return false;
     if (is_slave_name(printer))
         mess(for_slave);
@@ -181,7 +181,7 @@ static bool choose_queue(std::string printer, txt::number for_slave) {
 
 static void run_spooler_command(const std::string& command) {
     const window_owner window = open_owned_window(0, 24, 80, 0, 0, {});
-    if (!window) return info_str(lang_trans(txt::no_window));
+    if (!window) return info_str(text_of(txt::no_window));
     wrun_child(spooler_arguments(command, {prt_sysname, ""}), window.get(), 0);
 }
 

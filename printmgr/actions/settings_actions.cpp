@@ -9,7 +9,7 @@
 
 namespace {
 
-form_field default_printer_field(int prompt, int row, int column) {
+form_field default_printer_field(txt prompt, int row, int column) {
     return {prompt, row, column, uo.printer, printer_width, defprinterval, txt::printer_help, [] {
                 return show_all_printers(uo.printer);
             }};

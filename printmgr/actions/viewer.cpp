@@ -14,7 +14,7 @@ constexpr int drill_down_level = 99;  // lines of deeper levels are left out
 std::string search_string;  // is offered again for the next report
 
 // A form with one field.
-bool ask_for(txt::number title, int columns, const form_field& field, bool buttons_first = false) {
+bool ask_for(txt title, int columns, const form_field& field, bool buttons_first = false) {
     return form_accepted({phrase(title), buttons_first ? 5 : 4, columns, {field}, buttons_first});
 }
 
@@ -121,7 +121,7 @@ void viewer::next_screen() {
 }
 
 void viewer::move_up(int by) {
-    if (first() - by < hold) info_str(lang_trans(txt::start_of_page));
+    if (first() - by < hold) info_str(text_of(txt::start_of_page));
     top = std::max(first() - by, hold);
 }
 
@@ -166,7 +166,7 @@ void viewer::move_sideways(int column) {
 buttons viewer::menu() {
     constexpr int big_step = 70, small_step = 10, room_for_all = 86;
     const auto previous_page = [this] {
-        page > 1 ? go_near(page - 1) : info_str(lang_trans(txt::start_of_report));
+        page > 1 ? go_near(page - 1) : info_str(text_of(txt::start_of_report));
     };
     buttons offered = {{txt::next_screen, txt::next_screen_help, [this] { next_screen(); }},
                        {txt::previous_screen, txt::previous_screen_help, [this] { move_up(rows()); }},
@@ -202,7 +202,7 @@ void viewer::run() {
             case di_key_up: move_up(1); break;
             case di_key_down:
                 if (shows_end_of_page())
-                    info_str(lang_trans(txt::end_of_page));
+                    info_str(text_of(txt::end_of_page));
                 else
                     top = first() + 1;
                 break;

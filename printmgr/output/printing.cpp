@@ -82,8 +82,8 @@ bool qprint(report_file& report, const print_setup& setup, page_range range, int
 
 }  // namespace
 
-void announce(int text_number, const report_facts& report) {
-    show_progress(phrase(lang_trans(text_number), report.name, "-", report.title()));
+void announce(txt doing, const report_facts& report) {
+    show_progress(phrase(doing, report.name, "-", report.title()));
 }
 
 bool print_report(report_file& report, const print_setup& setup, print_claim& claim) {

@@ -4,6 +4,7 @@
 #include "printmgr/output/print_claim.h"
 #include "printmgr/reports/report_list.h"
 #include "printmgr/settings/print_setup.h"
+#include "printmgr/texts.h"
 
 bool print_report(report_file& report, const print_setup& setup, print_claim& claim);  // doesn't mark it
 
@@ -11,4 +12,4 @@ bool print_report(report_file& report, const print_setup& setup, print_claim& cl
 // Those that somebody else is printing are his. False when one was left out or failed.
 bool do_print_all(report_list& list, const print_setup& setup, bool batched_only);
 
-void announce(int text_number, const report_facts& report);  // "Now printing NAME - TITLE"
+void announce(txt doing, const report_facts& report);  // "Now printing NAME - TITLE"

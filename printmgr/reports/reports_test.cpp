@@ -16,7 +16,7 @@ struct reports : installation {
 
     void SetUp() override {
         installation::SetUp();
-        hooks.texts = print_manager_texts();
+        hooks.texts = print_manager_texts;
         _batched = 1;
         ASSERT_TRUE(enter_report_directory(directory));
     }

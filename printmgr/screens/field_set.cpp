@@ -5,14 +5,14 @@
 field_set::field_set(di_window* in, std::vector<form_field> described)
     : window(in), fields(std::move(described)) {
     for (const form_field& field : fields) {
-        if (field.prompt) show_labels(window, {{field.prompt, field.row, 0}});
+        if (field.prompt != txt{}) show_labels(window, {{field.prompt, field.row, 0}});
         screen_field entry{.row = field.row,
                            .col = field.column,
                            .value = &field.value,
                            .input_length = field.longest,
                            .width = field.width,
                            .validate = [this, index = table.size()](std::string&) { return judge(index); },
-                           .help_number = field.help,
+                           .help_number = static_cast<int>(field.help),
                            .enabled = field.enabled};
         if (field.lookup) entry.lookup = field.lookup;
         table.push_back(std::move(entry));

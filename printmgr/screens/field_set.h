@@ -16,12 +16,12 @@ field_verdict refuse(const Pieces&... why) {
 }
 
 struct form_field {
-    int prompt;  // at the start of its row; 0 for none
+    txt prompt;  // at the start of its row; {} for none
     int row, column;
     std::string& value;
     int width;  // one more than is shown
     field_check validate = {};
-    int help = 0;
+    txt help = {};
     std::function<bool()> lookup = {};  // true when the user has picked something
     const int* enabled = nullptr;       // 0: only shown
     int longest = 0;                    // of a text that may be longer than the field

@@ -56,7 +56,7 @@ struct open_list {
 };
 
 void open_list::list_head_stats() const {
-    const auto show_count = [this](int column, txt::number name, const report_count& count) {
+    const auto show_count = [this](int column, txt name, const report_count& count) {
         column = show_figure(window, 0, column, name, text_format("%6ld ", count.reports));
         show_figure(window, 0, column, txt::size, text_format("%6ldK", count.kilobytes));
     };

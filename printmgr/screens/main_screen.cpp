@@ -33,7 +33,7 @@ struct main_screen {
 
 std::vector<form_field> main_screen::fields() {
     constexpr int column = 18, pattern_width = 10, owner_width = 15, longest_login = 32;
-    std::vector<form_field> all = {{0,
+    std::vector<form_field> all = {{{},
                                     2,
                                     column,
                                     file_pattern,
@@ -42,7 +42,7 @@ std::vector<form_field> main_screen::fields() {
                                     txt::pattern_help,
                                     {},
                                     &pattern_enabled},
-                                   {0,
+                                   {{},
                                     3,
                                     column,
                                     user_selected,

@@ -7,7 +7,7 @@
 
 window_owner open_window(int rows, int columns, std::string_view title) {
     window_owner window = open_owned_window(0, rows, columns, -1, -1, title);
-    if (!window) info_str(lang_trans(txt::no_window));
+    if (!window) info_str(text_of(txt::no_window));
     return window;
 }
 
@@ -18,10 +18,10 @@ void show_text(di_window* window, int row, int column, int width, std::string_vi
 
 void show_labels(di_window* window, const std::vector<label>& labels) {
     for (const label& each : labels)
-        disp_text(window, di_fld_bold, each.row, each.column, lang_trans(each.text));
+        disp_text(window, di_fld_bold, each.row, each.column, text_of(each.text));
 }
 
-int show_figure(di_window* window, int row, int column, txt::number name, const std::string& value) {
+int show_figure(di_window* window, int row, int column, txt name, const std::string& value) {
     const std::string heading = phrase(name, "= ");
     const int heading_width = static_cast<int>(heading.size()), value_width = static_cast<int>(value.size());
     show_text(window, row, column, heading_width, heading, di_fld_bold);
@@ -32,8 +32,8 @@ int show_figure(di_window* window, int row, int column, txt::number name, const 
 // --- Buttons ---
 
 menu_button menu_entry(const button& described) {
-    return {.label_number = described.label,
-            .help_number = described.help,
+    return {.label_number = static_cast<int>(described.label),
+            .help_number = static_cast<int>(described.help),
             .security = static_cast<std::int16_t>(described.level)};
 }
 
@@ -44,7 +44,7 @@ void button_bar::clear() {
 
 int button_bar::choose(const buttons& offered) {
     std::vector<menu_button> table;
-    std::vector<std::pair<int, int>> wanted;
+    std::vector<std::pair<txt, int>> wanted;
     int column = first_column;
     for (const button& each : offered) {
         menu_button& entry = table.emplace_back(menu_entry(each));
@@ -128,16 +128,16 @@ int list_view::current() const {
     return rev_elements() > 0 ? rev_subscript() : -1;
 }
 
-bool list_view::has_current(txt::number otherwise) const {
+bool list_view::has_current(txt otherwise) const {
     if (current() < 0) mess(otherwise);
     return current() >= 0;
 }
 
-button list_view::next_screen(int help) {
+button list_view::next_screen(txt help) {
     return {txt::next_screen, help, [] { rev_next_scr(false); }};
 }
 
-button list_view::previous_screen(int help) {
+button list_view::previous_screen(txt help) {
     return {txt::previous_screen, help, [] { rev_prev_scr(false); }};
 }
 

@@ -18,16 +18,17 @@ void show_text(di_window* window, int row, int column, int width, std::string_vi
                std::uint32_t flags = 0);
 
 struct label {
-    int text, row, column;
+    txt text;
+    int row, column;
 };
 void show_labels(di_window* window, const std::vector<label>& labels);
 // "NAME = " in bold and the value behind it; gives the next free column.
-int show_figure(di_window* window, int row, int column, txt::number name, const std::string& value);
+int show_figure(di_window* window, int row, int column, txt name, const std::string& value);
 
 inline constexpr int administrator_level = 7, nobodys_level = 999;
 
 struct button {
-    int label, help = 0;
+    txt label, help = {};
     std::function<void()> action = {};
     int level = 0;  // the lowest that is offered it
 };
@@ -51,7 +52,7 @@ class button_bar {
     di_window* window;
     int first_column;
     int current = 0;
-    std::vector<std::pair<int, int>> drawn;  // labels and levels
+    std::vector<std::pair<txt, int>> drawn;  // labels and levels
 };
 
 // Lines with an empty row between each two, over buttons: the index of the chosen one, or -1.
@@ -76,10 +77,10 @@ class list_view {
     void show(int count, int current);
     void redraw();
     int current() const;  // -1 without rows
-    bool has_current(txt::number otherwise) const;
+    bool has_current(txt otherwise) const;
     bool serve(const buttons& offered);  // one key or button; false for Escape
-    static button next_screen(int help);
-    static button previous_screen(int help);
+    static button next_screen(txt help);
+    static button previous_screen(txt help);
 
     button_bar bar;
 

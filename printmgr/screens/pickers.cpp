@@ -27,7 +27,7 @@ bool move_among_printers(di_window* window, const std::vector<std::string>& name
     for (std::string typed;;) {
         show_printer_more(window);
         disp_move(window, mc_rev_row(), mc_rev_col());
-        helpline = type_ahead ? lang_trans(txt::type_ahead_help) : "";
+        helpline = type_ahead ? text_of(txt::type_ahead_help) : "";
         temp_timeout = typed.empty() ? 0 : 1;
         const int key = di_input_char(window);
         if (key == di_key_enter || key == di_key_lookup || key == di_key_cancel) return key != di_key_cancel;
@@ -41,7 +41,7 @@ bool move_among_printers(di_window* window, const std::vector<std::string>& name
 
 bool show_printers(const std::vector<std::string>& names, bool type_ahead, std::string& printer) {
     constexpr int cell_width = 25, rows = 10, columns = 2;
-    const window_owner window = open_window(14, 52, lang_trans(txt::printers_title));
+    const window_owner window = open_window(14, 52, text_of(txt::printers_title));
     if (!window) return false;
     auto outer = mc_rev_save();
     start_mc_rev_array(window.get(), 1, 1, cell_width, rows, columns, static_cast<int>(names.size()),
@@ -64,9 +64,9 @@ struct line_picker {
     std::vector<label> headings;
     list_layout layout;
     int count;
-    txt::number without_lines;
+    txt without_lines;
     std::function<void(di_window*, int index)> show_details = {};  // of the current line
-    button also_picks = {0};                                       // a second way to take it
+    button also_picks = {};                                        // a second way to take it
     std::function<bool()> picks_that_way = {};
 
     int run() const;  // the index, or -1

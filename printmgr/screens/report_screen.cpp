@@ -45,20 +45,20 @@ static std::string size_text(const report_facts& report) {
 
 static void show_report_entry(di_window* window, const report_facts& report, const print_setup& setup) {
     constexpr int column = 18;
-    const int state = report.state == report_state::printed         ? txt::printed
+    const txt state = report.state == report_state::printed         ? txt::printed
                       : report.state == report_state::being_spooled ? txt::being_spooled
                       : report.state == report_state::batched       ? txt::batched
-                                                                    : 0;
+                                                                    : txt{};
     show_text(window, 2, column, 9, report.name);
     show_text(window, 2, 28, 46, report.title());
     show_text(window, 3, column, 14, report.status.owner_text());
     show_text(window, 4, column, 25, time_text(report.status.modified));
-    show_text(window, 4, 45, 13, lang_trans(state), state ? di_fld_reverse : 0);
+    show_text(window, 4, 45, 13, text_of(state), state != txt{} ? di_fld_reverse : 0);
     show_text(window, 5, column, 50, size_text(report));
     show_text(window, 8, 34, 30, setup.description);
 }
 
-buttons first_buttons(workplace& place, int print_help, int show_help) {
+buttons first_buttons(workplace& place, txt print_help, txt show_help) {
     buttons both = {{txt::print, print_help, [&place] { print_file(place, false); }},
                     {txt::show, show_help, [&place] { type_file(place, true); }}};
     if (uo.print_first[0] != 'Y') std::swap(both[0], both[1]);

@@ -30,7 +30,7 @@ void list_screen(report_list& list, const print_setup& setup, bool unprinted_onl
 bool admin_row(di_window* window, workplace place, const button& way_on);
 
 // Print and Show in the user's order, with the given help texts.
-buttons first_buttons(workplace& place, int print_help, int show_help);
+buttons first_buttons(workplace& place, txt print_help, txt show_help);
 int window_button_level(const report_list& list);
 
 void user_summary(workplace& place);

@@ -29,8 +29,8 @@ std::vector<summary_entry> create_summary_list(const report_list& reports, bool 
 }
 
 void show_headings(di_window* window, bool by_number, const report_count& total) {
-    const int title = by_number ? txt::summary_by_number : txt::summary_by_size;
-    show_labels(window, {{title, 0, std::max((window->width - buttonlen(lang_trans(title))) / 2, 0)},
+    const txt title = by_number ? txt::summary_by_number : txt::summary_by_size;
+    show_labels(window, {{title, 0, std::max((window->width - buttonlen(text_of(title))) / 2, 0)},
                          {txt::user_heading, 2, 1},
                          {txt::number_heading, 2, by_number ? ordering_column : other_column},
                          {txt::size_heading, 2, by_number ? other_column : ordering_column}});

@@ -19,7 +19,7 @@ static bool has_only(std::string_view text, std::string_view characters = "01234
     return text.find_first_not_of(characters) == std::string_view::npos;
 }
 
-static field_verdict number_between(const std::string& value, int least, int most, txt::number not_numeric,
+static field_verdict number_between(const std::string& value, int least, int most, txt not_numeric,
                                     const std::string& out_of_range) {
     if (!has_only(value)) return refuse(not_numeric);
     return leading_number(value) >= least && leading_number(value) <= most ? field_verdict::accepted
@@ -71,7 +71,7 @@ field_verdict toval(std::string& value, int from) {
 
 // --- Letters ---
 
-static field_verdict one_of(std::string& value, std::string_view letters, txt::number otherwise) {
+static field_verdict one_of(std::string& value, std::string_view letters, txt otherwise) {
     map2upper(value);
     return value.empty() || letters.find(value[0]) != letters.npos ? field_verdict::accepted
                                                                    : refuse(otherwise);
@@ -100,7 +100,7 @@ field_verdict formsizeval(std::string& value) {
 field_verdict check_printer(std::string& value) {
     map2lower(value);
     if (is_slave_name(value)) {
-        info_str(lang_trans(txt::slave_warning));
+        info_str(text_of(txt::slave_warning));
         return field_verdict::accepted;
     }
     if (value.empty())
@@ -241,14 +241,14 @@ std::vector<form_field> setup_fields::in_form() {
          &range_enabled},
         {txt::to_prompt, 4, column, setup.to, number_width, valid_to, txt::to_help, {}, &range_enabled},
         {txt::copies_prompt, 5, column, setup.copies, number_width, copyval, txt::copies_help},
-        {txt::length_prompt, 6, column, setup.page_length, number_width, lengthval, 0, {}, &length_enabled}};
+        {txt::length_prompt, 6, column, setup.page_length, number_width, lengthval, {}, {}, &length_enabled}};
 }
 
 std::vector<form_field> setup_fields::on_screen() {
     constexpr int column = 18, rows[] = {6, 8, 9, 10, 11, 12};
     std::vector<form_field> fields = in_form();
     for (std::size_t at = 0; at < fields.size(); ++at) {
-        fields[at].prompt = 0;
+        fields[at].prompt = {};
         fields[at].row = rows[at];
         fields[at].column = column;
     }

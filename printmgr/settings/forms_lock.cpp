@@ -119,7 +119,7 @@ bool create_forms_lock(forms_lock::kind wanted) {
         if (_batched) return wait_without_screen(wanted);
         if (attempt % attempts == 0) {
             clrmsg();
-            if (retry_cancel_box(lang_trans(txt::prog_title), retry_button, obstacle) != retry_button)
+            if (retry_cancel_box(text_of(txt::prog_title), retry_button, obstacle) != retry_button)
                 return false;
             continue;
         }

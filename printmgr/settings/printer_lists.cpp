@@ -16,7 +16,7 @@ std::vector<std::string> pr_list;
 std::vector<printcap_names> pc_list;
 
 // The lines of a capability file that begin an entry, up to their first comma.
-static std::vector<std::string> entry_names(const char* name, txt::number when_missing) {
+static std::vector<std::string> entry_names(const char* name, txt when_missing) {
     const std::string path = nettalvenlib + name;
     std::ifstream file(path);
     if (!file) mess(when_missing, in_quotes(path));
