@@ -86,7 +86,7 @@ static int give_info() {
 }
 
 static int no_customisation() {
-    message("%s", lang_trans(5051));
+    message("%s", lang_trans(common_text::cannot_customise));
     return 0;
 }
 

@@ -56,14 +56,15 @@ void start_display() {
 }
 
 void show_heading(tx heading) {
-    constexpr int dictionary_end = 72, directory_end = 67, directory_label = 5000;
+    constexpr int dictionary_end = 72, directory_end = 67;
     const auto before = [](int column, const std::string& text) {
         return std::max(column - static_cast<int>(text.size()), 0);
     };
     disp_clear(std_win);
     disp_text(std_win, 0, 0, 1, text_of(heading));
     disp_text(std_win, 0, 0, before(dictionary_end, settings.dict), "Dict: " + settings.dict);
-    disp_text(std_win, 0, 1, before(directory_end, home), lang_trans(directory_label) + (" " + home));
+    disp_text(std_win, 0, 1, before(directory_end, home),
+              lang_trans(common_text::directory_label) + (" " + home));
 }
 
 static void press_ok() {

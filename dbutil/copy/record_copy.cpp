@@ -51,7 +51,7 @@ bool report_room(const copy_plan& plan, bool anyway) {
 
 // The answer: "y", "n", or a directory that exists.
 std::string ask_for_room() {
-    constexpr int longest_answer = 60, directory_word = 18;
+    constexpr int longest_answer = 60;
     for (std::string answer;;) {
         mess("%s", text_of(tx::try_to_create));
         if (!read_answer(answer, longest_answer) || answer == "n" || answer == "N") return "n";
@@ -60,7 +60,8 @@ std::string ask_for_room() {
         std::error_code ignored;
         if (const std::string name = swap_environ(answer); std::filesystem::is_directory(name, ignored))
             return name;
-        message("%s '%s' %s", lang_trans(directory_word), answer.c_str(), text_of(tx::does_not_exist));
+        message("%s '%s' %s", lang_trans(common_text::directory), answer.c_str(),
+                text_of(tx::does_not_exist));
     }
 }
 

@@ -22,8 +22,6 @@
 
 std::string cmnd_def_home;
 
-static constexpr int prompt_text = 5013, hot_key_text = 5014, title_text = 5015, command_text = 5016,
-                     command_help_text = 5017, shell_help_text = 5018, no_commands_text = 5030;
 static constexpr std::uint32_t label_flags = di_fld_right | di_fld_dim;
 static constexpr int answer_column = 9;
 
@@ -96,7 +94,8 @@ static bool run_typed_command(di_window* output) {
     constexpr int longest = 49;
     std::array<char, longest + 1> line{};
     int length = 0;
-    if (const window_owner window = open_question(0, 60, lang_trans(command_text), prompt_text))
+    if (const window_owner window =
+            open_question(0, 60, lang_trans(common_text::command), common_text::command_label))
         length = di_input(window.get(), 0, 1, answer_column, line, longest);
     const std::string command(trimmed({line.data(), static_cast<std::size_t>(std::max(length, 0))}));
     if (!command.empty()) do_a_shell(command, {}, 'y', screen_of(output));
@@ -106,7 +105,7 @@ static bool run_typed_command(di_window* output) {
 static bool run_cmnd(const site_command& chosen) {
     const window_owner output(define_window(nullptr, 0, DISP_LINES - 1, DISP_COLS, 0, 0));
     // A line that has a command runs that, whatever it is called.
-    if (chosen.command.empty() && chosen.label == lang_trans(command_text))
+    if (chosen.command.empty() && chosen.label == lang_trans(common_text::command))
         return run_typed_command(output.get());
     if (chosen.command.empty() && chosen.label == "shell") {
         do_a_shell({}, {}, 'x', screen_of(output.get()));
@@ -154,7 +153,8 @@ int fast_key(const std::vector<site_command>& commands,
 }
 
 static int choose_by_fast_key(const std::vector<site_command>& commands) {
-    const window_owner window = open_question(di_win_dialog, 40, lang_trans(hot_key_text), hot_key_text);
+    const window_owner window =
+        open_question(di_win_dialog, 40, lang_trans(common_text::hot_key_label), common_text::hot_key_label);
     if (!window) return no_command;
     return fast_key(commands, [&](const std::string& typed) {
         disp_text_sz(window.get(), 0, 1, answer_column, typed, longest_fast_key);
@@ -187,9 +187,9 @@ static int choose_in_window(const std::vector<site_command>& commands, int width
     }
     const int rows = std::min(static_cast<int>(buttons.size()), rows_of_a_column) + 1;
     const int columns = buttons.back().col + width;
-    const window_owner window = zorclient_mode
-                                    ? open_window(0, rows, columns, 1, 0, lang_trans(title_text))
-                                    : open_window(0, rows, std::min(columns, DISP_COLS - 1), 1, 1, {});
+    const window_owner window =
+        zorclient_mode ? open_window(0, rows, columns, 1, 0, lang_trans(common_text::hot_key_menu))
+                       : open_window(0, rows, std::min(columns, DISP_COLS - 1), 1, 1, {});
     const int choice = window ? di_get_option(window.get(), buttons, 0, true, width - 1) : no_command;
     return choice < 0 ? no_command : choice;
 }
@@ -201,12 +201,13 @@ bool may_use_shell() {
 int cmnd() {
     std::vector<site_command> commands = load_cmnd();
     if (may_use_shell()) {
-        commands.push_back({.label = "shell", .mode = 'X', .help = lang_trans(shell_help_text)});
-        commands.push_back(
-            {.label = lang_trans(command_text), .mode = 'Y', .help = lang_trans(command_help_text)});
+        commands.push_back({.label = "shell", .mode = 'X', .help = lang_trans(common_text::shell_help)});
+        commands.push_back({.label = lang_trans(common_text::command),
+                            .mode = 'Y',
+                            .help = lang_trans(common_text::command_help)});
     }
     if (commands.empty()) {
-        dispmsg("%s", lang_trans(no_commands_text));
+        dispmsg("%s", lang_trans(common_text::no_commands));
         return 0;
     }
     const int width = fit_columns(commands);

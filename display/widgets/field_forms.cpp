@@ -256,12 +256,12 @@ int default_form_proc(di_window* window, std::span<screen_field> fields, int cho
 }
 
 int di_get_screen_or_accept(di_window* window, std::span<screen_field> table) {
-    enum library_text { correct_label = 9, accept_label = 21, correct_help = 1009, accept_help = 1021 };
     constexpr di_key accept_button = 1;
     constexpr int correct = 1;
     const auto row = static_cast<std::int16_t>(window->height - 1);
-    menu_button buttons[] = {{.row = row, .label_number = accept_label, .help_number = accept_help},
-                             {.row = row, .label_number = correct_label, .help_number = correct_help}};
+    menu_button buttons[] = {
+        {.row = row, .label_number = common_text::accept, .help_number = common_text::accept_help},
+        {.row = row, .label_number = common_text::correct, .help_number = common_text::correct_help}};
     buttons[0].key = accept_button;
     center_menu(window, buttons, 0);
     di_draw_buttons(window, buttons, -1, true, 0);

@@ -175,8 +175,7 @@ void open_output(bool titled) {
 }
 
 [[noreturn]] static void lose_output(int error) {
-    constexpr int text_cannot_write = 6017;
-    dispmsg("%s '%s' (errno=%d)", lang_trans(text_cannot_write), output_path().c_str(), error);
+    dispmsg("%s '%s' (errno=%d)", lang_trans(common_text::cannot_write), output_path().c_str(), error);
     tidy_up(-1);
 }
 

@@ -9,11 +9,13 @@ struct message_text {
     const char* text;
 };
 
-// The libraries' texts that several of their files and programs show.
+// The libraries' texts by name, for `lang_trans` and for buttons that take a number.
 namespace common_text {
-inline constexpr int ok = 3, yes = 4, no = 5, retry = 6, cancel = 7;
-inline constexpr int data_mandatory = 24, press_ok = 26, what_cancel_does = 6016;
-inline constexpr int not_installed = 5019, not_registered = 5022;
+enum number : int {
+#define TEXT(name, number, text) name = number,
+#include "lib/site/library_texts.inc"
+#undef TEXT
+};
 }  // namespace common_text
 
 // The text of a number: the same pointer each time. Often a printf format; a translation that would take

@@ -11,20 +11,6 @@
 
 namespace {
 
-enum picker_text {
-    title_text = 6003,
-    description_text = 6004,
-    host_text = 6005,
-    select_text = 6006,
-    typing_help_text = 6007,
-    public_list_text = 6008,
-    private_list_text = 6009,
-    more_before_text = 6011,
-    more_around_text = 6012,
-    more_after_text = 6013,
-    public_mark_text = 6014,
-    private_mark_text = 6015,
-};
 constexpr int cell_width = 25, cell_rows = 10, cell_columns = 2;
 constexpr int detail_column = 17, comment_width = 30, host_width = 20, more_width = 10;
 constexpr int seconds_to_type = 2;
@@ -55,8 +41,9 @@ void picker::draw_cell(bool is_current, int subscript, int row, int column) cons
     const mail_help_entry& entry = list[subscript];
     std::string text = (entry.tagged ? '*' : ' ') + entry.name;
     if (entry.kind != recipient_kind::person)
-        text += text_format(" %s", lang_trans(entry.kind == recipient_kind::public_list ? public_mark_text
-                                                                                        : private_mark_text));
+        text += text_format(
+            " %s", lang_trans(entry.kind == recipient_kind::public_list ? common_text::public_mark
+                                                                        : common_text::private_mark));
     show(is_current ? di_fld_reverse : 0, row, column, cell_width - 1, text);
     if (!is_current) return;
     show(0, rows - 3, detail_column, comment_width, entry.comment);
@@ -66,9 +53,9 @@ void picker::draw_cell(bool is_current, int subscript, int row, int column) cons
 void picker::draw_more() const {
     const bool before = mc_rev_page() > 0;
     const bool after = (mc_rev_page() + 1) * mc_rev_page_elements() < mc_rev_elements();
-    const int text = before && after ? more_around_text
-                     : before        ? more_before_text
-                     : after         ? more_after_text
+    const int text = before && after ? common_text::more_around
+                     : before        ? common_text::more_before
+                     : after         ? common_text::more_after
                                      : 0;
     disp_textf(window, 0, 0, columns - more_width - 1, "%*s", more_width, lang_trans(text));
 }
@@ -81,7 +68,8 @@ void copy_tags(const mail_help_list& from, mail_help_list& to) {
 
 void picker::open_list() {
     mail_help_entry& entry = *current();
-    const int kind_text = entry.kind == recipient_kind::public_list ? public_list_text : private_list_text;
+    const int kind_text =
+        entry.kind == recipient_kind::public_list ? common_text::public_list : common_text::private_list;
     copy_tags(list, entry.members);
     show_mail_help_ex(entry.members, rows, columns, -1, -1,
                       text_format("%s - %s", lang_trans(kind_text), entry.name.c_str()));
@@ -111,7 +99,8 @@ void picker::follow(int key) {
 
 void picker::run() {
     int row = rows - 3;
-    for (const int prompt : {description_text, host_text, select_text})
+    for (const int prompt :
+         {common_text::description_label, common_text::host_label, common_text::pick_user_help})
         disp_text(window, di_fld_dim, row++, 1, lang_trans(prompt));
     start_mc_rev_array(window, 2, 1, cell_width, cell_rows, cell_columns, static_cast<int>(list.size()),
                        [this](bool is_current, int subscript, int at_row, int at_column, di_window*) {
@@ -122,7 +111,7 @@ void picker::run() {
         draw_more();
         disp_move(window, mc_rev_row(), mc_rev_col());
         const scoped_value help_key(return_help_key, static_cast<std::int16_t>(on_a_list()));
-        helpline = lang_trans(typing_help_text);
+        helpline = lang_trans(common_text::type_ahead_help);
         temp_timeout = typed.empty() ? 0 : seconds_to_type;
         const int key = di_input_char(window);
         if (key == di_key_cancel || key == di_key_finish) return;
@@ -148,5 +137,5 @@ int show_mail_help_ex(mail_help_list& list, int rows, int columns, int row, int 
 int show_mail_help(mail_help_list& list) {
     constexpr int rows = 16, columns = 51;
     return show_mail_help_ex(list, rows, columns, -1, std::max(DISP_COLS - columns - 2, 0),
-                             lang_trans(title_text));
+                             lang_trans(common_text::user_names));
 }

@@ -17,8 +17,6 @@
 #include "lib/site/user_registration.h"
 #include "lib/text.h"
 
-static constexpr int cannot_read_text = 6000, cannot_search_text = 6001, list_comment_text = 6002;
-
 static void report(bool wanted, int text, const std::string& path) {
     if (wanted) format_message2("%s %s", lang_trans(text), path.c_str());
 }
@@ -82,7 +80,7 @@ void get_zor_users(mail_help_list& list, bool report_errors) {
     if (nettalvendir.empty()) get_talven();
     const std::string path = nettalvendir + "lib/zoruser";
     const std::optional<std::string> users = file_contents(path);
-    if (!users) return report(report_errors, cannot_read_text, path);
+    if (!users) return report(report_errors, common_text::cannot_read, path);
     for (const std::string& line : filled_lines(*users)) {
         std::vector<std::string> fields = fields_of(line);
         fields.resize(host_field + 1);
@@ -107,7 +105,7 @@ static bool is_impostor(const std::string& name, list_scope scope) {
 void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors) {
     const std::string path = mail_list_directory(scope) + address_book_file;
     std::vector<address_book_entry> book;
-    if (!read_address_book(path, book)) return report(report_errors, cannot_read_text, path);
+    if (!read_address_book(path, book)) return report(report_errors, common_text::cannot_read, path);
     for (const address_book_entry& entry : book)
         if (entry.offered && !is_impostor(entry.name, scope))
             list.push_back({.name = entry.name, .host = entry.address});
@@ -116,20 +114,21 @@ void get_email_lists(mail_help_list& list, list_scope scope, bool report_errors)
 void get_zor_lists(mail_help_list& list, list_scope scope, bool report_errors) {
     const std::string directory = mail_list_directory(scope);
     std::vector<std::string> names;
-    if (!read_mail_list_names(directory, names)) return report(report_errors, cannot_search_text, directory);
+    if (!read_mail_list_names(directory, names))
+        return report(report_errors, common_text::cannot_open_directory, directory);
     const mail_help_list known =
         create_mail_help(mail_help_users | mail_help_public_book | mail_help_private_book);
     std::erase_if(names, [&](const std::string& name) { return is_impostor(name, scope); });
     for (const std::string& name : names) {
         std::vector<std::string> members;
         if (!read_mail_list(directory + mail_list_prefix + name, members)) {
-            report(report_errors, cannot_read_text, mail_list_prefix + name);
+            report(report_errors, common_text::cannot_read, mail_list_prefix + name);
             continue;
         }
         list.push_back(
             {.kind = scope == list_scope::own ? recipient_kind::private_list : recipient_kind::public_list,
              .name = name,
-             .comment = lang_trans(list_comment_text)});
+             .comment = lang_trans(common_text::list_for_users)});
         for (const std::string& member : members)
             if (const int index = find_mail_help(known, member); index >= 0)
                 list.back().members.push_back(known[index]);

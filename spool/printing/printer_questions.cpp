@@ -16,14 +16,6 @@ std::chrono::milliseconds device_lock_pause{2000};
 
 namespace {
 
-enum form_text {
-    text_loaded_form = 5024,
-    text_other_form_needed,
-    text_form_question,
-    text_form_help,
-    text_yes_or_no,
-};
-
 // One letter, in upper case. Enter alone gives the one offered, a user who backs out says 'N'.
 char ask_letter(di_window* window, int row, int col, char offered) {
     char typed[2] = {offered, 0};
@@ -41,16 +33,16 @@ bool user_has_loaded_it(const std::string& loaded) {
         message("Error allocating window");
         return false;
     }
-    const std::string_view question = lang_trans(text_form_question);
-    disp_text(window, 0, 1, 0, lang_trans(text_loaded_form) + loaded.substr(0, longest_shown));
-    disp_text(window, 0, 2, 0, lang_trans(text_other_form_needed));
+    const std::string_view question = lang_trans(common_text::form_question);
+    disp_text(window, 0, 1, 0, lang_trans(common_text::loaded_form) + loaded.substr(0, longest_shown));
+    disp_text(window, 0, 2, 0, lang_trans(common_text::other_form_needed));
     disp_text(window, 0, 3, 0, question);
     char answer;
     while (true) {
-        helpline = lang_trans(text_form_help);
+        helpline = lang_trans(common_text::form_help);
         answer = ask_letter(window, 3, static_cast<int>(question.size()) + 1, 0);
         if (answer == 'Y' || answer == 'N') break;
-        message_str(lang_trans(text_yes_or_no));
+        message_str(lang_trans(common_text::y_or_n_only));
     }
     destroy_window(window);
     return answer == 'Y';

@@ -7,19 +7,18 @@
 #include "display/widgets/review_list.h"
 #include "lib/site/message_texts.h"
 
-constexpr int at_start_text = 1, at_end_text = 2;
 enum scroll_bar_button { row_up = 1, row_down, page_up, page_down };
 
 static bool at_start(list_window& list) {
     if (list.current > 0) return false;
     list.current = 0;
-    info_str(lang_trans(at_start_text));
+    info_str(lang_trans(common_text::at_start));
     return true;
 }
 
 static bool at_end(const list_window& list, int count) {
     if (list.current < count - 1) return false;
-    info_str(lang_trans(at_end_text));
+    info_str(lang_trans(common_text::at_end));
     return true;
 }
 

@@ -27,13 +27,12 @@ window_owner open_question_box(std::string_view title, std::string_view question
 int ask_confirmation(const question_texts& texts, std::string_view title, std::string_view question,
                      bool yes_preselected) {
     constexpr int button_row = 3;
-    constexpr int yes_label = 4, no_label = 5, cancel_label = 7;
     enum { yes_button, no_button };
     const window_owner window = open_question_box(title, question, texts.no_window);
     if (!window) return -1;
-    menu_button buttons[] = {{button_row, 2, yes_label, texts.yes_help},
-                             {button_row, 9, no_label, texts.no_help},
-                             {button_row, 15, cancel_label, texts.cancel_help}};
+    menu_button buttons[] = {{button_row, 2, common_text::yes, texts.yes_help},
+                             {button_row, 9, common_text::no, texts.no_help},
+                             {button_row, 15, common_text::cancel, texts.cancel_help}};
     int choice = di_get_mode(window.get(), buttons, yes_preselected ? yes_button : no_button, true, 0);
     while (choice == di_key_up || choice == di_key_down || choice == di_key_mouse_select ||
            choice == di_key_lookup)
