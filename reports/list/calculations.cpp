@@ -80,7 +80,7 @@ bool read_assignment(assignment& set, set_kind kind) {
     if (!set.target) return false;
     list_column& target = *set.target;
     if (kind == set_kind::record) {
-        if (target.origin == column_origin::extract) return reject(lt_extracted_field);
+        if (target.origin == column_origin::extract) return reject(list_text::extracted_field);
         target.origin = column_origin::calculated;
     } else {
         target.suppressed = true;
@@ -120,7 +120,7 @@ word_id read_body(calculations& body, int depth) {
             case kw_else:
             case kw_end:
             case kw_end_if: return wordid;
-            default: reject(lt_invalid_in_if);
+            default: reject(list_text::invalid_in_if);
         }
     }
 }

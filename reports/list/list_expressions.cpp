@@ -51,7 +51,7 @@ int totsub() {
     const list_column* const column = read_column();
     if (!column) return 1;
     if (is_total ? !column->totalled : !column->subtotal) {
-        reject(is_total ? lt_not_totalled : lt_not_subtotalled);
+        reject(is_total ? list_text::not_totalled : list_text::not_subtotalled);
         return 1;
     }
     return put_push(*column, is_total ? operand::total : operand::subtotal);

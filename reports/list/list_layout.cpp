@@ -36,7 +36,7 @@ static void fold_title(list_column& column) {
     if (column.own_titles || column.width >= column.title_width) return;
     std::optional<title_lines> folded =
         reflow_title(column.titles, column.width, most_heading_lines - section.title_line_count);
-    if (!folded) abort_msg(lang_trans(lt_title_not_folded));
+    if (!folded) abort_msg(text_of(list_text::title_not_folded));
     column.titles = std::move(*folded);
     column.title_width = title_width(column.titles);
     centre_title(column.titles, column.title_width);
@@ -48,7 +48,7 @@ static void calcspace() {
     std::vector<int> widths = column_widths();
     const int packed = std::accumulate(widths.begin(), widths.end(), static_cast<int>(widths.size()));
     if (packed >= longest_line) {
-        err_msg(lang_trans(lt_line_too_large));
+        err_msg(text_of(list_text::line_too_large));
         tidy_up(-1);
     }
     if (section.no_headings) {
@@ -59,7 +59,7 @@ static void calcspace() {
     }
     const column_spacing spacing = space_columns(widths, sf.width);
     if (spacing.too_wide) {
-        warn_msg(lang_trans(lt_line_truncated));
+        warn_msg(text_of(list_text::line_truncated));
         if (generator.on_screen()) press_return(std_win);
     }
     const int first = section.no_headings || spacing.remainder <= 0 ? 0 : spacing.gap;

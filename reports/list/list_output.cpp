@@ -107,7 +107,7 @@ static void spool_line(const std::u32string& text) {
 }
 
 static void number_page() {
-    std::string text = lang_trans(lt_page);
+    std::string text = text_of(list_text::page);
     const std::string number = std::to_string(page_count) + ' ';
     text.replace(text.size() - std::min(number.size(), text.size()), text.npos, number);
     if (std::ssize(text) > sf.width) text.erase(0, text.size() - sf.width);

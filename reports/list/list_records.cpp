@@ -22,20 +22,20 @@ static std::optional<row_sort> sorted;
 // --- the columns ---
 
 [[noreturn]] static void refuse(list_text text, const std::string& detail = {}) {
-    dispmsg("%s: %s%s", generator.whoami.c_str(), lang_trans(text), detail.c_str());
+    dispmsg("%s: %s%s", generator.whoami.c_str(), text_of(text), detail.c_str());
     tidy_up(-1);
 }
 
 static void check_header() {
     constexpr int most_columns = 50, longest_record = 5000;
     const xtr_fault fault = extract.open(generator.extract);
-    if (fault == xtr_fault::cant_open) refuse(lt_cant_open, " '" + generator.extract + "'");
-    if (fault == xtr_fault::short_header) refuse(lt_short_header);
-    if (fault == xtr_fault::wrong_magic) refuse(lt_wrong_magic);
-    if (extract.column_count() > most_columns) refuse(lt_too_many_columns);
-    if (extract.column_count() < 1) refuse(lt_no_columns);
+    if (fault == xtr_fault::cant_open) refuse(list_text::cant_open, " '" + generator.extract + "'");
+    if (fault == xtr_fault::short_header) refuse(list_text::short_header);
+    if (fault == xtr_fault::wrong_magic) refuse(list_text::wrong_magic);
+    if (extract.column_count() > most_columns) refuse(list_text::too_many_columns);
+    if (extract.column_count() < 1) refuse(list_text::no_columns);
     if (const int length = extract.record_length(); length < 1 || length > longest_record)
-        refuse(lt_record_length, " (" + std::to_string(length) + ")");
+        refuse(list_text::record_length, " (" + std::to_string(length) + ")");
 }
 
 static void add_column(const xtr_column& described, int element) {
@@ -52,7 +52,7 @@ static void add_column(const xtr_column& described, int element) {
 void recfields() {
     check_header();
     if (extract.read_columns() != xtr_fault::none) {
-        dispmsg("%s '%s'", lang_trans(lt_error_reading), generator.extract.c_str());
+        dispmsg("%s '%s'", text_of(list_text::error_reading), generator.extract.c_str());
         tidy_up(-1);
     }
     for (const xtr_column& described : extract.columns())

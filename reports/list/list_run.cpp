@@ -110,7 +110,7 @@ void genreport() {
     finish_totals();
     if (generator.on_screen() && sf.line_no > 1) page_sf(sf);
     if (reading_failed()) {
-        dispmsg("%s: %s", generator.whoami.c_str(), lang_trans(lt_read_error));
+        dispmsg("%s: %s", generator.whoami.c_str(), text_of(list_text::read_error));
         tidy_up(-1);
     }
     close_output();

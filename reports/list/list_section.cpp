@@ -51,7 +51,7 @@ static bool field_title() {
     if (getword() != w_string) return reject(ce_alpha_literal_expected);
     title_lines lines;
     do {
-        if (lines.size() == most_heading_lines) return reject(lt_too_many_field_titles);
+        if (lines.size() == most_heading_lines) return reject(list_text::too_many_field_titles);
         if (word.size() > longest_title_line) return reject(ce_field_title_too_large);
         lines.push_back(word);
     } while (skip_word(w_string));
@@ -174,7 +174,7 @@ static void mark_subtotals_in_lines() {
 static void open_source() {
     if (open_spec(generator.source) == 0) return;
     if (errno == ENOENT) return open_text(generator.source, "");
-    dispmsg("%s '%s'", lang_trans(lt_cant_open), generator.source.c_str());
+    dispmsg("%s '%s'", text_of(list_text::cant_open), generator.source.c_str());
     tidy_up(-1);
 }
 
@@ -190,6 +190,6 @@ void read_section() {
 
     section.heading_line_count =
         section.title_line_count + std::max(most_field_titles, section.has_labels ? 0 : 1);
-    if (section.heading_line_count > most_heading_lines) err_msg(lang_trans(lt_too_many_title_lines));
+    if (section.heading_line_count > most_heading_lines) err_msg(text_of(list_text::too_many_title_lines));
     mark_subtotals_in_lines();
 }

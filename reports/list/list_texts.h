@@ -1,62 +1,9 @@
-// The list generator's own messages.
+// The numbered texts of zorlst by name: `text_of(list_text::usage)`.
 #pragma once
 
 #include "lib/site/message_texts.h"
 
-enum list_text {
-    lt_screen_in_batch = 22000,
-    lt_usage = 22001,
-    lt_terminated = 22002,
-    lt_cant_open = 22006,
-    lt_short_header = 22007,
-    lt_wrong_magic = 22008,
-    lt_too_many_columns = 22009,
-    lt_no_columns = 22010,
-    lt_record_length = 22011,
-    lt_error_reading = 22012,
-    lt_line_too_large = 22013,
-    lt_line_truncated = 22014,
-    lt_title_not_folded = 22015,
-    lt_read_error = 22016,
-    lt_no_window = 22017,
-    lt_no_spool_file = 22018,
-    lt_page = 22019,
-    lt_too_many_title_lines = 22021,
-    lt_too_many_field_titles = 22022,
-    lt_too_many_sets = 22023,
-    lt_within_one_field = 22024,
-    lt_invalid_in_if = 22025,
-    lt_extracted_field = 22026,
-    lt_not_totalled = 22027,
-    lt_not_subtotalled = 22028,
-    lt_total = 22029,
-};
-
-inline constexpr message_text list_texts[] = {
-    {lt_screen_in_batch, "Can't display to screen if batched"},
-    {lt_usage, "Usage"},
-    {lt_terminated, "Terminated with signal"},
-    {lt_cant_open, "can't open"},
-    {lt_short_header, "error reading dataset header"},
-    {lt_wrong_magic, "invalid extraction header magic number"},
-    {lt_too_many_columns, "too many fields in data set"},
-    {lt_no_columns, "no fields in data set"},
-    {lt_record_length, "record length invalid"},
-    {lt_error_reading, "Error reading"},
-    {lt_line_too_large, "Output line too large"},
-    {lt_line_truncated, "Report line truncated"},
-    {lt_title_not_folded, "Error optimising field titles - aborting"},
-    {lt_read_error, "read error on extraction file"},
-    {lt_no_window, "Can't allocate window"},
-    {lt_no_spool_file, "Can't create spool file"},
-    {lt_page, " Page      "},
-    {lt_too_many_title_lines, "Too many title lines specified"},
-    {lt_too_many_field_titles, "Too many title lines for field"},
-    {lt_too_many_sets, "Internal storage overflow for field sets"},
-    {lt_within_one_field, "WITHIN only valid for one field"},
-    {lt_invalid_in_if, "END missing or statment invalid within an IF"},
-    {lt_extracted_field, "Can't change an extracted field"},
-    {lt_not_totalled, "Field not totalled"},
-    {lt_not_subtotalled, "Field not subtotalled"},
-    {lt_total, "Total "},
-};
+#define TEXT_NAMES list_text
+#define TEXT_TABLE list_texts
+#define TEXT_ROWS "reports/list/list_texts.inc"
+#include "lib/site/text_table.inc"

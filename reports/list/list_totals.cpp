@@ -121,7 +121,7 @@ void finish_totals() {
     if (!summed.empty() && section.subtotals.empty()) turn_full_page();
     for (const list_column& column : list_columns)
         if (column.totalled && column.suppressed)
-            out_summary(column, column.total, "LEFT ", lang_trans(lt_total));
+            out_summary(column, column.total, "LEFT ", text_of(list_text::total));
     for (list_column& column : list_columns)
         if (calculate_total(column, shown_record)) out_summary(column, column.total);
 }

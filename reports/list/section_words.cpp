@@ -26,7 +26,7 @@ bool reject(int compile_error) {
 }
 
 bool reject(list_text text) {
-    err_msg(lang_trans(text), word);
+    err_msg(text_of(text), word);
     return skip_statement();
 }
 
@@ -83,7 +83,7 @@ bool getset(field_set& set) {
     constexpr int most_sets = 50;
     static int set_count;
     if (getword() & endstat) return reject(ce_field_name_expected);
-    if (++set_count > most_sets) return reject(lt_too_many_sets);
+    if (++set_count > most_sets) return reject(list_text::too_many_sets);
     do {
         list_column* const column = getfield();
         if (!column) return false;

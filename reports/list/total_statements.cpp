@@ -43,7 +43,7 @@ bool read_breaks(list_column& column) {
     column.subtotal = &node;
     if (!getset(node.breaks)) return false;
     if (!skip_word(kw_within)) return true;
-    if (node.breaks.size() != 1) return reject(lt_within_one_field);
+    if (node.breaks.size() != 1) return reject(list_text::within_one_field);
     do {
         if (!read_limit(node)) return false;
     } while (!at_statement_end());

@@ -12,12 +12,12 @@ static constexpr generator_program zorlst{
     .texts = list_texts,
     .usage = {"[-b] file.enq file.xtr [spool-file]", "[-h|H] file.enq file.xtr [output-file-name]",
               "[-h|H] file.enq file.xtr [output-file-name][html_format_file]"},
-    .usage_word = lt_usage,
-    .screen_in_batch = lt_screen_in_batch,
-    .terminated = lt_terminated,
-    .no_window = lt_no_window,
-    .no_spool_file = lt_no_spool_file,
-    .no_html_file = lt_no_spool_file,
+    .usage_word = static_cast<int>(list_text::usage),
+    .screen_in_batch = static_cast<int>(list_text::screen_in_batch),
+    .terminated = static_cast<int>(list_text::terminated),
+    .no_window = static_cast<int>(list_text::no_window),
+    .no_spool_file = static_cast<int>(list_text::no_spool_file),
+    .no_html_file = static_cast<int>(list_text::no_spool_file),
 };
 
 int main(int argc, char** argv) {
