@@ -10,7 +10,7 @@ di_window* form;
 di_window* menu;
 
 void show_value(int field, int record) {
-    place at = value_place(field);
+    screen_place at = value_place(field);
     disp_text_ex(form, di_fld_underline, at.row, at.col, value(field, record), value_width);
 }
 
@@ -25,7 +25,7 @@ void show_form() {
 void edit(int field) {
     std::vector<char> buffer(value_width + 1);
     value(field, 0).copy(buffer.data(), value_width);
-    place at = value_place(field);
+    screen_place at = value_place(field);
     di_input_ex(form, di_fld_underline, at.row, at.col, buffer, value_width, 0);
 }
 

@@ -6,7 +6,7 @@
 namespace {
 
 void show_value(int field, int record) {
-    place at = value_place(field);
+    screen_place at = value_place(field);
     attron(A_UNDERLINE);
     mvprintw(at.row, at.col, "%-*s", value_width, value(field, record).c_str());
     attroff(A_UNDERLINE);
@@ -23,7 +23,7 @@ void show_form() {
 }
 
 void edit(int field) {
-    place at = value_place(field);
+    screen_place at = value_place(field);
     move(at.row, at.col);
     attron(A_UNDERLINE);
     for (int key; (key = getch()) != '\r';) addch(static_cast<chtype>(key));

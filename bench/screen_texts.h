@@ -12,13 +12,13 @@ constexpr const char* labels[form_fields] = {
 constexpr const char* entries[menu_entries] = {"Orders", "Invoices", "Payments", "Letters",
                                                "Prices", "Delivery", "History",  "Return"};
 
-struct place {
+struct screen_place {
     int row, col;
 };
-constexpr place label_place(int field) {
+constexpr screen_place label_place(int field) {
     return {2 + field % 9 * 2, field < 9 ? 2 : 42};
 }
-constexpr place value_place(int field) {
+constexpr screen_place value_place(int field) {
     return {label_place(field).row, label_place(field).col + 11};
 }
 
@@ -34,5 +34,5 @@ inline std::string list_line(int item) {
 }
 
 // Rows 3 to 18 hold the list; the menu's frame begins at row 5, column 25.
-constexpr place list_place{3, 10}, menu_place{6, 26};
+constexpr screen_place list_place{3, 10}, menu_place{6, 26};
 constexpr int menu_width = 14;

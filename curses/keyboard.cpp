@@ -29,7 +29,7 @@ bool (*is_answer)(std::string& typed) = nullptr;
 
 namespace {
 
-using clock = std::chrono::steady_clock;
+using clock_type = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr milliseconds for_ever{-1};
@@ -62,11 +62,11 @@ std::string held;  // bytes of a sequence that was no key, returned one by one
 // One byte from standard input; -1 at its end, after an error, a wake-up (EINTR) or when the time is over
 // (ETIMEDOUT). Bytes are taken one at a time, so that what is typed ahead is left for a child program.
 int _getchar(milliseconds limit = for_ever) {
-    auto end = clock::now() + limit;
+    auto end = clock_type::now() + limit;
     for (;;) {
         if (limit == for_ever && !await_input(STDIN_FILENO)) return -1;
         pollfd input{STDIN_FILENO, POLLIN, 0};
-        auto left = std::max(std::chrono::ceil<milliseconds>(end - clock::now()), milliseconds(0));
+        auto left = std::max(std::chrono::ceil<milliseconds>(end - clock_type::now()), milliseconds(0));
         int ready = limit == for_ever ? 1 : poll(&input, 1, static_cast<int>(left.count()));
         if (ready < 0 && errno == EINTR) continue;
         if (ready < 0) return -1;
@@ -170,9 +170,9 @@ int key_map() {
     for (auto& key : _keys) {
         while (key.sequence.starts_with(bytes)) {
             if (key.sequence.size() == bytes.size()) return mouse_map(key.code);
-            auto start = clock::now();
+            auto start = clock_type::now();
             int byte = next_byte(sequence_wait);
-            typed = typed || clock::now() - start > burst_wait;
+            typed = typed || clock_type::now() - start > burst_wait;
             if (byte < 0) {
                 held.insert(0, bytes, 1);
                 return first;
@@ -216,13 +216,14 @@ int read_key(const WINDOW* window) {
 }  // namespace
 
 bool await_input(int file) {
-    static clock::duration idle{};  // since the last key; the time that the program works doesn't count
+    static clock_type::duration idle{};  // since the last key; the time that the program works doesn't count
     pollfd inputs[] = {{file, POLLIN, 0}, {wake_pipe[0], POLLIN, 0}};
-    const auto start = clock::now();
-    const auto rest = std::chrono::ceil<milliseconds>(std::max(typing_pause - idle, clock::duration::zero()));
+    const auto start = clock_type::now();
+    const auto rest =
+        std::chrono::ceil<milliseconds>(std::max(typing_pause - idle, clock_type::duration::zero()));
     user_has_paused = false;
     const int ready = poll(inputs, 2, awaits_pause && awaits_pause() ? static_cast<int>(rest.count()) : -1);
-    idle += clock::now() - start;
+    idle += clock_type::now() - start;
     if (ready < 0) return false;
     if (ready == 0) {
         idle = {};
@@ -231,7 +232,7 @@ bool await_input(int file) {
         return false;
     }
     if (!inputs[1].revents) {
-        last_key_at = clock::now();
+        last_key_at = clock_type::now();
         idle = {};
         return true;
     }
@@ -261,9 +262,9 @@ void drop_keys_until_pause() {
     const int file = x_windows ? x_descriptor() : STDIN_FILENO;
     flushinp();
     if (_batched || (!x_windows && !isatty(file))) return;
-    const auto end = clock::now() + longest;
+    const auto end = clock_type::now() + longest;
     pollfd input{file, POLLIN, 0};
-    while (clock::now() < end && poll(&input, 1, static_cast<int>(typing_gap.count())) > 0 &&
+    while (clock_type::now() < end && poll(&input, 1, static_cast<int>(typing_gap.count())) > 0 &&
            input.revents == POLLIN)
         flushinp();
 }
@@ -325,9 +326,10 @@ double zorclient_version() {
     put_string("\033 ");
     flush_terminal();
     std::string reply;
-    auto end = clock::now() + milliseconds(10000);
+    auto end = clock_type::now() + milliseconds(10000);
     for (;;) {
-        int byte = _getchar(std::max(std::chrono::ceil<milliseconds>(end - clock::now()), milliseconds(0)));
+        int byte =
+            _getchar(std::max(std::chrono::ceil<milliseconds>(end - clock_type::now()), milliseconds(0)));
         if (byte < 32) break;
         if (reply.size() < 19) reply += static_cast<char>(byte);
     }

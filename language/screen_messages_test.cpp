@@ -5,7 +5,7 @@
 #include "language/scanner.h"
 #include "tests/support/test_screen.h"
 
-class report_screen : public test_screen {
+class messages_on_screen : public test_screen {
   protected:
     void SetUp() override {
         test_screen::SetUp();
@@ -22,7 +22,7 @@ class report_screen : public test_screen {
     err_printer printer;
 };
 
-TEST_F(report_screen, waits_when_it_is_full_and_starts_again_at_the_top) {
+TEST_F(messages_on_screen, waits_when_it_is_full_and_starts_again_at_the_top) {
     for (int i = 1; i <= 22; ++i) warn_msg("Report", std::to_string(i));
     EXPECT_EQ(line(0), "prog, WARNING  Report - '1'");
     EXPECT_EQ(line(21), "prog, WARNING  Report - '22'");
@@ -32,7 +32,7 @@ TEST_F(report_screen, waits_when_it_is_full_and_starts_again_at_the_top) {
     EXPECT_EQ(line(1), "");
 }
 
-TEST_F(report_screen, shows_all_of_a_long_report) {
+TEST_F(messages_on_screen, shows_all_of_a_long_report) {
     const std::string name(60, 'n');
     warn_msg("Field is not a leading key field", name);
     warn_msg("Next");
@@ -41,7 +41,7 @@ TEST_F(report_screen, shows_all_of_a_long_report) {
     EXPECT_EQ(line(2), "prog, WARNING  Next");
 }
 
-TEST_F(report_screen, ends_the_program_when_the_user_has_seen_enough_errors) {
+TEST_F(messages_on_screen, ends_the_program_when_the_user_has_seen_enough_errors) {
     for (int i = 1; i <= 22; ++i) err_msg("Report");
     script = {di_key_cancel};
     EXPECT_THROW(err_msg("Report"), std::runtime_error);

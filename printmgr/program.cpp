@@ -80,7 +80,7 @@ void install_program(const char* program_path) {
     std::signal(SIGXFSZ, [](int) {});  // a file that may not grow is a write that fails
 }
 
-static std::string report_directory_for(const start_options& options) {
+static std::string report_directory_for(const manager_options& options) {
     if (!options.directory.empty()) return options.directory;
     const std::vector<std::string> directories = get_report_directories();
     std::string chosen = directories[0];
@@ -88,7 +88,7 @@ static std::string report_directory_for(const start_options& options) {
     return chosen;
 }
 
-void startup(const start_options& options) {
+void startup(const manager_options& options) {
     _batched = options.without_screen || (environment_text("DISPLAY").empty() && !isatty(STDIN_FILENO));
     cmnd_def_home = current_directory();
     backing_screen = options.backing_screen;

@@ -35,7 +35,7 @@ bool take_option(arguments& given, std::string_view option) {
 }
 
 // Starts up in the directory of a report's path, if that has one; gives the report's name.
-std::string startup_for(const std::string& path, start_options options) {
+std::string startup_for(const std::string& path, manager_options options) {
     const std::string name(base_name(path));
     if (name.size() == path.size()) {
         startup(options);
@@ -188,7 +188,7 @@ int batch_line_option(arguments given) {
 
 // --- The screens ---
 
-int run_manager(start_options options) {
+int run_manager(manager_options options) {
     options.choose_directory = true;
     startup(options);
     print_utility({});

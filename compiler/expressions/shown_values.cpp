@@ -14,7 +14,7 @@ static field_desc computed_desc() {
     return make_desc(fd_float | fd_signed, std::min(shape.ints + 1, most_digits - decs), decs);
 }
 
-bool read_shown_value(shown_value& value, text_kind literal_kind) {
+bool read_shown_value(value_to_show& value, text_kind literal_kind) {
     if (value_chain(value.chain) != 0) {
         nextstat();
         return false;
@@ -35,7 +35,7 @@ bool read_shown_value(shown_value& value, text_kind literal_kind) {
     return true;
 }
 
-shown_picture read_shown_picture(const shown_value& value, std::uint8_t* mask, picture_form& form) {
+shown_picture read_shown_picture(const value_to_show& value, std::uint8_t* mask, picture_form& form) {
     const picture_kind kind = dopic(form, mask);
     if (kind == picture_error) return shown_picture::bad;
     if (kind == picture_expression) return shown_picture::computed;

@@ -85,11 +85,11 @@ void complete_table() {
 
 // --- the file ---
 
-struct table_file {
+struct unfinished_file {
     std::string path;
     int descriptor = -1;
 
-    ~table_file() {
+    ~unfinished_file() {
         if (descriptor >= 0) close(descriptor);
         if (!path.empty()) unlink_rightly_named(path);
     }
@@ -120,7 +120,7 @@ void write_optable(const std::string& name) {
     change_ext(temporary, "." + std::to_string(getpid()) + ".tmp");
     if (unlink_rightly_named(temporary) != 0 && errno != ENOENT)
         fail(text_format("can't remove '%s' (errno=%d)", temporary.c_str(), errno));
-    table_file file;
+    unfinished_file file;
     struct stat replaced;
     const bool replaces = stat(path.c_str(), &replaced) == 0;
     file.descriptor = open_rightly_named(temporary, O_RDWR | O_CREAT | O_EXCL, replaces ? 0600 : 0666);

@@ -13,7 +13,7 @@ static void display_items() {
     display_statement statement;
     for (getword(); !ends_statement(); getword()) {
         put_back();
-        display_item item;
+        item_to_show item;
         if (!read_display_item(statement, item)) return;
         if (conv_disp_to_accept(item)) continue;
         gendeb(kw_display);
@@ -59,7 +59,7 @@ static void print_items() {
         put_back();
         gendeb(kw_print);
         operations.push_back(genop(op_print));
-        display_item item;
+        item_to_show item;
         item.add_long_flags();
         if (!read_display_item(statement, item)) return;
         records.push_back(putlit(item.record));

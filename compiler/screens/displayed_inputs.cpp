@@ -7,7 +7,7 @@
 
 using rec = display_item_rec;
 
-static bool is_column(const display_item& item) {
+static bool is_column(const item_to_show& item) {
     const code_link push = item.value.field;
     if (compiling.scr == 0 || compiling.in_if != 0 || compiling.in_detail == other_section) return false;
     if (!(get_code(compiling.scr, screen_rec::s_review) & screen_rec::data_grid)) return false;
@@ -26,7 +26,7 @@ static void put_used(accept_in_progress& accept, be24_at place, std::uint32_t va
     if (value != 0) accept.put(place, value);
 }
 
-static accept_in_progress column_of(const display_item& item) {
+static accept_in_progress column_of(const item_to_show& item) {
     constexpr int kept_look = rec::left | rec::bold | rec::blink | rec::inverse | rec::fixed_width;
     accept_in_progress accept;
     std::uint8_t* record = accept.record.data();
@@ -52,7 +52,7 @@ static accept_in_progress column_of(const display_item& item) {
     return accept;
 }
 
-bool conv_disp_to_accept(const display_item& item) {
+bool conv_disp_to_accept(const item_to_show& item) {
     if (!is_column(item)) return false;
     genop(op_no_operation);
     gendeb(kw_accept);

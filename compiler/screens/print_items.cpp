@@ -53,13 +53,13 @@ constexpr look_clause look_clauses[] = {
 
 // --- places ---
 
-void display_coordinates(display_item& item) {
+void display_coordinates(item_to_show& item) {
     get_coords(item.at(rec::row), true);
     check_review_coords(item.at(rec::row), true);
     if (compiling.in_detail != other_section) item.add_flags(rec::in_section);
 }
 
-void print_coordinates(display_item& item) {
+void print_coordinates(item_to_show& item) {
     constexpr int last_row = 999;
     bool literal = false;
     double row = 0;
@@ -68,7 +68,7 @@ void print_coordinates(display_item& item) {
     get_col(item.at(rec::row), column_to_255);
 }
 
-void place_clause(display_statement& statement, display_item& item) {
+void place_clause(display_statement& statement, item_to_show& item) {
     conflict_if(item.get(rec::row) != 0 || item.get(rec::column) != 0);
     const bool column_only = wordid != kw_at_sign;
     if (wordid == kw_in && getword() != kw_column) {
@@ -86,12 +86,12 @@ void place_clause(display_statement& statement, display_item& item) {
 
 // --- how the value is formatted ---
 
-void put_format(display_item& item, field_desc desc, int width) {
+void put_format(item_to_show& item, field_desc desc, int width) {
     item.put(rec::desc, desc);
     item.put(rec::width, width < 256 ? width : 0);
 }
 
-void picture_clause(display_item& item) {
+void picture_clause(item_to_show& item) {
     conflict_if(have_pic || item.blank_when_zero || item.blank_decimals);
     picture_form form;
     const shown_picture picture = read_shown_picture(item.value, item.at(rec::mask), form);
@@ -99,7 +99,7 @@ void picture_clause(display_item& item) {
     have_pic = true;
 }
 
-void blank_clause(display_item& item, bool& blank) {
+void blank_clause(item_to_show& item, bool& blank) {
     conflict_if(blank || have_pic);
     if (is_numeric(item.get(rec::desc)))
         blank = true;
@@ -109,7 +109,7 @@ void blank_clause(display_item& item, bool& blank) {
 
 // --- titles and tags ---
 
-void title_clause(display_item& item) {
+void title_clause(item_to_show& item) {
     const bool ignored = wordid == kw_column_title && !in_data_grid();
     if (ignored) warn_msg("Clause ignored", word);
     conflict_if(!ignored && item.get(rec::title) != 0);
@@ -127,7 +127,7 @@ void title_clause(display_item& item) {
     item.add_long_flags();
 }
 
-void tag_clause(const display_statement& statement, display_item& item) {
+void tag_clause(const display_statement& statement, item_to_show& item) {
     item.add_long_flags();
     if (statement.printing) {
         text_clause(item.at(rec::tag_text), text_untranslated, ce_alpha_expression_required);
@@ -141,7 +141,7 @@ void tag_clause(const display_statement& statement, display_item& item) {
 
 // --- clauses of PRINT ---
 
-void font_clause(display_item& item) {
+void font_clause(item_to_show& item) {
     conflict_if(item.get(rec::font) != 0);
     take_is();
     getword();
@@ -173,7 +173,7 @@ reading wrong_form(const display_statement& statement) {
     return reading::goes_on;
 }
 
-reading print_clause(display_statement& statement, display_item& item) {
+reading print_clause(display_statement& statement, item_to_show& item) {
     if (!statement.printing) return wrong_form(statement);
     switch (wordid) {
         case kw_column:
@@ -189,7 +189,7 @@ reading print_clause(display_statement& statement, display_item& item) {
     return reading::goes_on;
 }
 
-reading display_clause(const display_statement& statement, display_item& item) {
+reading display_clause(const display_statement& statement, item_to_show& item) {
     if (statement.printing) return wrong_form(statement);
     switch (wordid) {
         case kw_foreground: item.background = false; break;
@@ -209,20 +209,20 @@ reading display_clause(const display_statement& statement, display_item& item) {
     return reading::goes_on;
 }
 
-reading look(const display_statement& statement, display_item& item, const look_clause& clause) {
+reading look(const display_statement& statement, item_to_show& item, const look_clause& clause) {
     if (clause.valid == (statement.printing ? form::display : form::print)) return wrong_form(statement);
     item.add_flags(clause.flags);
     return reading::goes_on;
 }
 
-void scale_clause(display_item& item) {
+void scale_clause(item_to_show& item) {
     conflict_if(item.get(rec::scale) != 0);
     take_is();
     put_nexpr(item.at(rec::scale), chain_fraction);
     item.add_long_flags();
 }
 
-void colour_clause(display_item& item) {
+void colour_clause(item_to_show& item) {
     colours_once(item.at(rec::foreground), item.at(rec::background));
     item.add_long_flags();
 }
@@ -238,7 +238,7 @@ reading no_clause(display_statement& statement) {
     return reading::item_ended;
 }
 
-reading read_clause(display_statement& statement, display_item& item) {
+reading read_clause(display_statement& statement, item_to_show& item) {
     for (const look_clause& clause : look_clauses)
         if (clause.keyword == wordid) return look(statement, item, clause);
     switch (wordid) {
@@ -285,8 +285,8 @@ bool default_background() {
            (in_routine_kind(screen_rec::screen) && compiling.in_detail != detail_section);
 }
 
-void put_value(const display_statement& statement, display_item& item) {
-    const shown_value& value = item.value;
+void put_value(const display_statement& statement, item_to_show& item) {
+    const value_to_show& value = item.value;
     item.put(rec::value, value.chain);
     item.put(rec::type, value.type);
     put_format(item, value.desc, value.desc == 0 ? 0 : dispsize(value.desc, value.type));
@@ -294,13 +294,13 @@ void put_value(const display_statement& statement, display_item& item) {
         get_fld_drill(get_code(value.field, op_push_field_operands::field));
 }
 
-void put_blank_mask(display_item& item) {
+void put_blank_mask(item_to_show& item) {
     if (!item.blank_when_zero && !item.blank_decimals) return;
     item.put(rec::mask,
              putstr(make_blank_pic(item.get(rec::desc), item.blank_when_zero, item.blank_decimals)));
 }
 
-void track_place(display_statement& statement, const display_item& item) {
+void track_place(display_statement& statement, const item_to_show& item) {
     const std::uint32_t row = item.get(rec::row), column = item.get(rec::column);
     if (column != 0 && !is_chain(column)) statement.column = column;
     statement.column += item.get(rec::width);
@@ -309,7 +309,7 @@ void track_place(display_statement& statement, const display_item& item) {
         statement.largest_row = std::max(statement.largest_row, is_chain(row) ? std::uint32_t{1} : row);
 }
 
-void add_dictionary_title(display_item& item) {
+void add_dictionary_title(item_to_show& item) {
     if (item.no_title || item.get(rec::title) != 0 || item.value.field == 0) return;
     const code_link title =
         dictionary_title(get_code(item.value.field, op_push_field_operands::field), item.get(rec::row));
@@ -320,7 +320,7 @@ void add_dictionary_title(display_item& item) {
 
 }  // namespace
 
-bool read_display_item(display_statement& statement, display_item& item) {
+bool read_display_item(display_statement& statement, item_to_show& item) {
     have_pic = false;
     if (!read_shown_value(item.value, statement.printing ? text_print : text_display)) return false;
     put_value(statement, item);

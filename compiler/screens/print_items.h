@@ -6,9 +6,9 @@
 
 #include "compiler/expressions/shown_values.h"
 
-struct display_item {
+struct item_to_show {
     std::array<std::uint8_t, display_item_rec::print_size> record{};
-    shown_value value;
+    value_to_show value;
     std::optional<bool> background;  // shown dimmed, as what belongs to the screen and not to its data
     bool no_title = false;
     bool blank_when_zero = false, blank_decimals = false;
@@ -38,13 +38,13 @@ struct display_statement {
 };
 
 // Compiles the item that starts with the next word. False after an error that skipped the statement.
-bool read_display_item(display_statement& statement, display_item& item);
+bool read_display_item(display_statement& statement, item_to_show& item);
 
 // The dictionary's title for a field in the repeated part of a data grid, as a chain; 0 when there is none.
 code_link dictionary_title(code_link field, std::uint32_t row);
 
 // A DISPLAY of a selected field in a data grid becomes an input that can't be entered, so that the grid knows
 // its column. False when the item stays what it is.
-bool conv_disp_to_accept(const display_item& item);
+bool conv_disp_to_accept(const item_to_show& item);
 
 void do_display_bitmap();  // DISPLAY BITMAP; the second word is the current one

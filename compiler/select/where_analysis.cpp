@@ -55,17 +55,17 @@ condition read_condition(code_link chain) {
 // Works a condition out in another algebra than that of truth values.
 template <class Value, class Test, class Combine>
 Value evaluate(const condition& steps, Test test, Combine combine) {
-    std::vector<Value> stack;
+    std::vector<Value> values;
     for (const condition_step& step : steps) {
         if (step.code == op_compare) {
-            stack.push_back(test(step));
+            values.push_back(test(step));
             continue;
         }
-        const Value second = std::move(stack.back());
-        stack.pop_back();
-        stack.back() = combine(step.code == op_and, std::move(stack.back()), second);
+        const Value second = std::move(values.back());
+        values.pop_back();
+        values.back() = combine(step.code == op_and, std::move(values.back()), second);
     }
-    return std::move(stack.back());
+    return std::move(values.back());
 }
 
 code_link pushed_item(code_link operation) {

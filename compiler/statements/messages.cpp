@@ -9,7 +9,7 @@ struct message_items {
     bool no_bell = false;
 };
 
-static bool item_clause(code_link item, const shown_value& value, message_items& items) {
+static bool item_clause(code_link item, const value_to_show& value, message_items& items) {
     switch (wordid) {
         case kw_picture: {
             picture_form form;
@@ -31,7 +31,7 @@ static bool item_clause(code_link item, const shown_value& value, message_items&
 
 // Compiles the item that starts with the next word. False after an error that skipped the statement.
 static bool read_item(message_items& items) {
-    shown_value value;
+    value_to_show value;
     if (!read_shown_value(value, text_message)) return false;
     const code_link item = getbss(message_item_rec::size);
     put_code(item, message_item_rec::value, value.chain);

@@ -16,10 +16,10 @@ const is_key_desc by_text = {0, 1, {{0, 300, CHARTYPE}}};
 const is_key_desc by_number = {ISDUPS, 1, {{300, 4, LONGTYPE}}};
 const is_key_desc by_both = {ISDUPS, 2, {{300, 4, LONGTYPE | ISDESC}, {0, 250, CHARTYPE}}};
 
-using record = std::array<std::uint8_t, record_length>;
+using record_bytes = std::array<std::uint8_t, record_length>;
 
-record make_record(int number) {
-    record bytes;
+record_bytes make_record(int number) {
+    record_bytes bytes;
     bytes.fill(static_cast<std::uint8_t>('a' + number % 26));
     std::string digits = std::to_string(100'000'000 + number);
     std::copy(digits.begin() + 1, digits.end(), bytes.begin());
@@ -49,7 +49,7 @@ std::string state_through(int handle) {
     for (int number = 1; isindexinfo(handle, &key, number) == 0; number++) {
         state += "\nkey " + std::to_string(number) + ":";
         isstart(handle, &key, 0, nullptr, ISFIRST);
-        record bytes;
+        record_bytes bytes;
         while (isread(handle, bytes.data(), ISNEXT) == 0)
             state += " " + std::to_string(isrecnum) + "=" + std::string(bytes.begin(), bytes.begin() + 9);
         if (iserrno != ISERR_END) state += " error " + std::to_string(iserrno);
@@ -75,7 +75,7 @@ const one_call calls[] = {
     {"rewrite", [](int handle) { return isrewrec(handle, 5, make_record(333).data()); }},
     {"rewrite_data",
      [](int handle) {
-         record bytes = make_record(40);
+         record_bytes bytes = make_record(40);
          bytes[310] = '!';
          return isrewrec(handle, 5, bytes.data());
      }},
@@ -254,7 +254,7 @@ int use_damaged(const std::string& path) {
     alarm(300);  // for a hang: the machine may be busy
     control_patience = 1;
     int handle = isopen(path, ISINOUT + ISMANULOCK);
-    record bytes = make_record(100);
+    record_bytes bytes = make_record(100);
     is_key_desc key;
     for (int number = 1; handle >= 0 && isindexinfo(handle, &key, number) == 0; number++) {
         for (int way : {ISNEXT, ISPREV}) {
@@ -334,7 +334,7 @@ TEST(damaged_files, crash_nobody_who_has_them_open) {
             copy_files(whole, path, {".idx", ".dat"});
             const int handle = isopen(path, ISINOUT + ISMANULOCK);
             if (handle < 0) return 1;
-            record bytes = make_record(10 * (random() % 100));
+            record_bytes bytes = make_record(10 * (random() % 100));
             for (int step = 0; step < 6; step++) {
                 forge_live_files(path, random);
                 isread(handle, bytes.data(), random() % 2 ? ISEQUAL : ISNEXT + ISLOCK);
@@ -376,7 +376,7 @@ TEST(damaged_files, pass_for_no_files_without_records) {
             control.seekp(static_cast<std::streamoff>(forged.at))
                 .write(reinterpret_cast<const char*>(&forged.number), forged.size);
         control.flush();
-        record bytes;
+        record_bytes bytes;
         for (const is_key_desc& key : {is_key_desc{}, by_text, by_number}) {
             isstart(handle, &key, 0, nullptr, ISFIRST);
             const bool locks = forgeries.back().at == offsetof(control_block, lock_table);

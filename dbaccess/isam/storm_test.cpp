@@ -21,10 +21,10 @@ const is_key_desc by_number = {0, 1, {{0, 4, LONGTYPE}}};
 const is_key_desc by_group = {ISDUPS, 1, {{8, 4, LONGTYPE}}};
 const is_key_desc by_text = {ISDUPS, 1, {{12, 60, CHARTYPE}}};
 
-using record = std::array<std::uint8_t, record_length>;
+using record_bytes = std::array<std::uint8_t, record_length>;
 
-record make_record(std::int32_t number, std::int32_t version) {
-    record bytes;
+record_bytes make_record(std::int32_t number, std::int32_t version) {
+    record_bytes bytes;
     std::uint32_t mixed = static_cast<std::uint32_t>(number * 7919 + version) * 2654435761U;
     stlong(number, &bytes[0]);
     stlong(version, &bytes[4]);
@@ -34,7 +34,7 @@ record make_record(std::int32_t number, std::int32_t version) {
     return bytes;
 }
 
-bool whole(const record& bytes) {
+bool whole(const record_bytes& bytes) {
     return bytes == make_record(ldlong(&bytes[0]), ldlong(&bytes[4]));
 }
 
@@ -63,11 +63,11 @@ int write_for_ever(const std::string& path, const shared<storm>& storm, int writ
         int number = writer * numbers_each + static_cast<int>(random() % numbers_each);
         promise& promise = storm->promises[number];
         std::int32_t version = static_cast<std::int32_t>(random() % 1000000) + 1;
-        record bytes = make_record(number, version);
+        record_bytes bytes = make_record(number, version);
         bool there = isstart(handle, &by_number, 0, bytes.data(), ISEQUAL) == 0;
         if (!there && iserrno != ISERR_NOT_FOUND) return complain(storm, __LINE__);
         bool remove = there && random() % 3 == 0;
-        record old;
+        record_bytes old;
         if (there && isread(handle, old.data(), ISCURR) != 0) return complain(storm, __LINE__);
         std::int32_t found = there ? ldlong(&old[4]) : 0;
         if (found != promise.done && found != promise.doing) return complain(storm, __LINE__);
@@ -89,9 +89,9 @@ int read_for_ever(const std::string& path, const shared<storm>& storm, std::uint
     if (handle < 0) return complain(storm, __LINE__);
     while (true) {
         const is_key_desc* key = keys[random() % 3];
-        record bytes = make_record(static_cast<std::int32_t>(random() % (writers * numbers_each)),
-                                   static_cast<std::int32_t>(random() % 1000)),
-               last;
+        record_bytes bytes = make_record(static_cast<std::int32_t>(random() % (writers * numbers_each)),
+                                         static_cast<std::int32_t>(random() % 1000)),
+                     last;
         if (isstart(handle, key, 0, bytes.data(), ISGTEQ) != 0) {
             if (iserrno != ISERR_NOT_FOUND) return complain(storm, __LINE__);
             continue;
@@ -189,7 +189,7 @@ TEST_P(kill_storm, kills_break_no_index_and_lose_no_change) {
     ASSERT_EQ(faults_of(path), "");
     int handle = isopen(path, ISINOUT + ISMANULOCK);
     for (int number = 0; number < writers * numbers_each; number++) {
-        record bytes = make_record(number, 0);
+        record_bytes bytes = make_record(number, 0);
         int found = isstart(handle, &by_number, 0, bytes.data(), ISEQUAL) == 0 &&
                             isread(handle, bytes.data(), ISCURR) == 0
                         ? ldlong(&bytes[4])

@@ -110,10 +110,10 @@ static void tr_add_recno(int handle, std::int32_t logged, std::int32_t current) 
         _trans_def->moved.push_back({handle, logged, current});
 }
 
-using log_record = std::array<std::uint8_t, tr_max_record>;
+using record_room = std::array<std::uint8_t, tr_max_record>;
 
 // Reads the record that the log definition points at; it must be this process's own and of the length noted.
-static bool read_last(log_record& record, walk& state) {
+static bool read_last(record_room& record, walk& state) {
     const int length = _trans_def->last_length;
     iserrno = tr_bad_record;
     if (length < tr_rec_head::size || length > tr_max_record) return false;
@@ -129,7 +129,7 @@ static bool read_last(log_record& record, walk& state) {
 }
 
 // What an IN, DE or UP record says about its change; its length must hold what it promises.
-static bool read_change(const log_record& record, tr_change& change) {
+static bool read_change(const record_room& record, tr_change& change) {
     const int length = get(record.data(), tr_rec_head::length);
     change.type = static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type));
     if (length < tr_image_record::image) return false;
@@ -159,7 +159,7 @@ static int undo_record(const tr_change& change, walk& state) {
 enum class step { go_on, finished, bad };
 
 // Acts on one record of the chain.
-static step undo_step(const log_record& record, walk& state) {
+static step undo_step(const record_room& record, walk& state) {
     switch (tr_chain_of(static_cast<tr_rec_type>(get(record.data(), tr_rec_head::type)))) {
         case tr_chain::never: return step::bad;
         case tr_chain::passed: return step::go_on;
@@ -184,7 +184,7 @@ static step undo_step(const log_record& record, walk& state) {
 // The walk itself: 0, or the last error of a step. A bad record ends it where it is.
 static int walk_back() {
     walk state;
-    log_record record;
+    record_room record;
     while (_trans_def->last_length != 0) {
         if (!read_last(record, state)) return iserrno;
         const step what = undo_step(record, state);

@@ -40,7 +40,7 @@ static void clear_rows(int first, int last = last_row) {
 
 // --- the start
 
-void show_title() {
+void show_run_title() {
     const std::string title = std::string("TALVEN-4GL ") + run_title();
     put(0, (screen_width - static_cast<int>(title.size())) / 2, title, di_fld_bold);
     if (!options.batch) disp_box(di_get_std_win(), 0, 1, 0, 4, screen_width);

@@ -9,7 +9,7 @@
 const char* run_title();
 void tell(const std::string& text);  // on a screen it waits to be acknowledged
 
-void show_title();
+void show_run_title();
 void show_names();
 bool confirm_run();
 void show_notice(std::initializer_list<const char*> rows);

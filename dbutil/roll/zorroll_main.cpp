@@ -63,7 +63,7 @@ static void prepare() {
     dclear();
     if (getuid() != 0 && security < highest_level)
         refuse("Sorry, you require level 9 access for this program");
-    show_title();
+    show_run_title();
     if (options.log.empty()) options.log = usual_log;
     show_names();
     if (options.log.empty()) refuse("Transaction log file name not known - aborting");

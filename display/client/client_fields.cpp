@@ -84,10 +84,10 @@ void create_field(di_field* field, di_text text) {
 }
 
 // True when the coordinate was given and is new.
-bool move_to(double& place, std::uint8_t& cell, double wanted) {
+bool move_to(double& place, std::uint8_t& in_cells, double wanted) {
     if (wanted < 0 || di_same(place, wanted)) return false;
     place = wanted;
-    cell = di_cells(wanted);
+    in_cells = di_cells(wanted);
     return true;
 }
 

@@ -35,5 +35,3 @@ void draw_menu_option(WINDOW* window, menu_table options, int index, option_stat
 int prompt_len(std::string_view text);  // without its markers
 
 }  // namespace oldscreen
-
-extern std::int16_t current_menu_opt;

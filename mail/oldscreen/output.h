@@ -46,5 +46,3 @@ void underline(WINDOW* window, int row, int col, int count);  // an empty field
 void ref_all(WINDOW* window);  // draws the window, which may be null, and the message line anew
 
 }  // namespace oldscreen
-
-extern std::int16_t box_no_cross;  // the ends of a free line only join inward

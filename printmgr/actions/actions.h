@@ -31,10 +31,10 @@ bool change_mode(report_list_entry& entry, report_file& report, bool printed);
 bool may_go_on_with(const report_facts& report);  // asks about one that is still being written
 
 // Opens each chosen report that the user may handle, and hands it to `take`, which gives false when it fails.
-struct outcome {
+struct action_counts {
     int done = 0, failed = 0;
 };
-outcome for_chosen_reports(report_list& list, const std::function<bool(report_file&)>& take);
+action_counts for_chosen_reports(report_list& list, const std::function<bool(report_file&)>& take);
 
 // --- print_actions.cpp ---
 

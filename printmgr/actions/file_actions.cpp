@@ -16,7 +16,7 @@ text_result write_text_file(report_list& list, const std::string& path, converte
                             page_breaks breaks) {
     std::string content;
     mode_t widest = 0666;
-    const outcome converted = for_chosen_reports(list, [&](report_file& report) {
+    const action_counts converted = for_chosen_reports(list, [&](report_file& report) {
         announce(txt::now_converting, report.facts);
         if (!directory_is_remote()) widest &= mode_of_copy(report.facts.name);
         return convert_report(report, format, breaks, content);
@@ -68,7 +68,7 @@ void send2zorterm(report_list& list) {
     show_progress(phrase(txt::transferring));
     // All is converted first: whatever reached the screen during the transfer would land in the file.
     std::string content;
-    const outcome converted = for_chosen_reports(list, [&](report_file& report) {
+    const action_counts converted = for_chosen_reports(list, [&](report_file& report) {
         return convert_report(report, report.facts.is_xml ? of_xml : converted_form::text,
                               page_breaks::form_feeds, content);
     });

@@ -31,8 +31,8 @@ static int options_for(const report_list& list) {
     return list.works_on_tags() ? with_security : with_security | with_messages;
 }
 
-outcome for_chosen_reports(report_list& list, const std::function<bool(report_file&)>& take) {
-    outcome result;
+action_counts for_chosen_reports(report_list& list, const std::function<bool(report_file&)>& take) {
+    action_counts result;
     for (report_list_entry* entry : list.chosen()) {
         std::optional<report_file> report = open_entry(*entry, options_for(list));
         if (!report) continue;

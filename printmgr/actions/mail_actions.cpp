@@ -7,7 +7,7 @@
 #include "printmgr/output/mailing.h"
 #include "printmgr/output/printing.h"
 #include "printmgr/reports/access.h"
-#include "printmgr/screens/field_set.h"
+#include "printmgr/screens/prompted_fields.h"
 #include "printmgr/screens/validators.h"
 #include "spool/mail/mail.h"
 
@@ -77,10 +77,10 @@ bool letter::show_mail_users_and_lists() {
 
 int letter::run_its_form() {
     constexpr int column = 14, first_note_row = 5;
-    std::vector<form_field> fields = {{txt::users_prompt, 1, column, users, line_width,
-                                       [this](std::string&) { return userval(); },
-                                       grants_access ? txt::access_users_help : txt::users_help,
-                                       [this] { return show_mail_users_and_lists(); }}};
+    std::vector<prompted_field> fields = {{txt::users_prompt, 1, column, users, line_width,
+                                           [this](std::string&) { return userval(); },
+                                           grants_access ? txt::access_users_help : txt::users_help,
+                                           [this] { return show_mail_users_and_lists(); }}};
     if (!grants_access)
         fields.push_back(
             {txt::registered_prompt, 2, column, registered, number_width, yesnoval, txt::registered_help});
@@ -161,7 +161,7 @@ void mail_reports(report_list& list) {
     if (mail.run_its_form() == di_key_cancel || mail.users.empty()) return;
     const bool has_note = mail.filled_note_lines() > 0;
     start_mail(mail, has_note ? mail.note.size() : 0, has_note);
-    const outcome added = for_chosen_reports(list, [](report_file& report) {
+    const action_counts added = for_chosen_reports(list, [](report_file& report) {
         announce(txt::now_mailing, report.facts);
         return send2mail(report);
     });

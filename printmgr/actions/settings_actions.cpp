@@ -9,7 +9,7 @@
 
 namespace {
 
-form_field default_printer_field(txt prompt, int row, int column) {
+prompted_field default_printer_field(txt prompt, int row, int column) {
     return {prompt, row, column, uo.printer, printer_width, defprinterval, txt::printer_help, [] {
                 return show_all_printers(uo.printer);
             }};
@@ -170,7 +170,7 @@ void choose_personal_default(form_definition form) {
 void forms_entry_maint(di_window* window, const std::string& report_form) {
     show_labels(window, form_headings());
     show_labels(window, {{txt::personal_legend, 0, 50}});
-    field_set printer(window, {default_printer_field(txt::default_printer_prompt, 0, 17)});
+    prompted_fields printer(window, {default_printer_field(txt::default_printer_prompt, 0, 17)});
     printer.show();
     form_definitions types;
     const auto forms_maint_line = [&](int index) {
@@ -202,7 +202,7 @@ void forms_entry_maint(di_window* window, const std::string& report_form) {
 void user_defaults_maint(di_window* window, const report_list& list) {
     constexpr int column = 17;
     show_labels(window, {{txt::review_heading, 6, 0}});
-    field_set fields(
+    prompted_fields fields(
         window,
         {default_printer_field(txt::printer_name_prompt, 1, column),
          {txt::print_first_prompt, 2, column, uo.print_first, number_width, yesnoval, txt::print_first_help},

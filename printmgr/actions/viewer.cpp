@@ -14,7 +14,7 @@ constexpr int drill_down_level = 99;  // lines of deeper levels are left out
 std::string search_string;  // is offered again for the next report
 
 // A form with one field.
-bool ask_for(txt title, int columns, const form_field& field, bool buttons_first = false) {
+bool ask_for(txt title, int columns, const prompted_field& field, bool buttons_first = false) {
     return form_accepted({phrase(title), buttons_first ? 5 : 4, columns, {field}, buttons_first});
 }
 

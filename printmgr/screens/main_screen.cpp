@@ -21,7 +21,7 @@ struct main_screen {
     bool single_file = false;  // the pattern names a report
     bool correcting = false;   // the user has come back from the report screen, to change the setup
 
-    std::vector<form_field> fields();
+    std::vector<prompted_field> fields();
     void build_list();
     bool load_the_report(int options);
     field_verdict filepatternval(std::string& value);
@@ -31,28 +31,28 @@ struct main_screen {
     void run(bool is_named);
 };
 
-std::vector<form_field> main_screen::fields() {
+std::vector<prompted_field> main_screen::fields() {
     constexpr int column = 18, pattern_width = 10, owner_width = 15, longest_login = 32;
-    std::vector<form_field> all = {{{},
-                                    2,
-                                    column,
-                                    file_pattern,
-                                    pattern_width,
-                                    [this](std::string& value) { return filepatternval(value); },
-                                    txt::pattern_help,
-                                    {},
-                                    &pattern_enabled},
-                                   {{},
-                                    3,
-                                    column,
-                                    user_selected,
-                                    owner_width,
-                                    [this](std::string& value) { return userselectedval(value); },
-                                    txt::owner_help,
-                                    {},
-                                    &owner_enabled,
-                                    longest_login}};
-    for (const form_field& field : print_fields.on_screen()) all.push_back(field);
+    std::vector<prompted_field> all = {{{},
+                                        2,
+                                        column,
+                                        file_pattern,
+                                        pattern_width,
+                                        [this](std::string& value) { return filepatternval(value); },
+                                        txt::pattern_help,
+                                        {},
+                                        &pattern_enabled},
+                                       {{},
+                                        3,
+                                        column,
+                                        user_selected,
+                                        owner_width,
+                                        [this](std::string& value) { return userselectedval(value); },
+                                        txt::owner_help,
+                                        {},
+                                        &owner_enabled,
+                                        longest_login}};
+    for (const prompted_field& field : print_fields.on_screen()) all.push_back(field);
     return all;
 }
 
@@ -150,7 +150,7 @@ void main_screen::run(bool is_named) {
             single_file = false;
             file_pattern = "";
         }
-        if (field_set(window, fields()).enter() == di_key_cancel && !single_file) return;
+        if (prompted_fields(window, fields()).enter() == di_key_cancel && !single_file) return;
     } while (show_what_fits());
 }
 

@@ -109,7 +109,7 @@ screen_end report_screen(di_window* window, workplace place) {
     for (bool to_correct = false; !to_correct;) {
         setup_fields print_fields{place.setup};
         print_fields.take(list.current_entry()->facts);
-        field_set fields(window, print_fields.on_screen());
+        prompted_fields fields(window, print_fields.on_screen());
         show_report_entry(window, list.current_entry()->facts, place.setup);
         fields.show();
         const int choice = bar.choose(report_buttons(place, [&] {

@@ -217,7 +217,7 @@ field_verdict setup_fields::printerval(std::string& value, bool may_be_empty) {
     return found;
 }
 
-std::vector<form_field> setup_fields::in_form() {
+std::vector<prompted_field> setup_fields::in_form() {
     constexpr int column = 14;
     const auto valid_form = [this, before = setup.form](std::string& value) {
         return formval(value, before);
@@ -244,9 +244,9 @@ std::vector<form_field> setup_fields::in_form() {
         {txt::length_prompt, 6, column, setup.page_length, number_width, lengthval, {}, {}, &length_enabled}};
 }
 
-std::vector<form_field> setup_fields::on_screen() {
+std::vector<prompted_field> setup_fields::on_screen() {
     constexpr int column = 18, rows[] = {6, 8, 9, 10, 11, 12};
-    std::vector<form_field> fields = in_form();
+    std::vector<prompted_field> fields = in_form();
     for (std::size_t at = 0; at < fields.size(); ++at) {
         fields[at].prompt = {};
         fields[at].row = rows[at];

@@ -2,7 +2,7 @@
 // the user what is wrong.
 #pragma once
 
-#include "printmgr/screens/field_set.h"
+#include "printmgr/screens/prompted_fields.h"
 #include "printmgr/settings/print_setup.h"
 
 field_verdict dayval(std::string& value);
@@ -38,8 +38,8 @@ struct setup_fields {
     int range_enabled = 1, length_enabled = 1;
 
     void take(const report_facts& report);
-    std::vector<form_field> on_screen();  // without prompts; the printer may stay empty
-    std::vector<form_field> in_form();
+    std::vector<prompted_field> on_screen();  // without prompts; the printer may stay empty
+    std::vector<prompted_field> in_form();
 
   private:
     field_verdict formval(std::string& value, const std::string& before);

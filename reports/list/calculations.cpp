@@ -28,7 +28,7 @@ struct assignment {
 struct calculation;
 using calculations = std::vector<calculation>;
 
-struct branch {
+struct if_branch {
     std::optional<list_expression> condition;  // ELSE has none
     calculations body;
 };
@@ -36,7 +36,7 @@ struct branch {
 // A SET, or with branches an IF.
 struct calculation {
     assignment set{};
-    std::vector<branch> branches{};
+    std::vector<if_branch> branches{};
 };
 
 calculations for_each_record;
@@ -131,7 +131,7 @@ void read_if(calculations& into, int depth) {
     calculation choice;
     word_id next = kw_else_if;
     while (next == kw_else_if) {
-        branch& conditional = choice.branches.emplace_back();
+        if_branch& conditional = choice.branches.emplace_back();
         read_condition(conditional.condition.emplace());
         next = read_body(conditional.body, depth);
     }
@@ -156,7 +156,7 @@ void run(const calculations& statements, std::uint8_t* record) {
             push_result(set, set.combine ? target->number_in(record) : 0, record);
             store(record + target->offset, target->desc, target->shown.type);
         }
-        const auto taken = std::ranges::find_if(branches, [record](const branch& one) {
+        const auto taken = std::ranges::find_if(branches, [record](const if_branch& one) {
             return !one.condition || holds(*one.condition, record);
         });
         if (taken != branches.end()) run(taken->body, record);

@@ -86,7 +86,7 @@ static bool run_child(main_program& child, bool quiet, bool other_directory) {
             if (child.run_statistics) write_cpu_stats();
         }
         ackmsg();
-    } catch (const program_ended&) {
+    } catch (const run_ended&) {
         ran = false;
     } catch (const std::exception&) {  // a damaged table
         ran = false;
@@ -95,7 +95,7 @@ static bool run_child(main_program& child, bool quiet, bool other_directory) {
     const std::int16_t status = exit_status;
     try {
         free_program();
-    } catch (const program_ended&) {  // an error while its files were closed, which has been reported
+    } catch (const run_ended&) {  // an error while its files were closed, which has been reported
         ran = false;
     }
     exit_status = ran ? status : std::int16_t{-2};

@@ -137,7 +137,7 @@ static void leave_routines() {
         leave_lost_files();
         reached = running;
         exit_status = -2;
-        throw program_ended{};
+        throw run_ended{};
     }
 }
 

@@ -5,7 +5,7 @@
 
 // Thrown by the end of a program that runs as a child in the same process: its caller goes on behind the
 // call. So does a service, as long as `api_jmp_ok` is set.
-struct program_ended {};
+struct run_ended {};
 
 extern bool zor_api_server;  // the run is a service: see runtime/qob/service.h
 extern bool api_jmp_ok;

@@ -18,7 +18,7 @@ std::int16_t exit_status = 0;
 // The area of the program that ended last: programs that call others over and over take it again.
 static std::span<std::uint8_t> spare_area;
 
-bool data_area::fill(const std::uint8_t* from, std::size_t length) {
+bool table_data::fill(const std::uint8_t* from, std::size_t length) {
     constexpr std::size_t farthest = 1 << 24, longest = 1 << 18;  // of a field's place, and of what it takes
     release();
     const std::size_t wanted = std::max(2 * length, farthest) + longest;
@@ -34,7 +34,7 @@ bool data_area::fill(const std::uint8_t* from, std::size_t length) {
     return true;
 }
 
-void data_area::release() {
+void table_data::release() {
     if (reserved.empty()) return;
     std::swap(reserved, spare_area);
     if (!reserved.empty()) munmap(reserved.data(), reserved.size());

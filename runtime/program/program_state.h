@@ -66,12 +66,12 @@ struct object_copies {
 // A program's fields and record buffers. So much memory is reserved behind them that every place and size a
 // field_rec can give is the program's own, also in a damaged table: who reads or stores a field needn't check
 // them. Only elements of arrays can lie further away.
-class data_area {
+class table_data {
   public:
-    data_area() = default;
-    ~data_area() { release(); }
-    data_area(const data_area&) = delete;
-    data_area& operator=(const data_area&) = delete;
+    table_data() = default;
+    ~table_data() { release(); }
+    table_data(const table_data&) = delete;
+    table_data& operator=(const table_data&) = delete;
 
     bool fill(const std::uint8_t* from, std::size_t length);  // false, with `errno`, for lack of memory
     std::uint8_t* data() const { return reserved.data(); }
@@ -97,7 +97,7 @@ struct prg_rec {
 
     std::shared_ptr<table_image> image, language;
     table_view table;
-    data_area data;
+    table_data data;
     db_program db;                      // the objects and their states
     std::vector<object_copies> copies;  // by object number
 

@@ -43,8 +43,8 @@ static file_descriptor request_log;
 
 // --- fatal errors
 
-static report_list begun_reports(const main_program& main) {
-    report_list reports = main.reports;
+static spool_reports begun_reports(const main_program& main) {
+    spool_reports reports = main.reports;
     for (const auto& library : main.loaded)
         reports.insert(reports.end(), library->reports.begin(), library->reports.end());
     std::erase(reports, nullptr);
@@ -53,15 +53,15 @@ static report_list begun_reports(const main_program& main) {
 
 // The next caller's lines must not follow those of this one. A report that the service had before the call,
 // or a library from its beginning, such as a journal, stays open.
-static void finish_reports_of_call(prg_rec& program, const report_list& earlier_reports,
+static void finish_reports_of_call(prg_rec& program, const spool_reports& earlier_reports,
                                    std::vector<std::string>& lost) {
     set_prg_ptrs(&program);
-    report_list spared = program.initial_reports;
+    spool_reports spared = program.initial_reports;
     spared.insert(spared.end(), earlier_reports.begin(), earlier_reports.end());
     if (head) finish_reports(lost, spared);
 }
 
-static void forget_routines_of(prg_rec& program, const report_list& earlier_reports) {
+static void forget_routines_of(prg_rec& program, const spool_reports& earlier_reports) {
     set_prg_ptrs(&program);
     program.db.screen = nullptr;
     sel_finish_all();
@@ -72,7 +72,7 @@ static void forget_routines_of(prg_rec& program, const report_list& earlier_repo
     }
 }
 
-static void start_clean(main_program& main, const report_list& earlier_reports) {
+static void start_clean(main_program& main, const spool_reports& earlier_reports) {
     main.frame = nullptr;
     main.current = &main;
     for (const auto& library : main.loaded) forget_routines_of(*library, earlier_reports);
@@ -97,12 +97,12 @@ static void start_clean(main_program& main, const report_list& earlier_reports) 
 template <typename Work>
 static bool survives(Work work) {
     main_program& main = *prg_main;
-    const report_list earlier_reports = begun_reports(main);
+    const spool_reports earlier_reports = begun_reports(main);
     try {
         const scoped_value returns_here(api_jmp_ok, true);
         work();
         return true;
-    } catch (const program_ended&) {  // has been reported
+    } catch (const run_ended&) {  // has been reported
     } catch (const std::exception&) {
         error_log().add("zorapi", "Internal error in operations table - '" +
                                       (main.current ? main.current : &main)->path + "'");
@@ -190,7 +190,7 @@ static std::string run_call(op_link procedure, std::string_view parameters) {
     main_program& main = *prg_main;
     if (const std::string fault = qob_set_params(procedure, parameters, main.arguments); !fault.empty())
         return refusal(fault);
-    const report_list earlier_reports = begun_reports(main);
+    const spool_reports earlier_reports = begun_reports(main);
     do_procedure(procedure);
     const bool left_open = in_a_trans();
     if (rollback_trans() != 0 && tr_half_undone) ioerror("ROLLBACK TRANS", nullptr, iserrno);

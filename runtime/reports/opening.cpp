@@ -196,7 +196,7 @@ void rep_finish(op_link record) {
     leave_current_report();
 }
 
-void finish_reports(std::vector<std::string>& lost, const report_list& spared) {
+void finish_reports(std::vector<std::string>& lost, const spool_reports& spared) {
     for (const auto record : table_list(prg->table, get(head, op_header::h_reports), rec::next)) {
         if (std::ranges::find(spared, context_of(record)) != spared.end()) continue;
         if (const std::optional<std::string> name = finish(record)) lost.push_back(*name);

@@ -19,6 +19,6 @@ report_argument report_state(op_link report);  // for functions; 0 is the curren
 // At the end of the current program: finishes all its reports but the spared ones, also when one fails. The
 // names of those that could not be written are added to `lost`, for `report_lost_output` when nothing else
 // remains to be done.
-using report_list = std::vector<std::shared_ptr<spool_ctx>>;
-void finish_reports(std::vector<std::string>& lost, const report_list& spared = {});
+using spool_reports = std::vector<std::shared_ptr<spool_ctx>>;
+void finish_reports(std::vector<std::string>& lost, const spool_reports& spared = {});
 void report_lost_output(const std::vector<std::string>& lost);

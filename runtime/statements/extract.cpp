@@ -121,7 +121,7 @@ bool read_record(extraction& run, const key_spec& spec) {
     return true;
 }
 
-bool lock_record(extraction& run) {
+bool reread_locked(extraction& run) {
     if (reread(run.object, get_lock | get_reached, run.read) == 0) return true;
     run.object.o_flags &= ~std::uint32_t{ob_no_record};
     return false;
@@ -142,7 +142,7 @@ bool next_record(extraction& run) {
             continue;
         }
         if (!run.spec.has(index_spec::lock)) return true;
-        if (!lock_record(run)) {
+        if (!reread_locked(run)) {
             if (!is_absent_record()) break;
             continue;  // it was waited for, or is gone: reading on brings what is there now
         }

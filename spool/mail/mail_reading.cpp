@@ -16,13 +16,13 @@
 
 namespace {
 
-struct close_file {
+struct file_closer {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };
 
 struct mail_read_ctx {
     std::string path;  // the same for every message
-    std::unique_ptr<std::FILE, close_file> file;
+    std::unique_ptr<std::FILE, file_closer> file;
     std::optional<std::string> next_line;
 } reading;
 

@@ -14,13 +14,13 @@ namespace {
 
 constexpr int sql_port = 27033;
 
-struct customer {
+struct letter_customer {
     std::string name, town;  // of at most 24 and 12 bytes
 };
 struct language_site {
     char mode;
     const char* code;
-    std::vector<customer> customers;
+    std::vector<letter_customer> customers;
     std::string title, form;
 };
 
@@ -84,7 +84,7 @@ class office {
     // Each customer has his line, and all amounts stand below each other.
     void expect_lines(const std::string& text, const std::string& where) const {
         std::set<std::size_t> places;
-        for (const customer& each : language.customers) {
+        for (const letter_customer& each : language.customers) {
             const std::size_t start = text.find(each.name), amount = text.find("100.00", start);
             const std::string line = start == text.npos ? "" : text.substr(text.rfind('\n', start) + 1);
             EXPECT_HOLDS(line.substr(0, line.find('\n')), each.town) << where << text;
@@ -108,7 +108,7 @@ void enter_customers(const office& here) {
     terminal carl = here.site.at_terminal("carl", "zorspl form");
     const std::string first_field = "cu-no - Positive";
     int number = 0;
-    for (const customer& each : here.language.customers) {
+    for (const letter_customer& each : here.language.customers) {
         carl.wait_for(first_field);
         press(carl, std::to_string(++number) + "\r" + each.name + "\r" + each.town + "\r100\r",
               "Confirm (Y/N)?");
@@ -131,7 +131,7 @@ void print_and_mail(const office& here) {
     here.expect_lines(here.output("tr -d '\\r\\f' < ../paper"), "paper");
     const std::string postscript =
         here.site.as("carl", "pclconv ../paper | gs -q -dBATCH -dNOPAUSE -sDEVICE=txtwrite -sOutputFile=- -");
-    for (const customer& each : here.language.customers) EXPECT_HOLDS(postscript, each.town);
+    for (const letter_customer& each : here.language.customers) EXPECT_HOLDS(postscript, each.town);
 
     here.site.as("carl", "cd reports && zorprint *.xml -m ann");
     terminal ann = here.site.at_terminal("ann", "-C ~ zormail -r");
@@ -150,7 +150,7 @@ void ask(const office& here) {
     EXPECT_HOLDS(list, here.language.title);
 
     std::string expected, rows;
-    for (const customer& each : here.language.customers)
+    for (const letter_customer& each : here.language.customers)
         expected += '"' + each.name + "\",\"" + each.town + "\"\n";
     EXPECT_EQ(here.output("zorsql -l ../programs/export | tr -d '\\r'"), expected);
 

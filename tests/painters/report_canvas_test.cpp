@@ -38,11 +38,11 @@ struct report_canvas : painter_test {
 }  // namespace
 
 // d: its button goes down, u: up, c: a double click.
-std::string mouse(char what, int row, int column) {
+static std::string mouse(char what, int row, int column) {
     return "\33" + (what + std::to_string(row)) + ';' + std::to_string(column) + ';';
 }
 
-std::string click(int row, int column) {
+static std::string click(int row, int column) {
     return mouse('d', row, column) + mouse('u', row, column);
 }
 

@@ -4,10 +4,10 @@
 
 namespace {
 
-struct crash : firm {
+struct crash : logged_firm {
     void SetUp() override {
         if (getuid() != 0) GTEST_SKIP() << "needs the super-user";
-        firm::SetUp();
+        logged_firm::SetUp();
         ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);
     }
 

@@ -27,7 +27,7 @@ inline void make_installation(const std::string& path) {
                 fs::create_symlink(entry.path(), name);
 }
 
-struct firm : testing::Test {
+struct logged_firm : testing::Test {
     scratch_directory folder{"/var/tmp"};
     const std::string home = folder.file("talven"), data = folder.file("data"), log = folder.file("logs/log");
     std::string output;  // of the last command

@@ -47,13 +47,13 @@ std::string bare_record(const char* type, char pid = 1) {
     return std::string{0, tr_rec_head::size, type[0], type[1], 0, pid} + std::string(16, '\0');
 }
 
-struct mirror : firm {
+struct mirror : logged_firm {
     pid_t machine = 0;  // a process that keeps the other network alive
     const std::string other = folder.file("other"), neighbour = folder.file("neighbour");
 
     void SetUp() override {
         if (unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "needs the super-user";
-        firm::SetUp();
+        logged_firm::SetUp();
         machine = start_child([] { return unshare(CLONE_NEWNET) | raise(SIGSTOP); });
         waitpid(machine, nullptr, WUNTRACED);
         const std::string there = "nsenter -n -t " + std::to_string(machine);
@@ -71,7 +71,7 @@ struct mirror : firm {
         run("zorcplog -s");
         kill(machine, SIGKILL);
         wait_for(machine);
-        firm::TearDown();
+        logged_firm::TearDown();
     }
 
     static void write_secret(const std::string& path, const std::string& text) {

@@ -1,7 +1,7 @@
 // A backup and the log of programs that ended in order, with the options that lead to other places.
 #include "tests/recovery/firm.h"
 
-using roll_forward = firm;
+using roll_forward = logged_firm;
 
 TEST_F(roll_forward, makes_the_same_files_in_place_and_elsewhere) {
     ASSERT_EQ(wait_for(start_program([&] { return ledgers(data).create(); })), 0);

@@ -11,10 +11,10 @@ constexpr is_key_desc first_letter{0, 1, {{0, 1, CHARTYPE}}};
 // Records have two bytes, and the first is their key. A log is told as words "WRITER TYPE ITEMS", such as
 // "1UP3:a1:a2", in which process 1 rewrites record 3. All use one handle, but with a + before the items
 // another, for the file "iother".
-struct told_log : firm {
+struct told_log : logged_firm {
     void SetUp() override {
         if (getuid() != 0) GTEST_SKIP() << "needs the super-user";
-        firm::SetUp();
+        logged_firm::SetUp();
         set_locked(true);
     }
 

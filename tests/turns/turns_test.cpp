@@ -250,7 +250,7 @@ std::string random_program(std::mt19937& random) {
     return text + (!works ? "" : random() % 2 ? "t" : "r");
 }
 
-struct turns : firm {
+struct turns : logged_firm {
     static constexpr int record_length = 7;
     static constexpr is_key_desc keys[] = {{0, 1, {{0, 2, CHARTYPE}}}, {ISDUPS, 1, {{2, 2, CHARTYPE}}}};
     int own_handle = -1;

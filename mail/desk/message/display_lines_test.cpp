@@ -117,7 +117,7 @@ TEST(display_lines, cut_and_shuffled_mailboxes_crash_nothing_and_lose_no_byte) {
                 bytes[random() % bytes.size()] = static_cast<char>(random());
             }
         }
-        const mail_file file = read_the_mail(bytes, round % 3 ? type_mailbox : type_folder);
+        const stored_mail file = read_the_mail(bytes, round % 3 ? type_mailbox : type_folder);
         std::string joined = file.preamble;
         for (const mail_msg& message : file.messages) {
             joined.append(message.separator).append(message.text());

@@ -9,7 +9,7 @@
 
 #include "lib/scoped_value.h"
 #include "mail/desk/picking/mailing_lists.h"
-#include "mail/desk/picking/pick_grid.h"
+#include "mail/desk/picking/pick_cursor.h"
 #include "mail/desk/picking/teledex.h"
 #include "mail/desk/picking/type_ahead.h"
 #include "mail/oldscreen/oldscreen.h"
@@ -68,7 +68,7 @@ struct picker {
     WINDOW* window;
     const pick_kind& kind = kind_of(mode);
     const grid_shape& shape = shape_of(mode);
-    pick_grid grid{shape.rows, shape.columns, static_cast<int>(kind.entries.size())};
+    pick_cursor grid{shape.rows, shape.columns, static_cast<int>(kind.entries.size())};
     type_ahead typed = {};
     bool changed = false;  // a telephone entry
 

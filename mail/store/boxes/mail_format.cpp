@@ -94,12 +94,12 @@ std::string blank_before_form_feeds(std::string_view text) {
 
 }  // namespace
 
-mail_file read_the_mail(std::string bytes, mail_type type, bool from_daemon) {
+stored_mail read_the_mail(std::string bytes, mail_type type, bool from_daemon) {
     return read_the_mail(std::make_shared<const std::string>(std::move(bytes)), type, from_daemon);
 }
 
-mail_file read_the_mail(std::shared_ptr<const std::string> bytes, mail_type type, bool from_daemon) {
-    mail_file file{std::move(bytes), {}, {}};
+stored_mail read_the_mail(std::shared_ptr<const std::string> bytes, mail_type type, bool from_daemon) {
+    stored_mail file{std::move(bytes), {}, {}};
     const bool has_markers = !startofmail.empty() || !endofmail.empty();
     std::string_view rest = *file.bytes;
     if (type == type_mailbox) {

@@ -9,15 +9,15 @@
 
 inline constexpr std::string_view form_feed_line = "\f\n";
 
-struct mail_file {
+struct stored_mail {
     std::shared_ptr<const std::string> bytes;
     std::string preamble;  // a mailbox's lines before its first message, such as "Forward to ..."
     mail_list messages;
 };
 
 // What the daemon sends is split at every separator, also inside a digest.
-mail_file read_the_mail(std::string bytes, mail_type type, bool from_daemon = false);
-mail_file read_the_mail(std::shared_ptr<const std::string> bytes, mail_type type, bool from_daemon = false);
+stored_mail read_the_mail(std::string bytes, mail_type type, bool from_daemon = false);
+stored_mail read_the_mail(std::shared_ptr<const std::string> bytes, mail_type type, bool from_daemon = false);
 
 void append_mailbox_form(std::string& file, std::string_view separator, std::string_view text);
 // A message as it is filed: with its form feed, marked as read, and nothing in it that would split it.

@@ -132,7 +132,7 @@ bool was_read_here(const mail_msg& message) {
 struct known_messages {
     std::vector<const mail_msg*> present = {}, gone = {};
 };
-known_messages find_known(const mail_file& now, mailbox& box) {
+known_messages find_known(const stored_mail& now, mailbox& box) {
     std::unordered_map<std::string_view, equal_messages> by_bytes(box.messages.size());
     for (mail_msg& message : box.messages) by_bytes[identity_of(message)].known.push_back(&message);
     std::vector<equal_messages*> groups;
@@ -148,7 +148,7 @@ known_messages find_known(const mail_file& now, mailbox& box) {
 
 // What the file is to hold: its present messages, with this session's changes. Those that were read go to
 // `read` instead, when that is given.
-std::string merged(const mail_file& now, mailbox& box, std::vector<const mail_msg*>* read) {
+std::string merged(const stored_mail& now, mailbox& box, std::vector<const mail_msg*>* read) {
     const known_messages memory = find_known(now, box);
     std::string bytes = now.preamble;
     bytes.reserve(now.bytes->size());
@@ -190,7 +190,7 @@ bool drop_deleted(mailbox& box, int file) {
     constexpr std::size_t most_steps = 2000;
     const std::shared_ptr<const std::string> bytes = read_again(box, file);
     if (!bytes) return false;
-    const mail_file now = read_the_mail(bytes, box.type);
+    const stored_mail now = read_the_mail(bytes, box.type);
     const known_messages memory = find_known(now, box);
     std::size_t end = now.preamble.size();
     auto present = memory.present.begin();
@@ -219,7 +219,7 @@ struct destination {
 bool try_rewriting(mailbox& box, const mail_lock& lock, destination& folder) {
     const std::shared_ptr<const std::string> before = read_again(box, lock.file());
     if (!before) return false;
-    const mail_file now = read_the_mail(before, box.type);
+    const stored_mail now = read_the_mail(before, box.type);
     std::vector<const mail_msg*> read;
     std::string after = merged(now, box, folder.name.empty() ? nullptr : &read);
     folder.failed = !read.empty() && !file_silently(folder.name, read);
@@ -264,7 +264,7 @@ bool rewrite_with_daemon(mailbox& box) {
 bool file_as_recovered(int copy) {
     std::string bytes;
     if (!read_rest(copy, bytes)) return false;
-    const mail_file rescued = read_the_mail(std::move(bytes), type_mailbox);
+    const stored_mail rescued = read_the_mail(std::move(bytes), type_mailbox);
     std::vector<const mail_msg*> messages;
     for (const mail_msg& message : rescued.messages) messages.push_back(&message);
     create_new_folder(recovered_folder, false);

@@ -22,7 +22,7 @@ bool ZorAPICommand_SetRequestLine(ZorAPICommand& command, std::string_view line)
 
 std::string ZorAPICommand_GetResponseLine(const ZorAPICommand& command) {
     std::string line = "status=" + std::to_string(command.status);
-    if (!command.message.empty()) line += ",message=" + in_quotes(command.message);
+    if (!command.message.empty()) line += ",message=" + in_double_quotes(command.message);
     if (!command.response.empty()) line += " (" + ZorAPIProperties_ToString(command.response, ", ") + ')';
     return line + '\n';
 }

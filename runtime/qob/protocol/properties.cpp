@@ -12,7 +12,7 @@ bool same_word(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, lower, lower);
 }
 
-std::string in_quotes(std::string_view value) {
+std::string in_double_quotes(std::string_view value) {
     std::string text = "\"";
     for (const char c : value) text.append(c == '"' ? 2 : 1, c);
     text += '"';
@@ -106,7 +106,7 @@ std::string ZorAPIProperties_ToString(const ZorAPIProperties& list, std::string_
     std::string text;
     for (const ZorAPIProperty& property : list) {
         if (!text.empty()) text += separator;
-        text += property.key + '=' + in_quotes(property.value);
+        text += property.key + '=' + in_double_quotes(property.value);
     }
     return text;
 }

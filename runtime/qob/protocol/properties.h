@@ -28,7 +28,7 @@ std::string_view ZorAPIProperty_NormalizeKey(std::string_view key);             
 // --- what all these text forms are made of
 
 bool same_word(std::string_view a, std::string_view b);  // but for the case of the letters A to Z
-std::string in_quotes(std::string_view value);           // double ones, doubled inside
+std::string in_double_quotes(std::string_view value);    // double ones, doubled inside
 
 // These take from the front of `text`.
 void skip_blanks(std::string_view& text);

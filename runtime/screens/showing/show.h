@@ -49,7 +49,7 @@ std::uint32_t conv_disp_attr(int attributes, int review_flags, bool for_accept, 
 // --- options ---
 
 enum option_state { option_pressed = -1, option_plain = 0, option_current = 1, option_not_allowed = 99 };
-enum option_style { option_as_text = -1, option_as_button = 0, option_as_mode = 1, option_second_style = 2 };
+enum button_style { option_as_text = -1, option_as_button = 0, option_as_mode = 1, option_second_style = 2 };
 
 struct button_form {
     di_key key = 0;

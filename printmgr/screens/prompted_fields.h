@@ -15,7 +15,7 @@ field_verdict refuse(const Pieces&... why) {
     return field_verdict::refused;
 }
 
-struct form_field {
+struct prompted_field {
     txt prompt;  // at the start of its row; {} for none
     int row, column;
     std::string& value;
@@ -29,11 +29,11 @@ struct form_field {
 inline constexpr int number_width = 10, printer_width = 16, form_width = 30, line_width = 50,
                      longest_path = 259;
 
-class field_set {
+class prompted_fields {
   public:
-    field_set(di_window* in, std::vector<form_field> described);  // shows the prompts
-    field_set(const field_set&) = delete;
-    field_set& operator=(const field_set&) = delete;
+    prompted_fields(di_window* in, std::vector<prompted_field> described);  // shows the prompts
+    prompted_fields(const prompted_fields&) = delete;
+    prompted_fields& operator=(const prompted_fields&) = delete;
 
     void show() { di_show_screen(window, table); }
     // In order, or with free movement. 0, `di_key_finish` when ended early, or `di_key_cancel`.
@@ -43,7 +43,7 @@ class field_set {
     field_verdict judge(std::size_t index);
 
     di_window* window;
-    std::vector<form_field> fields;
+    std::vector<prompted_field> fields;
     std::vector<screen_field> table;
     std::vector<std::string> last_good;
     std::vector<bool> refused;
@@ -53,11 +53,11 @@ class field_set {
 struct option_form {
     std::string title;
     int rows, columns;
-    std::vector<form_field> fields;
+    std::vector<prompted_field> fields;
     bool buttons_first = false;
     std::vector<label> labels = {};
 };
-// With the buttons Accept and Correct; results as by `field_set::enter`.
+// With the buttons Accept and Correct; results as by `prompted_fields::enter`.
 int run_form(option_form form);
 inline bool form_accepted(option_form form) {
     return run_form(std::move(form)) != di_key_cancel;

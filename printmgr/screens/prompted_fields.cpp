@@ -1,10 +1,10 @@
-#include "printmgr/screens/field_set.h"
+#include "printmgr/screens/prompted_fields.h"
 
 #include <algorithm>
 
-field_set::field_set(di_window* in, std::vector<form_field> described)
+prompted_fields::prompted_fields(di_window* in, std::vector<prompted_field> described)
     : window(in), fields(std::move(described)) {
-    for (const form_field& field : fields) {
+    for (const prompted_field& field : fields) {
         if (field.prompt != txt{}) show_labels(window, {{field.prompt, field.row, 0}});
         screen_field entry{.row = field.row,
                            .col = field.column,
@@ -20,9 +20,9 @@ field_set::field_set(di_window* in, std::vector<form_field> described)
 }
 
 // A validator may change other fields, so all are shown again.
-field_verdict field_set::judge(std::size_t index) {
+field_verdict prompted_fields::judge(std::size_t index) {
     if (completed) return field_verdict::accepted;
-    const form_field& field = fields[index];
+    const prompted_field& field = fields[index];
     const field_verdict found = field.validate ? field.validate(field.value) : field_verdict::accepted;
     if (found == field_verdict::undone) field.value = last_good[index];
     refused[index] = found == field_verdict::refused;
@@ -33,9 +33,9 @@ field_verdict field_set::judge(std::size_t index) {
     return completed ? field_verdict::complete : field_verdict::changed_others;
 }
 
-int field_set::enter(bool in_order) {
+int prompted_fields::enter(bool in_order) {
     last_good.clear();
-    for (const form_field& field : fields) last_good.push_back(field.value);
+    for (const prompted_field& field : fields) last_good.push_back(field.value);
     refused.assign(fields.size(), false);
     completed = false;
     int result = di_get_screen(window, table, in_order);
@@ -55,7 +55,7 @@ int run_form(option_form form) {
     const window_owner window = open_window(form.rows, form.columns, form.title);
     if (!window) return di_key_cancel;
     show_labels(window.get(), form.labels);
-    field_set fields(window.get(), std::move(form.fields));
+    prompted_fields fields(window.get(), std::move(form.fields));
     fields.show();
     if (!form.buttons_first && fields.enter() == di_key_finish) return di_key_finish;
 

@@ -2,9 +2,9 @@
 // place.
 #pragma once
 
-class pick_grid {
+class pick_cursor {
   public:
-    pick_grid(int row_count, int column_count, int entry_count)
+    pick_cursor(int row_count, int column_count, int entry_count)
         : rows(row_count), columns(column_count), count(entry_count) {}
 
     int first() const { return top; }  // the page's first entry
