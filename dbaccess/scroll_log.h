@@ -38,9 +38,9 @@ int add_scroll_rec(scroll_log& log, const std::uint8_t* record, scroll_change mo
 // Reads the next (get_next) or previous row of the object's log. get_lock locks the record.
 int get_object_scroll(object_info& object, std::uint8_t* record, std::uint32_t options);
 // Makes a row the object's current one, in its log, too, and reads it.
-int set_scroll_rowid(object_info& object, const row_id& row);
+int set_scroll_rowid(object_info& object, const row_id& row);  // nothing here calls it
 // Cuts the log behind a row, which becomes its current one; -1, and the log is empty, when it isn't there.
 int sync_scroll_log(scroll_log& log, const row_id& row);
 
-// How many fields a list names, each counted once.
+// How many fields a list names, each counted once. Only pos_review asks.
 int count_dflist(const table_view& table, std::uint32_t list);

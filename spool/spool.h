@@ -140,7 +140,7 @@ int fin_sf(spool_ctx& report);
 // Where numbered files go: REPORTDIR, or "reports" in the data directory, or that itself. Ends with '/'.
 std::string report_directory();
 
-// Whether the user may print directly to the destination in `path`.
+// Whether the user may print directly to the destination in `path`. Nothing here asks.
 bool allowed_printer(const spool_ctx& report);
 
 // What becomes of reports without sf_plain_text, by ZORXMLREPORTS; 0: they are text too.

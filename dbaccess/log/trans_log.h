@@ -223,7 +223,7 @@ inline bool tr_is_open() {
 // are written by the calls of logged_changes.h.
 int tr_fopen(int handle, std::string_view path, char file_type);
 int tr_fclose(int handle, char file_type);
-int tr_cindex(int handle, const is_key_desc& key);
+int tr_cindex(int handle, const is_key_desc& key);  // nothing here calls this and the next two
 int tr_dindex(int handle, const is_key_desc& key);
 int tr_maprecno(int handle, std::int32_t old_number, std::int32_t new_number);
 

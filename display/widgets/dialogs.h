@@ -66,6 +66,7 @@ int yes_no_proc(di_window* window, int choice);
 int retry_cancel_proc(di_window* window, int choice);
 int confirm_proc(di_window* window, int choice);
 
+// Nothing here calls `get_form`, nor any of the reviews below.
 using form_proc = std::function<int(di_window* window, std::span<screen_field> fields, int choice)>;
 int get_form(int height, int width, int row, int col, std::string_view title, std::span<screen_text> prompts,
              std::span<screen_field> fields, std::span<menu_button> buttons, int button_width,

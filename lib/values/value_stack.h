@@ -91,7 +91,7 @@ void divide();  // by zero: calls `zero_div_proc` and leaves the dividend
 void rem();     // has the sign of the dividend: -7 rem 3 is -1
 
 // On truth values; since C++ has taken the plain names. They return the result, too.
-int stack_and();
+int stack_and();  // nothing here calls these three: compiled conditions jump
 int stack_or();
 int stack_not();
 

@@ -98,7 +98,8 @@ int get_review(const window_place& place, text_table texts, menu_table options, 
                const review_line& line, const menu_handler& handler, bool stop_on_select);
 int wget_review(WINDOW* window, menu_table options, const menu_handler& handler, bool stop_on_select);
 
-// The same with `wget_mode_arrow`. `page` and `last` as for `mc_rev_disp_scr`.
+// The same with `wget_mode_arrow`. `page` and `last` as for `mc_rev_disp_scr`. Nothing here calls these
+// three.
 int get_mc_review(const window_place& place, text_table texts, menu_table options,
                   const mc_rev_layout& layout, int page, bool last, const mc_review_line& line,
                   const menu_handler& handler, bool stop_on_select);

@@ -74,7 +74,7 @@ void sel_finish(sel_state* select);  // does nothing for null or one that is fin
 // Finishes the select, but keeps its plan for the statement's next start, until `sel_finish_all`.
 void sel_finish_keeping_plan(sel_state* select);
 void sel_finish_all();   // of the current program
-void sel_close_sorts();  // of the current program; they open again where they stood
+void sel_close_sorts();  // of the current program; they open again where they stood. Nothing here calls it
 bool sel_any_active();
 
 // Whether the field is a selected column, or belongs to an object that is selected whole.

@@ -17,7 +17,7 @@ int position(const key_spec& spec);
 
 // Places the object of a screen before its rows are shown, from the start, or from the end for a direction
 // below 0. Returns ob_scroll_reset when the scroll log must be built anew.
-std::uint32_t pos_review(op_link screen, int direction);
+std::uint32_t pos_review(op_link screen, int direction);  // nothing here calls it: see fill_review_area
 
 // Builds a key in `altrec`: the leading parts (below 1: all) of a record, by default the object's own, the
 // rest lowest or highest, so that it sorts before or after all keys that share these.

@@ -32,7 +32,7 @@ int getanswer(di_window* window, int row, int column, int width, std::string_vie
 // Takes an empty answer, and blanks for one. The down and right arrows give di_key_down.
 int getdanswer(di_window* window, int row, int column, int width, std::string_view default_answer,
                std::string& answer);
-// Takes an empty answer. Its field is set to the right, and it ignores the mouse.
+// Takes an empty answer. Its field is set to the right, and it ignores the mouse. Nothing here calls it.
 int getdanswer1(di_window* window, int row, int column, int width, std::string_view default_answer,
                 std::string& answer);
 

@@ -23,7 +23,7 @@ inline canvas_cell cell_at_cursor() {
 }
 // The first and the last column of the run of equal cells through a cell.
 int find_start_colon(int row, int column);
-int find_end_colon(int row, int column);
+int find_end_colon(int row, int column);  // nothing here calls it
 
 position object_position(canvas_cell object);  // of its first cell; a prompt's own
 int cells_before_anchor(canvas_cell object);   // left of its `@`, where the window leaves it room

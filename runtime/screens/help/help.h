@@ -18,6 +18,6 @@ int give_phelp();  // without the program's help
 int give_nhelp();  // also when help is switched off
 
 bool program_help();  // whether the workstation client was asked for the program's
-void add_help();
+void add_help();      // nothing here calls it
 
 int give_info();  // the first character of the user's answer
