@@ -19,6 +19,7 @@ void begin_loop(object_info& object, running_loop& loop) {
     loop.shown = {};
     loop.done.clear();
     loop.brought.clear();
+    loop.deleted_records.clear();
     loop.deleted = false;
     loop.outer = std::exchange(object.loop, &loop);
     if (loop.outer && !loop.outer->way) loop.outer->way = std::exchange(object.way, {});
@@ -87,25 +88,23 @@ static void take_out(running_loop*& first, running_loop* running_loop::*next, co
         if (*link == &loop) return void(*link = loop.*next);
 }
 
-// What the open transaction has taken out of a loop's records by deleting them.
-struct deleted_record {
-    running_loop* loop;
-    row_id rowid;
-    std::optional<std::size_t> done;  // its digest; none: the loop had brought it
-};
-static std::vector<deleted_record> deleted_records;
+static void settle_deletions(running_loop& loop, bool undone) {
+    const auto records = std::exchange(loop.deleted_records, {});
+    for (auto record = records.rbegin(); undone && record != records.rend(); ++record)
+        if (record->second)
+            loop.done[record->first] = *record->second;
+        else
+            add_number(loop.brought, record_number(record->first));
+}
 
 void settle_deletions(bool undone) {
-    const auto records = std::exchange(deleted_records, {});
-    for (auto record = records.rbegin(); undone && record != records.rend(); ++record)
-        if (record->done)
-            record->loop->done[record->rowid] = *record->done;
-        else
-            add_number(record->loop->brought, record_number(record->rowid));
+    for (running_loop* loop = bringing; loop; loop = loop->next_bringing) settle_deletions(*loop, undone);
+    for (db_program* program : db_programs)
+        for (auto& object : program->objects)
+            for (running_loop* loop = object.loop; loop; loop = loop->outer) settle_deletions(*loop, undone);
 }
 
 void end_loop(object_info& object, running_loop& loop) {
-    std::erase_if(deleted_records, [&](const deleted_record& record) { return record.loop == &loop; });
     close_memory(object, loop.kept);
     take_out(object.loop, &running_loop::outer, loop);
     if (loop.brings) take_out(bringing, &running_loop::next_bringing, loop);
@@ -237,7 +236,7 @@ void note_loop_update(object_info& object) {
 void note_loop_delete(object_info& object) {
     for (running_loop* loop = object.loop; loop; loop = loop->outer) {
         if (const auto done = loop->done.find(object.rowid); done != loop->done.end()) {
-            if (object.o_flags & ob_in_trans) deleted_records.push_back({loop, object.rowid, done->second});
+            if (object.o_flags & ob_in_trans) loop->deleted_records.emplace_back(object.rowid, done->second);
             loop->done.erase(done);
         }
         if (loop->shown == object.rowid) loop->shown = {};  // another record may get the number
@@ -300,7 +299,7 @@ void note_other_record(const object_info& object) {
     for (running_loop* loop = bringing; loop; loop = loop->next_bringing) {
         if (loop->brought_from != file || !has_number(loop->brought, number)) continue;
         remove_number(loop->brought, number);
-        if (object.o_flags & ob_in_trans) deleted_records.push_back({loop, object.rowid, std::nullopt});
+        if (object.o_flags & ob_in_trans) loop->deleted_records.emplace_back(object.rowid, std::nullopt);
     }
 }
 

@@ -14,6 +14,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "dbaccess/object_info.h"
@@ -45,6 +46,8 @@ struct running_loop {
     bool brings = false;  // such records: their file is known, and the loop is in the list of those that do
     std::array<std::uint64_t, 2> brought_from{};
     running_loop* next_bringing = nullptr;
+    // What the open transaction has taken out of both by deleting it; with a digest, of `done`.
+    std::vector<std::pair<row_id, std::optional<std::size_t>>> deleted_records;
     // The body has deleted the record read last. What takes its place in the index, from whoever, isn't
     // behind it: a body that replaces records would meet its own without end. Once the loop was moved, what
     // lies ahead of its new place comes.

@@ -75,7 +75,7 @@ int acknowledge() {
 }
 
 bool is_acknowledging() {
-    return acknowledging;
+    return acknowledging || msgflag > 0;  // or will be, as soon as something else wants the line
 }
 
 }  // namespace oldscreen

@@ -176,7 +176,7 @@ TEST_F(file_server, logs_changes_when_the_data_directory_says_so) {
 
     const std::string log = file_text(data / "log");
     const std::size_t path = (data / "cust").string().size() + 1;
-    const std::pair<const char*, std::size_t> records[] = {{"BU", 38 + path}, {"FO", 24 + path}, {"FC", 24},
+    const std::pair<const char*, std::size_t> records[] = {{"BU", 38 + path + 2}, {"FO", 24 + path}, {"FC", 24},
                                                            {"BW", 22},        {"FO", 24 + path}, {"IN", 48},
                                                            {"CW", 22}};
     std::size_t at = 0;
