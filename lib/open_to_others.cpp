@@ -68,6 +68,7 @@ static bool is_closed(const std::string& path, mode_t safe_mode) {
     struct stat status {};
     if (stat(path.c_str(), &status) != 0 || !is_the_users(status)) return false;
     if (!lets_others(status, S_IWOTH) || (status.st_mode & safe_mode)) return true;
+    if (status.st_mode & S_IWOTH) return false;  // others may have written it elsewhere
     const bool has_other_name = S_ISREG(status.st_mode) && status.st_nlink > 1;  // others may come to that
     return !has_other_name && is_for_user_alone(directory_of(path));
 }
